@@ -1,0 +1,49 @@
+export const AGENT_ERROR_CODES = [
+  'runtime_incompatible',
+  'runtime_probe_failed',
+  'model_not_configured',
+  'quota_exceeded',
+  'authentication_failed',
+  'access_denied',
+  'rate_limited',
+  'model_unavailable',
+  'invalid_request',
+  'provider_unavailable',
+  'tls_error',
+  'dns_error',
+  'connection_refused',
+  'timeout',
+  'connection_reset',
+  'stream_error',
+  'network_error',
+] as const
+export type AgentErrorCode = (typeof AGENT_ERROR_CODES)[number]
+
+/** A failed turn as the person sees it: the interface picks its title and advice by the code alone. */
+export interface AgentError {
+  message: string
+  code?: AgentErrorCode
+  diagnostics?: AgentErrorDiagnostics
+}
+
+/** What the person may copy into a report; never a response body, a header or a stack. */
+export interface AgentErrorDiagnostics {
+  provider?: string
+  model?: string
+  requestId?: string
+  errorCode?: string
+  endpoint?: string
+  transport?: 'websocket' | 'sse'
+  statusCode?: number
+  /** Automatic retries the turn made. */
+  retryAttempts?: number
+  causes?: AgentErrorCause[]
+  /** The network route the service used. */
+  network?: { source: 'environment' | 'system' | 'manual' | 'direct'; proxyUrl?: string }
+}
+
+export interface AgentErrorCause {
+  name?: string
+  message?: string
+  code?: string
+}

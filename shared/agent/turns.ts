@@ -1,0 +1,294 @@
+import type { ModelRef } from '../core/model-ref.ts'
+import type { AgentError } from './agent-error.ts'
+import type {
+  ContextLabel,
+  ConversationAttachment,
+  PluginMention,
+  PromptImage,
+  PromptSource,
+} from './prompts.ts'
+import type { ApprovalDecision, ApprovalRequest, Question, QuestionnaireAnswer } from './requests.ts'
+
+export interface ConversationSummary {
+  id: string
+  projectId: string
+  title: string
+  createdAt: string
+  updatedAt: string
+  /** Message entries of every role and branch. */
+  messageCount: number
+}
+
+export interface ConversationTurn {
+  id: string
+  conversationId: string
+  status: TurnStatus
+  items: ThreadItem[]
+}
+
+export type TurnStatus = 'inProgress' | 'completed' | 'failed' | 'cancelled' | 'interrupted'
+
+/** The unit a conversation shows. Optional fields are left out when empty. */
+export type ThreadItem =
+  | UserMessageItem
+  | ImageReadItem
+  | AgentMessageItem
+  | ReasoningItem
+  | DynamicToolCallItem
+  | McpToolCallItem
+  | PlanItem
+  | ProposedPlanItem
+  | ContextCompactionItem
+  | ModelChangeItem
+  | RetryItem
+  | UserInputRequestItem
+  | ApprovalRequestItem
+
+interface ItemBase {
+  id: string
+  turnId: string
+  /** Milliseconds. Live items carry none, except the running turn's user message and its images. */
+  timestamp?: number
+}
+
+export interface UserMessageItem extends ItemBase {
+  type: 'userMessage'
+  text: string
+  source?: PromptSource
+  mentions?: PluginMention[]
+  images?: PromptImage[]
+  attachments?: ConversationAttachment[]
+  contexts?: ContextLabel[]
+  /** The entry of the snapshot before the turn: the key of its restore, undo and changes. */
+  checkpointId?: string
+  changes?: TurnChanges
+}
+
+export interface ImageReadItem extends ItemBase {
+  type: 'imageRead'
+  status: 'completed'
+  count: number
+}
+
+/** One block of the agent's answer, or how a turn ended. */
+export interface AgentMessageItem extends ItemBase {
+  type: 'agentMessage'
+  status: TurnStatus
+  text: string
+  phase?: AgentMessagePhase
+  /** The session entry from which a conversation can be branched; final answers only. */
+  branchEntryId?: string
+  error?: AgentError
+}
+
+/** "commentary" is written on the way, before tool calls. */
+export type AgentMessagePhase = 'commentary' | 'final_answer'
+
+export interface ReasoningItem extends ItemBase {
+  type: 'reasoning'
+  status: 'inProgress' | 'completed'
+  text: string
+}
+
+/** "preparing" while the arguments of the call are streaming. */
+export type ToolCallStatus = 'preparing' | 'inProgress' | 'completed' | 'failed'
+
+interface ToolCallBase extends ItemBase, ToolOutput {
+  status: ToolCallStatus
+  toolCallId: string
+  tool: string
+  /** Bounded: an object, or the beginning of its JSON text. */
+  arguments?: unknown
+}
+
+export interface DynamicToolCallItem extends ToolCallBase {
+  type: 'dynamicToolCall'
+}
+
+export interface McpToolCallItem extends ToolCallBase {
+  type: 'mcpToolCall'
+  server?: string
+}
+
+/** What an item shows of a tool's result. */
+export interface ToolOutput {
+  output?: string
+  /** `output` was shortened. */
+  truncated?: true
+  artifact?: ToolArtifact
+  images?: PromptImage[]
+  exitCode?: number
+  lineChanges?: LineCounts
+  fileDiff?: FileDiff
+  webSearch?: WebSearchSource
+}
+
+export interface PlanItem extends ItemBase {
+  type: 'plan'
+  plan: AgentPlan
+}
+
+/** A plan that an outside coding agent proposed. */
+export interface ProposedPlanItem extends ItemBase {
+  type: 'proposedPlan'
+  markdown: string
+}
+
+export interface ContextCompactionItem extends ItemBase {
+  type: 'contextCompaction'
+  status: 'inProgress' | 'completed' | 'failed' | 'cancelled'
+  summary?: string
+  tokensBefore?: number
+  estimatedTokensAfter?: number
+  error?: AgentError
+}
+
+export interface ModelChangeItem extends ItemBase {
+  type: 'modelChange'
+  model: ModelRef
+}
+
+export interface RetryItem extends ItemBase {
+  type: 'retry'
+  status: 'inProgress' | 'completed' | 'failed'
+  attempt?: number
+  maxAttempts?: number
+  delayMs?: number
+  error: AgentError
+}
+
+export interface UserInputRequestItem extends ItemBase {
+  type: 'userInputRequest'
+  status: 'inProgress' | 'completed' | 'cancelled' | 'failed'
+  requestId: string
+  questions: Question[]
+  /** The agent goes on without waiting for the answer. */
+  blocking?: false
+  /** When the recommended options are chosen by themselves, in milliseconds since the epoch. */
+  autoAnswerAt?: number
+  answers?: QuestionnaireAnswer[]
+  autoAnswered?: true
+  error?: AgentError
+}
+
+export interface ApprovalRequestItem extends ItemBase {
+  type: 'approvalRequest'
+  status: 'inProgress' | 'completed' | 'cancelled' | 'failed'
+  requestId: string
+  request: ApprovalRequest
+  decision?: ApprovalDecision
+}
+
+export interface AgentPlan {
+  explanation?: string
+  steps: { step: string; status: 'pending' | 'in_progress' | 'completed' }[]
+}
+
+export type ToolArtifact =
+  | { type: 'image'; path: string; mediaType: 'image/png' | 'image/jpeg' | 'image/webp' }
+  | { type: 'model'; path: string; mediaType: 'model/gltf-binary' }
+  | { type: 'video'; path: string; mediaType: 'video/mp4' | 'video/webm' }
+
+export const WEB_SEARCH_PROVIDERS = ['exa', 'parallel', 'custom'] as const
+export type WebSearchProvider = (typeof WEB_SEARCH_PROVIDERS)[number]
+
+export interface WebSearchSource {
+  provider: WebSearchProvider
+  providerName: string
+  fallbackFrom?: WebSearchProvider
+}
+
+/** The file changes of one turn. */
+export interface TurnChanges {
+  files: number
+  items?: TurnChange[]
+  /** The file history was cleared since, so the turn's snapshots are gone. */
+  cleared?: true
+  undone?: true
+  /** Files that the undo left as they were. */
+  kept?: number
+}
+
+export interface TurnChange {
+  path: string
+  kind: 'added' | 'modified' | 'removed'
+  lines?: LineCounts
+}
+
+export interface LineCounts {
+  added: number
+  removed: number
+}
+
+/** A bounded preview of the lines that a tool call changed. */
+export interface FileDiff {
+  hunks: DiffLine[][]
+  truncated?: true
+}
+
+export interface DiffLine {
+  kind: 'same' | 'removed' | 'added'
+  text: string
+  before?: number
+  after?: number
+}
+
+/** The item that says how a turn ended when no agent message does. */
+export function terminalAgentItemId(turnId: string) {
+  return `${turnId}:status`
+}
+
+/** Turns in the order of their first items. Every turn but the active one is shown closed. */
+export function groupThreadItems(
+  conversationId: string,
+  items: ThreadItem[],
+  activeTurnId?: string,
+): ConversationTurn[] {
+  return [...Map.groupBy(items, ({ turnId }) => turnId)].map(([id, turnItems]) => {
+    if (id === activeTurnId) return { id, conversationId, status: 'inProgress', items: turnItems }
+    const status = finishedTurnStatus(turnItems)
+    return { id, conversationId, status, items: finalizeTurnItems(turnItems, status) }
+  })
+}
+
+function finishedTurnStatus(items: ThreadItem[]): TurnStatus {
+  const last = items.findLast((item) => item.type === 'agentMessage')
+  if (!last) return 'completed'
+  return last.status === 'inProgress' ? 'interrupted' : last.status
+}
+
+/** Closes what a turn that ended with `status` left open. A waiting approval stays as it is. */
+export function finalizeTurnItems(items: ThreadItem[], status: TurnStatus): ThreadItem[] {
+  return items.map((item) => closeItem(item, status))
+}
+
+function closeItem(item: ThreadItem, turn: TurnStatus): ThreadItem {
+  switch (item.type) {
+    case 'dynamicToolCall':
+    case 'mcpToolCall':
+      return item.status === 'preparing' || item.status === 'inProgress'
+        ? { ...item, status: 'failed' }
+        : item
+    case 'reasoning':
+      return item.status === 'inProgress' ? { ...item, status: 'completed' } : item
+    case 'agentMessage':
+      if (item.status !== 'inProgress') return item
+      return { ...item, status: turn === 'cancelled' || turn === 'failed' ? turn : 'interrupted' }
+    case 'contextCompaction':
+      if (item.status !== 'inProgress') return item
+      return { ...item, status: turn === 'cancelled' || turn === 'completed' ? turn : 'failed' }
+    case 'retry':
+      return item.status === 'inProgress' ? { ...item, status: 'failed' } : item
+    case 'userInputRequest':
+      return item.status === 'inProgress'
+        ? { ...item, status: turn === 'cancelled' ? 'cancelled' : 'failed' }
+        : item
+    case 'userMessage':
+    case 'imageRead':
+    case 'plan':
+    case 'proposedPlan':
+    case 'modelChange':
+    case 'approvalRequest':
+      return item
+  }
+}
