@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+const WINDOWS_RETRY_DELAYS = [20, 40, 80, 160, 320]
+const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
+
+/**
+ * Replaces a file whole or not at all, also over a power cut: the data is on the disk before the old file goes.
+ * Missing folders are made.
+ */
+export async function writeFileAtomic(
+  path: string,
+  data: string | Uint8Array,
+  { mode = 0o600 }: { mode?: number } = {},
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const temporary = `${path}.${randomUUID()}.tmp`
+  try {
+    const file = await open(temporary, 'wx', mode)
+    try {
+      await file.writeFile(data)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await replaceFile(temporary, path)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+/** Moves a finished temporary file over its destination. Windows refuses while another program holds either file. */
+export async function replaceFile(
+  temporary: string,
+  destination: string,
+  platform: NodeJS.Platform = process.platform,
+  move: (from: string, to: string) => Promise<void> = rename,
+): Promise<void> {
+  const delays = platform === 'win32' ? WINDOWS_RETRY_DELAYS : []
+  for (const wait of delays) {
+    try {
+      return await move(temporary, destination)
+    } catch (error) {
+      if (!HELD_FILE_CODES.has((error as NodeJS.ErrnoException).code ?? '')) throw error
+      await delay(wait)
+    }
+  }
+  await move(temporary, destination)
+}

@@ -1,0 +1,33 @@
+import { constants } from 'node:fs'
+import { open } from 'node:fs/promises'
+
+export class FileTooLargeError extends Error {}
+
+/** Reads a regular file of at most `maxBytes`; the size is bounded while reading too, since a file can grow meanwhile. */
+export async function readFileBounded(
+  path: string,
+  maxBytes: number,
+  { followLinks = true } = {},
+): Promise<Buffer> {
+  const flags =
+    constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | (followLinks ? 0 : (constants.O_NOFOLLOW ?? 0))
+  const file = await open(path, flags)
+  try {
+    const status = await file.stat()
+    if (!status.isFile()) throw new Error(`${path} is not a file`)
+    if (status.size > maxBytes) throw new FileTooLargeError(`${path} is larger than ${maxBytes} bytes`)
+    const chunks: Buffer[] = []
+    let length = 0
+    while (length <= maxBytes) {
+      const { bytesRead, buffer } = await file.read(
+        Buffer.allocUnsafe(Math.min(maxBytes + 1 - length, 1 << 20)),
+      )
+      if (bytesRead === 0) return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks, length)
+      chunks.push(buffer.subarray(0, bytesRead))
+      length += bytesRead
+    }
+    throw new FileTooLargeError(`${path} is larger than ${maxBytes} bytes`)
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,44 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+
+/** Whether a path is the folder itself or lies below it, by its text alone. */
+export function isInside(path: string, folder: string): boolean {
+  const inner = relative(folder, path)
+  return inner === '' || (inner !== '..' && !inner.startsWith(`..${sep}`) && !isAbsolute(inner))
+}
+
+/**
+ * The real path of an existing file or folder inside `folder`, or nothing when it is missing
+ * or any link on the way leads out.
+ */
+export async function containedPath(folder: string, relativePath: string): Promise<string | undefined> {
+  const path = resolve(folder, relativePath)
+  if (!isInside(path, folder)) return undefined
+  try {
+    const [root, real] = await Promise.all([realpath(folder), realpath(path)])
+    return isInside(real, root) ? real : undefined
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
+}
+
+/** Whether every folder that exists on the way from `folder` to `relativePath` is a real folder, not a link. */
+export async function realFolders(folder: string, relativePath: string): Promise<boolean> {
+  let path = folder
+  for (const name of relativePath.split(/[\\/]/).filter(Boolean)) {
+    path = join(path, name)
+    try {
+      if (!(await lstat(path)).isDirectory()) return false
+    } catch (error) {
+      if (isMissing(error)) return true
+      throw error
+    }
+  }
+  return true
+}
+
+export function isMissing(error: unknown): boolean {
+  const code = (error as NodeJS.ErrnoException | undefined)?.code
+  return code === 'ENOENT' || code === 'ENOTDIR'
+}

@@ -1,0 +1,126 @@
+import type { RuntimeEventType } from './contracts.ts'
+
+export interface RuntimeEvent {
+  /** One increasing counter for all projects. */
+  id: number
+  projectId: string
+  conversationId?: string
+  turnId?: string
+  type: RuntimeEventType
+  timestamp: string
+  data: Record<string, unknown>
+}
+
+export interface EventScope {
+  conversationId?: string
+  turnId?: string
+}
+
+export type RuntimeEventListener = (event: RuntimeEvent) => void
+
+interface RuntimeEventBusOptions {
+  /** The most events kept for replay. */
+  capacity?: number
+  /** Makes a bounded event of one that carries much, such as images; listeners get the result too. */
+  project?: (event: RuntimeEvent) => RuntimeEvent
+}
+
+/** Each of these replaces the one before it in its conversation, so that replay needs only the newest. */
+const SNAPSHOT_EVENTS: ReadonlySet<RuntimeEventType> = new Set(['agent.nativeActivity.changed'])
+
+/** The service's log of project events in memory: clients replay what they missed, or learn that they must reload. */
+export class RuntimeEventBus {
+  #capacity: number
+  #project: (event: RuntimeEvent) => RuntimeEvent
+  #events: RuntimeEvent[] = []
+  #lastId = 0
+  /** Per project, the highest event id that can't be replayed any more. */
+  #droppedThrough = new Map<string, number>()
+  #listeners = new Map<string, Set<RuntimeEventListener>>()
+  #allListeners = new Set<RuntimeEventListener>()
+
+  constructor({ capacity = 1000, project = (event) => event }: RuntimeEventBusOptions = {}) {
+    if (!Number.isInteger(capacity) || capacity < 1)
+      throw new Error('Event capacity must be a positive integer')
+    this.#capacity = capacity
+    this.#project = project
+  }
+
+  /** The id of the last event, 0 before the first. */
+  get cursor(): number {
+    return this.#lastId
+  }
+
+  /** Listeners get `data`; what is kept for replay is `replayData` where that is given. */
+  publish(
+    projectId: string,
+    type: RuntimeEventType,
+    data: Record<string, unknown>,
+    scope: EventScope = {},
+    replayData?: Record<string, unknown>,
+  ): RuntimeEvent {
+    const raw: RuntimeEvent = {
+      id: ++this.#lastId,
+      projectId,
+      ...(scope.conversationId !== undefined && { conversationId: scope.conversationId }),
+      ...(scope.turnId !== undefined && { turnId: scope.turnId }),
+      type,
+      timestamp: new Date().toISOString(),
+      data,
+    }
+    const event = this.#project(raw)
+    if (SNAPSHOT_EVENTS.has(type)) this.#removeSnapshot(event)
+    this.#events.push(event === raw && replayData ? { ...event, data: replayData } : event)
+    this.#dropOldest()
+
+    for (const listener of this.#listeners.get(projectId) ?? []) listener(event)
+    for (const listener of this.#allListeners) listener(event)
+    return event
+  }
+
+  /** The kept events of a project after a cursor. */
+  since(projectId: string, cursor = 0): RuntimeEvent[] {
+    return this.#events.filter((event) => event.id > cursor && event.projectId === projectId)
+  }
+
+  /** Whether `since` gives everything that happened after the cursor. */
+  canReplay(projectId: string, cursor: number): boolean {
+    return cursor >= (this.#droppedThrough.get(projectId) ?? 0)
+  }
+
+  /** Makes clients that haven't seen this event reload instead of replaying it. */
+  expireThrough(projectId: string, eventId: number) {
+    if (this.canReplay(projectId, eventId)) this.#droppedThrough.set(projectId, eventId)
+  }
+
+  subscribe(projectId: string, listener: RuntimeEventListener): () => void {
+    let listeners = this.#listeners.get(projectId)
+    if (!listeners) this.#listeners.set(projectId, (listeners = new Set()))
+    listeners.add(listener)
+    return () => {
+      listeners.delete(listener)
+      if (listeners.size === 0 && this.#listeners.get(projectId) === listeners)
+        this.#listeners.delete(projectId)
+    }
+  }
+
+  subscribeAll(listener: RuntimeEventListener): () => void {
+    this.#allListeners.add(listener)
+    return () => this.#allListeners.delete(listener)
+  }
+
+  #removeSnapshot({ type, projectId, conversationId }: RuntimeEvent) {
+    const index = this.#events.findLastIndex(
+      (event) =>
+        event.type === type && event.projectId === projectId && event.conversationId === conversationId,
+    )
+    if (index !== -1) this.#events.splice(index, 1)
+  }
+
+  #dropOldest() {
+    while (this.#events.length > this.#capacity) {
+      const { projectId, id } = this.#events.shift()!
+      this.expireThrough(projectId, id)
+    }
+  }
+}

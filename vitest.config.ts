@@ -1,0 +1,11 @@
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  test: {
+    include: ['{daemon,shared,renderer,desktop,packages,tests}/**/*.test.{ts,tsx}'],
+    reporters: ['default', './tests/support/total-reporter.ts'],
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+    maxWorkers: 6,
+  },
+})
