@@ -1,12 +1,5 @@
-import type { ModelRef } from '../core/model-ref.ts'
+import type { ModelRef } from '../models/model-ref.ts'
 import type { AgentError } from './agent-error.ts'
-import type {
-  ContextLabel,
-  ConversationAttachment,
-  PluginMention,
-  PromptImage,
-  PromptSource,
-} from './prompts.ts'
 import type { ApprovalDecision, ApprovalRequest, Question, QuestionnaireAnswer } from './requests.ts'
 
 export interface ConversationSummary {
@@ -196,6 +189,60 @@ export interface WebSearchSource {
   provider: WebSearchProvider
   providerName: string
   fallbackFrom?: WebSearchProvider
+}
+
+export const PROMPT_IMAGE_MEDIA_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const
+export type PromptImageMediaType = (typeof PROMPT_IMAGE_MEDIA_TYPES)[number]
+
+export interface PromptImage {
+  mediaType: PromptImageMediaType
+  /** Base64; empty once the image left the service, which then gives `url`. */
+  data: string
+  url?: string
+  /** The attachment's relative path. */
+  name?: string
+}
+
+export interface PluginMention {
+  name: string
+  displayName: string
+  marketplaceId: string
+}
+
+export interface PromptReference {
+  type: 'workspace-file'
+  /** Relative to the workspace. */
+  path: string
+}
+
+export const ATTACHMENT_KINDS = [
+  'image',
+  'text',
+  'document',
+  'audio',
+  'video',
+  'model',
+  'archive',
+  'binary',
+] as const
+export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number]
+
+export interface ConversationAttachment {
+  name: string
+  relativePath: string
+  size: number
+  kind: AttachmentKind
+  mediaType?: string
+}
+
+export interface ContextLabel {
+  kind: 'design-document' | 'canvas-board' | 'preview-element' | 'plugin-panel' | 'skill-request'
+  label: string
+}
+
+/** The plugin ("publisher/name") that supplied a message instead of the person. */
+export interface PromptSource {
+  plugin: string
 }
 
 /** The file changes of one turn. */
