@@ -1,4 +1,4 @@
-import type { ContextLabel } from '#shared/agent/prompts.ts'
+import type { ContextLabel } from '#shared/agent/turns.ts'
 
 /** Something of the editor that a message refers to: the agent reads the text, the conversation shows the label. */
 export interface EditorContext extends ContextLabel {

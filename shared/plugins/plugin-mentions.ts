@@ -1,4 +1,4 @@
-import type { PluginMention } from '../agent/prompts.ts'
+import type { PluginMention } from '../agent/turns.ts'
 
 export interface PluginMentionRange {
   start: number
