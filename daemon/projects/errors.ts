@@ -1,0 +1,36 @@
+/** A project's folder can't be used as asked. Programs tell some cases apart by `issue`. */
+export class ProjectWorkspaceError extends Error {
+  issue?: string
+
+  constructor(message: string, issue?: string, options?: ErrorOptions) {
+    super(message, options)
+    if (issue !== undefined) this.issue = issue
+  }
+}
+
+/** The settings in the project's folder can't be read, so nothing that they hold may change. */
+export class ProjectSettingsUnknownError extends ProjectWorkspaceError {
+  statusCode = 409
+
+  constructor(options?: ErrorOptions) {
+    super(
+      "The project's .brivalto/settings.json is missing from its folder or can't be read. Restore the file, or remove the project and open its folder again.",
+      undefined,
+      options,
+    )
+  }
+}
+
+/** A file or folder in a project that can't be made or changed as asked. */
+export class ProjectAssetError extends Error {
+  statusCode: number
+
+  constructor(message: string, statusCode: number) {
+    super(message)
+    this.statusCode = statusCode
+  }
+}
+
+export function projectNotFound(id: string): Error {
+  return new Error(`Project not found: ${id}`)
+}

@@ -1,0 +1,50 @@
+// Places in a project's workspace that belong to the application, from its root and with "/".
+
+/** Travels with the project, except for `local` and `build` in it. Nothing here is the game's own file. */
+export const PROJECT_DATA_DIRECTORY = '.brivalto'
+/** Stays on this computer. */
+export const PROJECT_LOCAL_DIRECTORY = '.brivalto/local'
+/** What plugins build; made again when it is missing. */
+export const PROJECT_BUILD_DIRECTORY = '.brivalto/build'
+
+export const PROJECT_SETTINGS_FILE = '.brivalto/settings.json'
+export const ASSET_METADATA_FILE = '.brivalto/assets.json'
+export const ASSET_PREVIEWS_DIRECTORY = '.brivalto/asset-previews'
+export const MEDIA_JOBS_DIRECTORY = '.brivalto/jobs'
+/** Media that the application made or copied in; a game uses it by copying it into its own files. */
+export const PROJECT_MEDIA_DIRECTORY = '.brivalto/media'
+/** Plugins that the project carries, each a whole package in "publisher/name". */
+export const PROJECT_PLUGINS_DIRECTORY = '.brivalto/plugins'
+
+export const AGENT_ATTACHMENTS_DIRECTORY = '.brivalto/local/attachments'
+export const CONVERSATION_REFERENCES_DIRECTORY = '.brivalto/local/references'
+export const PROJECT_PLUGIN_ERRORS_DIRECTORY = '.brivalto/local/plugin-errors'
+export const AUTOMATIC_COVER_FILE = '.brivalto/local/cover-auto.webp'
+// Only where caches of projects from before beta.5.5 are moved to; both may go from beta.7 and 2026-12-06.
+export const NODE_THUMBNAILS_DIRECTORY = '.brivalto/local/thumbnails'
+export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
+
+/** They travel with the project, but going back to an earlier turn keeps them as they are now. */
+export const PROJECT_IDENTITY_FILES = [
+  PROJECT_SETTINGS_FILE,
+  '.brivalto/cover.webp',
+  '.brivalto/cover-frozen.webp',
+  '.brivalto/cover-state.json',
+  '.brivalto/logo.webp',
+] as const
+
+/** The text of `.brivalto/.gitignore`. */
+export const PROJECT_DATA_GITIGNORE = 'local/\nbuild/\n'
+
+export function isProjectDataPath(path: string): boolean {
+  return path === PROJECT_DATA_DIRECTORY || path.startsWith(`${PROJECT_DATA_DIRECTORY}/`)
+}
+
+export function isConversationReferencePath(path: string): boolean {
+  return path.startsWith(`${CONVERSATION_REFERENCES_DIRECTORY}/`)
+}
+
+/** Whether the asset panel shows this file of the data folder. */
+export function isProjectMediaPath(path: string): boolean {
+  return isConversationReferencePath(path) || path.startsWith(`${PROJECT_MEDIA_DIRECTORY}/`)
+}
