@@ -1,0 +1,110 @@
+import { NO_TEXT_MODEL } from '#shared/core/contracts.ts'
+import { agentErrorInline } from '../i18n/agent-error.ts'
+import { t } from '../i18n/translate.ts'
+import './texts.ts'
+
+interface ErrorDetails {
+  code?: string
+  /** Files that a change would overwrite. */
+  conflicts?: string[]
+  /** Some of the conflicts can't be overwritten. */
+  blocked?: true
+  /** The plugin panel that the person must open first. */
+  panel?: string
+}
+
+/** A request that the service answered with a failure. The message is for the person. */
+export class ApiError extends Error {
+  readonly status: number
+  readonly code?: string
+  readonly conflicts?: string[]
+  readonly blocked?: true
+  readonly panel?: string
+
+  constructor(message: string, status: number, { code, conflicts, blocked, panel }: ErrorDetails = {}) {
+    super(message)
+    this.status = status
+    this.code = code
+    this.conflicts = conflicts
+    this.blocked = blocked
+    this.panel = panel
+  }
+}
+
+/** No answer came at all. */
+export class ServiceUnavailableError extends Error {
+  constructor(options?: ErrorOptions) {
+    super(t('api.serviceUnavailable'), options)
+  }
+}
+
+export async function readApiError(response: Response): Promise<ApiError> {
+  const body: unknown = await response.json().catch(() => ({})) // a failure without JSON still has its status
+  return apiErrorFromResponse(response.status, body)
+}
+
+export function apiErrorFromResponse(status: number, body: unknown): ApiError {
+  const reply: Record<string, unknown> = typeof body === 'object' && body !== null ? { ...body } : {}
+  const { conflicts, panel } = reply
+  return new ApiError(errorMessage(status, reply), status, {
+    code: reply.code as string | undefined,
+    conflicts: Array.isArray(conflicts) && conflicts.every(isText) ? conflicts : undefined,
+    blocked: reply.blocked === true || undefined,
+    panel: isText(panel) ? panel : undefined,
+  })
+}
+
+function errorMessage(status: number, { code, errorCode, message, error }: Record<string, unknown>) {
+  if (code === NO_TEXT_MODEL) return t('api.noTextModel')
+  const sentence = [message, error].find(isText) ?? t('api.requestFailed', { status })
+  return agentErrorInline(errorCode) ?? retiredProviderMessage(sentence)
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
+}
+
+/** The service's fixed English sentences about built-in vendors that became plugins, in the person's language. */
+export function retiredProviderMessage(text: string): string {
+  const key = RETIRED_PROVIDER_KEYS.get(text)
+  return key ? t(`api.${key}`) : text
+}
+
+const RETIRED_PROVIDER_KEYS = new Map([
+  [
+    'Doubao audio now runs through its plugin. Choose a Doubao plugin model; the built-in provider is no longer available.',
+    'doubaoRetiredProvider',
+  ],
+  [
+    'This built-in Doubao audio task cannot be resumed. Check its result and billing in Volcengine before starting a new generation with the plugin.',
+    'doubaoRetiredRetry',
+  ],
+  [
+    'ElevenLabs now runs through its plugin. Choose an ElevenLabs plugin model; the built-in provider is no longer available.',
+    'elevenlabsRetiredProvider',
+  ],
+  [
+    'This built-in ElevenLabs task cannot be resumed. Check its result and billing in ElevenLabs before starting a new generation with the plugin.',
+    'elevenlabsRetiredRetry',
+  ],
+  [
+    'MiniMax now runs through its plugin. Choose a MiniMax plugin model; the built-in provider is no longer available.',
+    'minimaxRetiredProvider',
+  ],
+  [
+    'This built-in MiniMax task cannot be resumed. Check its status in MiniMax before starting a new generation with the MiniMax plugin.',
+    'minimaxRetiredRetry',
+  ],
+  [
+    'Seedream and Seedance now run through their plugin. Choose a Seedream or Seedance plugin model; the built-in provider is no longer available.',
+    'seedanceRetiredProvider',
+  ],
+  [
+    'This built-in Seedream or Seedance task cannot be resumed. Check its result and billing in Ark or BytePlus before starting a new generation with the plugin.',
+    'seedanceRetiredRetry',
+  ],
+  [
+    'This 3D provider now runs through its plugin. Choose a plugin model; the built-in provider is no longer available.',
+    'model3DRetiredProvider',
+  ],
+])

@@ -1,0 +1,63 @@
+import { t } from '../i18n/translate.ts'
+import { ServiceUnavailableError, readApiError } from './api-error.ts'
+import { authHeaders, serviceUrl } from './service-connection.ts'
+import { assertWorkspaceVersion, getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
+
+export interface ApiRequestOptions extends RequestInit {
+  /** The workspace version that a draft was loaded at; a project path then refuses a draft from before a restore. */
+  workspaceVersion?: string
+}
+
+/** Sends one request to the local service and gives its JSON answer, or nothing for an answer without content. */
+export async function apiRequest<Answer = void>(
+  path: string,
+  { workspaceVersion, ...options }: ApiRequestOptions = {},
+): Promise<Answer> {
+  const projectId = projectOfPath(path)
+  const knownVersion = projectId === undefined ? undefined : getWorkspaceVersion(projectId)
+  if (projectId !== undefined && workspaceVersion !== undefined)
+    assertWorkspaceVersion(projectId, workspaceVersion)
+
+  const headers = new Headers(authHeaders())
+  if (options.body != null) headers.set('content-type', 'application/json')
+  if (knownVersion !== undefined) headers.set('x-workspace-version', workspaceVersion ?? knownVersion)
+  for (const [name, value] of new Headers(options.headers)) headers.set(name, value)
+  const response = await send(serviceUrl(path), { ...options, headers })
+
+  if (projectId !== undefined && (options.method ?? 'GET') === 'GET') {
+    const version = response.headers.get('x-workspace-version')
+    // A slow read must not hide a restore that happened in the meantime.
+    if (version && getWorkspaceVersion(projectId) === knownVersion) setWorkspaceVersion(projectId, version)
+  }
+  if (!response.ok) throw await readApiError(response)
+  return (response.status === 204 ? undefined : await response.json()) as Answer
+}
+
+async function send(url: string, options: RequestInit) {
+  try {
+    return await fetch(url, options)
+  } catch (error) {
+    // The platform's sign that no answer came. An abort is passed on as it is.
+    if (error instanceof TypeError) throw new ServiceUnavailableError({ cause: error })
+    throw error
+  }
+}
+
+function projectOfPath(path: string): string | undefined {
+  return /^\/projects\/([^/?]+)/.exec(path)?.[1]
+}
+
+const HEALTH_RETRY = 200
+
+export async function waitForService(timeoutMs = 10_000): Promise<void> {
+  const deadline = Date.now() + timeoutMs
+  while (Date.now() < deadline) {
+    try {
+      await apiRequest('/health')
+      return
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, HEALTH_RETRY))
+    }
+  }
+  throw new Error(t('api.runtimeUnreachable'))
+}

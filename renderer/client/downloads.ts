@@ -1,0 +1,84 @@
+import { apiErrorFromResponse, readApiError } from './api-error.ts'
+import { desktopBridge } from './desktop-bridge.ts'
+import { authHeaders, serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
+import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
+
+const DIAGNOSTICS_TIMEOUT = 15_000
+
+/** Saves a project's web build or its whole archive. False when the person closed the save dialog. */
+export async function saveServiceDownload(
+  kind: 'web' | 'project',
+  projectId: string,
+  fileName: string,
+  workspaceVersion = getWorkspaceVersion(projectId),
+): Promise<boolean> {
+  const bridge = desktopBridge()
+  if (!bridge?.saveServiceDownload) {
+    const download = kind === 'web' ? downloadWebBuild : downloadProjectExport
+    saveBlob(await download(projectId, workspaceVersion), fileName)
+    return true
+  }
+
+  assertWorkspaceVersion(projectId, workspaceVersion)
+  const result = await bridge.saveServiceDownload(downloadRoute(projectId, kind), workspaceVersion, fileName)
+  if (result.status === 'refused') throw apiErrorFromResponse(result.code, result.body)
+  return result.status === 'saved'
+}
+
+export function downloadWebBuild(projectId: string, version?: string): Promise<Blob> {
+  return downloadArchive(projectId, 'web', version)
+}
+
+export function downloadProjectExport(projectId: string, version?: string): Promise<Blob> {
+  return downloadArchive(projectId, 'project', version)
+}
+
+/** The service's diagnostics. When it can't give them, the shell's own. */
+export async function exportDiagnostics(): Promise<{ blob: Blob; fileName: string }> {
+  try {
+    const response = await fetch(serviceUrl('/diagnostics/export'), {
+      method: 'POST',
+      headers: authHeaders(),
+      signal: AbortSignal.timeout(DIAGNOSTICS_TIMEOUT),
+    })
+    if (!response.ok) throw await readApiError(response)
+    const named = /filename="([^"]+)"/.exec(response.headers.get('content-disposition') ?? '')
+    return { blob: await response.blob(), fileName: named?.[1] ?? diagnosticsFileName(new Date()) }
+  } catch (error) {
+    const archive = await desktopBridge()?.exportDiagnostics?.()
+    if (!archive) throw error
+    return {
+      blob: new Blob([archive], { type: 'application/zip' }),
+      fileName: diagnosticsFileName(new Date()),
+    }
+  }
+}
+
+/** Hands a blob to the browser as a file download. */
+export function saveBlob(blob: Blob, fileName: string) {
+  const url = URL.createObjectURL(blob)
+  const link = document.createElement('a')
+  link.href = url
+  link.download = fileName
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(url)) // the download reads the address after this task
+}
+
+function downloadRoute(projectId: string, kind: 'web' | 'project') {
+  return `/projects/${encodeURIComponent(projectId)}/${kind === 'web' ? 'build' : 'export'}`
+}
+
+async function downloadArchive(projectId: string, kind: 'web' | 'project', version?: string) {
+  const response = await fetch(serviceUrl(downloadRoute(projectId, kind)), {
+    method: 'POST',
+    headers: workspaceWriteHeaders(projectId, version),
+  })
+  if (!response.ok) throw await readApiError(response)
+  return response.blob()
+}
+
+/** "brivalto-diagnostics-20260131-094500.zip", in UTC. */
+function diagnosticsFileName(time: Date) {
+  const digits = time.toISOString().replace(/\D/g, '')
+  return `brivalto-diagnostics-${digits.slice(0, 8)}-${digits.slice(8, 14)}.zip`
+}

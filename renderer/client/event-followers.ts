@@ -1,0 +1,191 @@
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import { ApiError } from './api-error.ts'
+import {
+  eventDataText,
+  parseDataFrame,
+  parseRuntimeEventFrame,
+  readEventStream,
+  reconnectPause,
+} from './event-stream.ts'
+import { getRuntimeState, subscribeRuntimeState } from './runtime-state.ts'
+import { authHeaders, serviceUrl } from './service-connection.ts'
+
+export interface EventPosition {
+  cursor: number
+  /** Changes with each start of the service. */
+  eventEpoch?: string
+}
+
+export interface ProjectEventHandlers {
+  onEvent: (event: RuntimeEvent) => void
+  onOpen: () => void
+  onError: (error?: unknown) => void
+  /** Reloads what the caller shows, after events were lost, and gives the position from which to go on. */
+  onReset?: () => Promise<EventPosition>
+}
+
+/** Follows a project's events from a position on, across failures and restarts, until the signal fires. */
+export async function subscribeProjectEvents(
+  projectId: string,
+  start: EventPosition,
+  signal: AbortSignal,
+  { onEvent, onOpen, onError, onReset }: ProjectEventHandlers,
+): Promise<void> {
+  let position = start
+  let { generation } = getRuntimeState()
+
+  while (!signal.aborted) {
+    try {
+      const restarted = getRuntimeState().generation
+      if (getRuntimeState().status === 'ready' && restarted !== generation) {
+        position = onReset ? await onReset() : { cursor: 0 }
+        generation = restarted
+        if (signal.aborted) return
+      }
+      const result = await withinRuntimeState(signal, async (connection) => {
+        const query = new URLSearchParams({ cursor: String(position.cursor) })
+        if (position.eventEpoch) query.set('epoch', position.eventEpoch)
+        const path = `/projects/${encodeURIComponent(projectId)}/events?${query}`
+        const response = await openEventStream(path, connection)
+        if (response.status === 409 && onReset) return 'expired'
+
+        const body = streamBody(response, 'Event stream')
+        onOpen()
+        await readEventStream(
+          body,
+          (frame) => {
+            const event = parseRuntimeEventFrame(frame)
+            if (!event || event.id <= position.cursor) return
+            // Moved first: an event whose handler throws is not delivered twice.
+            position = { ...position, cursor: event.id }
+            onEvent(event)
+          },
+          connection,
+        )
+        return 'ended'
+      })
+      if (signal.aborted) return
+      if (result === 'expired') {
+        position = await onReset!()
+        continue
+      }
+      onError()
+    } catch (error) {
+      if (signal.aborted) return
+      onError(error)
+    }
+    await reconnectPause(signal)
+  }
+}
+
+/** Follows a stream whose every frame is a whole JSON value. Failures are silent; it connects again until the signal fires. */
+export async function followSnapshotStream(
+  path: string,
+  signal: AbortSignal,
+  onSnapshot: (snapshot: unknown) => void,
+): Promise<void> {
+  while (!signal.aborted) {
+    await withinRuntimeState(signal, async (connection) => {
+      const body = streamBody(await openEventStream(path, connection), 'Snapshot stream')
+      await readEventStream(
+        body,
+        (frame) => {
+          const data = eventDataText(frame)
+          if (data) onSnapshot(JSON.parse(data))
+        },
+        connection,
+      )
+    }).catch(() => {}) // the next connection begins with a whole snapshot again
+    await reconnectPause(signal)
+  }
+}
+
+export interface ProviderLoginEvent {
+  id: number
+  type: string
+  [field: string]: unknown
+}
+
+interface ProviderLoginHandlers {
+  onEvent: (event: ProviderLoginEvent) => void
+  onError: (error: unknown) => void
+}
+
+const LOGIN_END = ['completed', 'cancelled', 'error']
+
+/** Follows one sign-in at a model provider until it has ended. */
+export async function readProviderLoginEvents(
+  operationId: string,
+  signal: AbortSignal,
+  { onEvent, onError }: ProviderLoginHandlers,
+): Promise<void> {
+  let cursor = 0
+  let finished = false
+
+  while (!signal.aborted) {
+    try {
+      const path = `/settings/model-auth/${encodeURIComponent(operationId)}/events?cursor=${cursor}`
+      const body = streamBody(await openEventStream(path, signal), 'Authentication stream')
+      await readEventStream(
+        body,
+        (frame) => {
+          const event = parseDataFrame<ProviderLoginEvent>(frame)
+          if (!event) return
+          if (LOGIN_END.includes(event.type)) finished = true
+          if (event.id <= cursor) return
+          cursor = event.id
+          onEvent(event)
+        },
+        signal,
+      )
+    } catch (error) {
+      if (signal.aborted) return
+      onError(error)
+    }
+    if (finished) return
+    await reconnectPause(signal)
+  }
+}
+
+/** These three start a follower and give the function that ends it. */
+export function watchProjectEvents(projectId: string, start: EventPosition, handlers: ProjectEventHandlers) {
+  return untilStopped((signal) => subscribeProjectEvents(projectId, start, signal, handlers))
+}
+
+export function followProviderLogin(operationId: string, handlers: ProviderLoginHandlers) {
+  return untilStopped((signal) => readProviderLoginEvents(operationId, signal, handlers))
+}
+
+export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot: unknown) => void) {
+  return followSnapshotStream('/projects/activity/events', signal, onSnapshot)
+}
+
+function untilStopped(follow: (signal: AbortSignal) => Promise<void>) {
+  const controller = new AbortController()
+  void follow(controller.signal)
+  return () => controller.abort()
+}
+
+/** Runs one connection that any change of the service's state cuts: its address and token may be others now. */
+async function withinRuntimeState<Result>(
+  signal: AbortSignal,
+  connect: (connection: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const change = new AbortController()
+  const unsubscribe = subscribeRuntimeState(() => change.abort())
+  try {
+    return await connect(AbortSignal.any([signal, change.signal]))
+  } finally {
+    unsubscribe()
+  }
+}
+
+function openEventStream(path: string, signal: AbortSignal) {
+  return fetch(serviceUrl(path), { headers: { accept: 'text/event-stream', ...authHeaders() }, signal })
+}
+
+function streamBody(response: Response, stream: string) {
+  if (!response.ok || !response.body)
+    throw new ApiError(`${stream} failed with ${response.status}`, response.status)
+  return response.body
+}

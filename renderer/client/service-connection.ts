@@ -1,0 +1,32 @@
+import { t } from '../i18n/translate.ts'
+import { desktopBridge } from './desktop-bridge.ts'
+import { getRuntimeState } from './runtime-state.ts'
+import './texts.ts'
+import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
+
+// A restart gives the service a new address, so read these at the moment of each request.
+
+/** Nothing in a plain browser, where the page's own server passes "/api" on to the service. */
+export function serviceConnection(): { daemonUrl: string; token: string } | undefined {
+  const bridge = desktopBridge()
+  if (!bridge) return undefined
+
+  const { status, runtime } = getRuntimeState()
+  if (status !== 'ready') throw new Error(t('api.serviceUnavailableLong'))
+  return runtime ? { daemonUrl: runtime.url, token: runtime.token } : bridge.runtime
+}
+
+export function serviceUrl(path: string): string {
+  return `${serviceConnection()?.daemonUrl ?? '/api'}${path}`
+}
+
+export function authHeaders(): Record<string, string> {
+  const connection = serviceConnection()
+  return connection ? { authorization: `Bearer ${connection.token}` } : {}
+}
+
+/** For writes that send their own request. A given version is the one that the draft was loaded at. */
+export function workspaceWriteHeaders(projectId: string, version = getWorkspaceVersion(projectId)) {
+  assertWorkspaceVersion(projectId, version)
+  return { ...authHeaders(), 'x-workspace-version': version }
+}

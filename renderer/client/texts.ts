@@ -1,0 +1,56 @@
+import { addTexts } from '../i18n/dictionaries.ts'
+
+addTexts({
+  api: {
+    noTextModel: [
+      'No text model is set up for this request. Choose one in Settings.',
+      '此请求没有可用的文本模型。请在设置中选择一个。',
+    ],
+    requestFailed: ['The request failed with status {{status}}.', '请求失败，状态码为 {{status}}。'],
+    runtimeUnreachable: [
+      'The local service did not answer in time. Restart Brivalto and try again.',
+      '本地服务未能及时响应。请重启 Brivalto 后再试。',
+    ],
+    serviceUnavailable: ['The local service can’t be reached.', '无法连接本地服务。'],
+    serviceUnavailableLong: [
+      'The local service isn’t available right now. It may be restarting; try again in a moment.',
+      '本地服务暂时不可用，可能正在重启。请稍后再试。',
+    ],
+    doubaoRetiredProvider: [
+      'Doubao audio now runs through its plugin. Choose a Doubao plugin model; the built-in provider is no longer available.',
+      '豆包音频现已通过插件运行。请选择豆包插件模型，内置服务商已不再可用。',
+    ],
+    doubaoRetiredRetry: [
+      'This built-in Doubao audio task cannot be resumed. Check its result and billing in Volcengine before starting a new generation with the plugin.',
+      '无法继续此内置豆包音频任务。请先在火山引擎中查看其结果和账单，再用插件重新生成。',
+    ],
+    elevenlabsRetiredProvider: [
+      'ElevenLabs now runs through its plugin. Choose an ElevenLabs plugin model; the built-in provider is no longer available.',
+      'ElevenLabs 现已通过插件运行。请选择 ElevenLabs 插件模型，内置服务商已不再可用。',
+    ],
+    elevenlabsRetiredRetry: [
+      'This built-in ElevenLabs task cannot be resumed. Check its result and billing in ElevenLabs before starting a new generation with the plugin.',
+      '无法继续此内置 ElevenLabs 任务。请先在 ElevenLabs 中查看其结果和账单，再用插件重新生成。',
+    ],
+    minimaxRetiredProvider: [
+      'MiniMax now runs through its plugin. Choose a MiniMax plugin model; the built-in provider is no longer available.',
+      'MiniMax 现已通过插件运行。请选择 MiniMax 插件模型，内置服务商已不再可用。',
+    ],
+    minimaxRetiredRetry: [
+      'This built-in MiniMax task cannot be resumed. Check its status in MiniMax before starting a new generation with the MiniMax plugin.',
+      '无法继续此内置 MiniMax 任务。请先在 MiniMax 中查看其状态，再用 MiniMax 插件重新生成。',
+    ],
+    seedanceRetiredProvider: [
+      'Seedream and Seedance now run through their plugin. Choose a Seedream or Seedance plugin model; the built-in provider is no longer available.',
+      'Seedream 和 Seedance 现已通过插件运行。请选择 Seedream 或 Seedance 插件模型，内置服务商已不再可用。',
+    ],
+    seedanceRetiredRetry: [
+      'This built-in Seedream or Seedance task cannot be resumed. Check its result and billing in Ark or BytePlus before starting a new generation with the plugin.',
+      '无法继续此内置 Seedream 或 Seedance 任务。请先在方舟或 BytePlus 中查看其结果和账单，再用插件重新生成。',
+    ],
+    model3DRetiredProvider: [
+      'This 3D provider now runs through its plugin. Choose a plugin model; the built-in provider is no longer available.',
+      '此 3D 服务商现已通过插件运行。请选择插件模型，内置服务商已不再可用。',
+    ],
+  },
+})

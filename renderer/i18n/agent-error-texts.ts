@@ -1,0 +1,132 @@
+import { addTexts } from './dictionaries.ts'
+
+addTexts({
+  agentError: {
+    inline: ['{{title}}. {{message}}', '{{title}}。{{message}}'],
+    model_not_configured: {
+      title: ['No model is set up', '尚未设置模型'],
+      message: ['Connect a provider or choose a model in Settings.', '请在设置中连接服务商或选择模型。'],
+    },
+    authentication_failed: {
+      title: ['Sign-in failed', '身份验证失败'],
+      message: [
+        'The provider refused the key or account. Check it in Settings.',
+        '服务商拒绝了密钥或账号。请在设置中检查。',
+      ],
+    },
+    access_denied: {
+      title: ['Access denied', '访问被拒绝'],
+      message: [
+        'Your account may not use this model. Choose another one, or check your plan with the provider.',
+        '你的账号无权使用此模型。请选择其他模型，或向服务商确认你的套餐。',
+      ],
+    },
+    quota_exceeded: {
+      title: ['Quota used up', '额度已用完'],
+      message: [
+        'Add credit with the provider or choose another model.',
+        '请在服务商处充值，或选择其他模型。',
+      ],
+    },
+    rate_limited: {
+      title: ['Too many requests', '请求过于频繁'],
+      message: ['The provider asks for a pause. Try again in a moment.', '服务商要求暂缓请求。请稍后再试。'],
+    },
+    invalid_request: {
+      title: ['The provider refused the request', '服务商拒绝了请求'],
+      message: [
+        'The model may not support this input or setting. Change it or choose another model.',
+        '模型可能不支持此输入或设置。请修改后重试，或选择其他模型。',
+      ],
+    },
+    model_unavailable: {
+      title: ['Model not available', '模型不可用'],
+      message: [
+        'The provider no longer offers this model. Choose another one.',
+        '服务商已不再提供此模型。请选择其他模型。',
+      ],
+    },
+    provider_unavailable: {
+      title: ['The provider is not available', '服务商暂不可用'],
+      message: ['Its service has a problem. Try again later.', '其服务出现问题。请稍后再试。'],
+    },
+    dns_error: {
+      title: ['Address not found', '找不到地址'],
+      message: [
+        'The provider’s address could not be looked up. Check your connection and the Base URL.',
+        '无法解析服务商的地址。请检查网络连接和 Base URL。',
+      ],
+    },
+    connection_refused: {
+      title: ['Connection refused', '连接被拒绝'],
+      message: [
+        'Nothing answers at the provider’s address. Check the address and the proxy in Settings.',
+        '服务商的地址没有响应。请在设置中检查地址和代理。',
+      ],
+    },
+    connection_reset: {
+      title: ['Connection lost', '连接中断'],
+      message: ['The connection broke off. Try again.', '连接已中断。请重试。'],
+    },
+    timeout: {
+      title: ['No answer in time', '响应超时'],
+      message: ['The provider took too long. Try again.', '服务商响应时间过长。请重试。'],
+    },
+    tls_error: {
+      title: ['No secure connection', '无法建立安全连接'],
+      message: [
+        'The provider’s certificate could not be checked. Check the date of your computer and the proxy in Settings.',
+        '无法验证服务商的证书。请检查电脑的日期以及设置中的代理。',
+      ],
+    },
+    stream_error: {
+      title: ['The answer broke off', '回答中断'],
+      message: ['The provider ended its answer early. Try again.', '服务商提前结束了回答。请重试。'],
+    },
+    network_error: {
+      title: ['Network problem', '网络问题'],
+      message: [
+        'The provider can’t be reached. Check your connection and the proxy in Settings.',
+        '无法连接服务商。请检查网络连接以及设置中的代理。',
+      ],
+    },
+    runtime_incompatible: {
+      title: ['This version is not supported', '不支持此版本'],
+      message: [
+        'Update the coding agent on this computer and try again.',
+        '请更新此电脑上的编程 Agent 后再试。',
+      ],
+    },
+    runtime_probe_failed: {
+      title: ['The coding agent did not start', '编程 Agent 未能启动'],
+      message: ['Check its installation in Settings.', '请在设置中检查其安装情况。'],
+    },
+    unknown: {
+      title: ['The run failed', '运行失败'],
+      message: ['Try again. The details below say more.', '请重试。更多信息见下方详情。'],
+    },
+    row: {
+      cause: ['Cause', '原因'],
+      endpoint: ['Endpoint', '接口地址'],
+      error: ['Error', '错误'],
+      errorCode: ['Error code', '错误代码'],
+      httpStatus: ['HTTP status', 'HTTP 状态'],
+      localCli: ['Local coding agent', '本地编程 Agent'],
+      model: ['Model', '模型'],
+      network: ['Network', '网络'],
+      notConfigured: ['No model is configured', '未配置模型'],
+      provider: ['Provider', '服务商'],
+      providerResponse: ['Provider response', '服务商响应'],
+      providerStatus: ['Provider status', '服务商状态'],
+      requestId: ['Request ID', '请求 ID'],
+      retryAttempts: ['Retries', '重试次数'],
+      transport: ['Transport', '传输方式'],
+    },
+    network: {
+      direct: ['Direct connection', '直接连接'],
+      environment: ['Proxy from the environment', '环境变量中的代理'],
+      manual: ['Proxy from Settings', '设置中的代理'],
+      system: ['System proxy', '系统代理'],
+    },
+  },
+})
