@@ -1,0 +1,144 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { createHttpServer } from '../core/http-server.ts'
+import { ENTER_WAIT_MS, ProjectWrites } from './project-writes.ts'
+
+const busy = { code: 'workspace_busy', statusCode: 409 }
+const stale = { code: 'workspace_stale', statusCode: 409 }
+
+let writes: ProjectWrites
+beforeEach(() => {
+  vi.useFakeTimers()
+  writes = new ProjectWrites()
+})
+afterEach(() => vi.useRealTimers())
+
+/** Holds the workspace until the returned function is called. */
+function hold(kind: 'snapshot' | 'exclusive') {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const ended = writes[kind]('game', () => promise)
+  return async () => {
+    resolve()
+    await ended
+  }
+}
+
+describe('while a snapshot is taken', () => {
+  test('reads go on, writes wait and are then compared with the version', async () => {
+    const end = hold('snapshot')
+    const read = await writes.enter('game', true)
+    const write = writes.enter('game', false, writes.version('game'))
+    const outdated = writes.enter('game', false, '0')
+    outdated.catch(() => {})
+    const version = writes.changed('game')
+    const current = writes.enter('game', false, version)
+    write.catch(() => {})
+    await end()
+    await expect(write).rejects.toMatchObject(stale)
+    await expect(outdated).rejects.toMatchObject(stale)
+    ;(await current)()
+    read()
+  })
+
+  test('a write is refused 120 seconds after it came, however many snapshots it met', async () => {
+    const endFirst = hold('snapshot')
+    const write = writes.enter('game', false)
+    const refused = expect(write).rejects.toMatchObject(busy)
+    await vi.advanceTimersByTimeAsync(100_000)
+    void hold('snapshot')
+    await endFirst()
+    await vi.advanceTimersByTimeAsync(ENTER_WAIT_MS - 100_000)
+    await refused
+  })
+})
+
+describe('while the workspace is changed', () => {
+  test('writes are refused at once; reads wait, at most 120 seconds', async () => {
+    const end = hold('exclusive')
+    expect(writes.isMutating('game')).toBe(true)
+    await expect(writes.enter('game', false)).rejects.toMatchObject(busy)
+    await expect(writes.exclusive('game', () => {})).rejects.toMatchObject(busy)
+
+    const refused = expect(writes.enter('game', true)).rejects.toMatchObject(busy)
+    await vi.advanceTimersByTimeAsync(ENTER_WAIT_MS)
+    await refused
+
+    const admitted = writes.enter('game', true)
+    await vi.advanceTimersByTimeAsync(30_000)
+    await end()
+    ;(await admitted)()
+  })
+
+  test("the service's own writes and snapshots wait for their turn", async () => {
+    const end = hold('exclusive')
+    const order: string[] = []
+    const write = writes.write('game', () => order.push('write'))
+    const snapshot = writes.snapshot('game', () => order.push('snapshot'))
+    await vi.advanceTimersByTimeAsync(10 * ENTER_WAIT_MS)
+    expect(order).toEqual([])
+    await end()
+    await Promise.all([write, snapshot])
+    expect(order.toSorted()).toEqual(['snapshot', 'write'])
+  })
+
+  test('a cancelled write never runs', async () => {
+    const end = hold('exclusive')
+    const cancel = new AbortController()
+    const operation = vi.fn()
+    const write = writes.write('game', operation, cancel.signal)
+    cancel.abort(new Error('removed'))
+    await expect(write).rejects.toThrow('removed')
+    await end()
+    expect(operation).not.toHaveBeenCalled()
+  })
+})
+
+test('an operation waits for admitted work, releases once, and frees the workspace when it fails', async () => {
+  const first = await writes.enter('game', false)
+  const second = await writes.enter('game', true)
+  const operation = vi.fn(() => Promise.reject(new Error('disk full')))
+  const running = writes.exclusive('game', operation)
+  running.catch(() => {})
+  first()
+  first()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(operation).not.toHaveBeenCalled()
+  second()
+  await expect(running).rejects.toThrow('disk full')
+  ;(await writes.enter('game', false))()
+})
+
+test('an admission ends with its handler, not with its client', async () => {
+  vi.useRealTimers()
+  const server = createHttpServer()
+  writes.install(server)
+  const handling = Promise.withResolvers<void>()
+  const finish = Promise.withResolvers<void>()
+  server.addHook('preHandler', async (request) => {
+    writes.track(request, await writes.enter('game', false))
+  })
+  server.post('/save', async () => {
+    handling.resolve()
+    await finish.promise
+    return {}
+  })
+  server.post('/fail', async () => {
+    throw new Error('no')
+  })
+  const url = await server.listen({ port: 0, host: '127.0.0.1' })
+  try {
+    await fetch(`${url}/fail`, { method: 'POST' })
+    const client = new AbortController()
+    const gone = fetch(`${url}/save`, { method: 'POST', signal: client.signal }).catch(() => {})
+    await handling.promise
+    client.abort()
+    await gone
+    let entered = false
+    const exclusive = writes.exclusive('game', () => (entered = true))
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    expect(entered).toBe(false)
+    finish.resolve()
+    await exclusive
+  } finally {
+    await server.close()
+  }
+})
