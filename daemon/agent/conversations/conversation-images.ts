@@ -1,0 +1,144 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { PromptImage, PromptImageMediaType, ThreadItem } from '#shared/agent/turns.ts'
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import { replaceFile } from '../../core/atomic-file.ts'
+import { isMissing } from '../../core/contained-path.ts'
+
+const EXTENSIONS: Record<PromptImageMediaType, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+}
+const IMAGE_ID = /^[0-9a-f]{64}\.(png|jpg|webp|gif)$/
+
+const ITEM_EVENTS: ReadonlySet<string> = new Set(['item.started', 'item.updated', 'item.completed'])
+const PROMPT_EVENTS: ReadonlySet<string> = new Set(['agent.started', 'prompt.queued', 'prompt.steered'])
+
+/**
+ * The images of conversations as files with links, so that events and views stay small.
+ * A cache: every file can be made again from the session files.
+ */
+export class ConversationImageStore {
+  #folder: string
+  #references = new WeakMap<PromptImage, Map<string, PromptImage>>()
+  /** By file path; each carries the project it belongs to. */
+  #writes = new Map<string, { projectId: string; done: Promise<void> }>()
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  /** The image with a link in place of its data. The file is written in the background. */
+  project(projectId: string, image: PromptImage): PromptImage {
+    if (!image.data) return image
+    let references = this.#references.get(image)
+    if (!references) this.#references.set(image, (references = new Map()))
+    const known = references.get(projectId)
+    if (known) return known
+
+    const imageId = `${sha256(image.data)}.${EXTENSIONS[image.mediaType]}`
+    const reference: PromptImage = {
+      mediaType: image.mediaType,
+      data: '',
+      ...(image.name !== undefined && { name: image.name }),
+      url: `/projects/${encodeURIComponent(projectId)}/conversation-images/${imageId}`,
+    }
+    references.set(projectId, reference)
+    this.#write(projectId, imageId, image.data).catch(() => references.delete(projectId))
+    return reference
+  }
+
+  item(projectId: string, item: ThreadItem): ThreadItem {
+    if (!('images' in item) || !item.images?.length) return item
+    return { ...item, images: item.images.map((image) => this.project(projectId, image)) }
+  }
+
+  /** The same event when it carries no images. */
+  event(event: RuntimeEvent): RuntimeEvent {
+    if (ITEM_EVENTS.has(event.type)) {
+      const item = event.data.item as ThreadItem
+      const projected = this.item(event.projectId, item)
+      return projected === item ? event : { ...event, data: { item: projected } }
+    }
+    const images = event.data.images as PromptImage[] | undefined
+    if (!PROMPT_EVENTS.has(event.type) || !images?.length) return event
+    return {
+      ...event,
+      data: { ...event.data, images: images.map((image) => this.project(event.projectId, image)) },
+    }
+  }
+
+  async read(
+    projectId: string,
+    imageId: string,
+  ): Promise<{ data: Buffer; mediaType: PromptImageMediaType } | undefined> {
+    const extension = IMAGE_ID.exec(imageId)?.[1]
+    if (!extension) return undefined
+    const path = this.#path(projectId, imageId)
+    await this.#writes.get(path)?.done.catch(() => {})
+    const data = await readFile(path).catch((error: unknown) => {
+      if (isMissing(error)) return undefined
+      throw error
+    })
+    return (
+      data && {
+        data,
+        mediaType: extension === 'jpg' ? 'image/jpeg' : (`image/${extension}` as PromptImageMediaType),
+      }
+    )
+  }
+
+  /** Waits for the files being written now, of one project or of all. */
+  async flush(projectId?: string): Promise<void> {
+    if (this.#writes.size === 0) return
+    const writes = [...this.#writes.values()].filter(
+      (write) => projectId === undefined || write.projectId === projectId,
+    )
+    await Promise.allSettled(writes.map(({ done }) => done))
+  }
+
+  async removeProject(projectId: string): Promise<void> {
+    await this.flush(projectId)
+    await rm(join(this.#folder, sha256(projectId)), { recursive: true, force: true })
+  }
+
+  #write(projectId: string, imageId: string, data: string): Promise<void> {
+    const path = this.#path(projectId, imageId)
+    const pending = this.#writes.get(path)
+    if (pending) return pending.done
+    const done = writeImage(path, data).finally(() => this.#writes.delete(path))
+    this.#writes.set(path, { projectId, done })
+    return done
+  }
+
+  #path(projectId: string, imageId: string) {
+    return join(this.#folder, sha256(projectId), imageId)
+  }
+}
+
+async function writeImage(path: string, data: string) {
+  const size = await stat(path).then(
+    (status) => status.size,
+    (error: unknown) => {
+      if (isMissing(error)) return undefined
+      throw error
+    },
+  )
+  if (size === Buffer.byteLength(data, 'base64')) return // named by its content, so it is the same image
+
+  const temporary = `${path}.${randomUUID()}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    await writeFile(temporary, Buffer.from(data, 'base64'), { flag: 'wx' })
+    await replaceFile(temporary, path)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+function sha256(text: string) {
+  return createHash('sha256').update(text).digest('hex')
+}

@@ -1,0 +1,401 @@
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
+import { ConversationCache } from './conversation-cache.ts'
+import type { ConversationImageStore } from './conversation-images.ts'
+import { lastResponse, type LastResponse } from './last-response.ts'
+import { NO_MESSAGES, type SessionInfo } from './session-info.ts'
+import {
+  accountProfiles,
+  ACCOUNT_PROFILE_ENTRY,
+  NATIVE_FAST_MODE_ENTRY,
+  NATIVE_REASONING_ENTRY,
+  nativeSetting,
+  type AccountRuntime,
+} from './session-settings.ts'
+import { branchModel, savedConversationReasoningLevel, type ReadableSession } from './session-view.ts'
+
+const TITLE_MAX_LENGTH = 80
+const UNTITLED_CONVERSATION = 'New conversation'
+const BRANCH_SUFFIX = ' (branch)'
+const READS_AT_ONCE = 4
+const SESSION_FILE = '.jsonl'
+
+/** A conversation as it was when it was asked for; later changes of its file don't reach it. */
+export interface StoredConversation {
+  summary: ConversationSummary
+  /** Where the session file is, or will be once the conversation has a message. */
+  sessionPath: string
+}
+
+/** A conversation without a message yet. The framework writes no file for it, so this is its only copy. */
+interface PendingConversation {
+  stored: StoredConversation
+  session: SessionManager
+  titled: boolean
+}
+
+export class ConversationError extends Error {
+  statusCode = 400
+}
+
+/** The conversations of every project: one session file each, in the project's session folder. */
+export class ConversationManager {
+  #cache: ConversationCache
+  #resolveProfileId: (runtime: AccountRuntime, profileId: string) => string
+  #pending = new Map<string, PendingConversation>()
+  /** Moves, deletes and renames of one conversation: a rename never writes to a file that is being moved. */
+  #files = new KeyedQueue()
+
+  constructor(
+    images: ConversationImageStore,
+    resolveProfileId: (runtime: AccountRuntime, profileId: string) => string = (_, profileId) => profileId,
+  ) {
+    this.#cache = new ConversationCache(images)
+    this.#resolveProfileId = resolveProfileId
+  }
+
+  /** Newest first. */
+  async list(project: ProjectRecord): Promise<ConversationSummary[]> {
+    const infos = await this.#infos(project, sessionDirectory(project))
+    const listed = infos.map((info) => summaryOf(project, info))
+    for (const { id } of listed) this.#pending.delete(conversationKey(project.id, id))
+    const pending = [...this.#pending.values()]
+      .map(({ stored }) => stored.summary)
+      .filter(({ projectId }) => projectId === project.id)
+    return [...listed, ...pending].sort(byLatest)
+  }
+
+  async archived(project: ProjectRecord): Promise<ConversationSummary[]> {
+    const infos = await this.#infos(project, archiveDirectory(project))
+    return infos.map((info) => summaryOf(project, info)).sort(byLatest)
+  }
+
+  /** An archived conversation is not found. */
+  async get(project: ProjectRecord, id: string): Promise<StoredConversation | undefined> {
+    const key = conversationKey(project.id, id)
+    const info = await this.#find(project, sessionDirectory(project), id)
+    if (!info) return this.#pending.get(key)?.stored
+    this.#pending.delete(key)
+    return { summary: summaryOf(project, info), sessionPath: info.path }
+  }
+
+  async create(
+    project: ProjectRecord,
+    model?: ModelRef,
+    reasoningLevel?: AgentReasoningLevel,
+  ): Promise<StoredConversation> {
+    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
+    const session = SessionManager.create(project.workspacePath, sessionDirectory(project))
+    if (model) session.appendModelChange(model.provider, model.id)
+    if (reasoningLevel) session.appendThinkingLevelChange(reasoningLevel)
+    const sessionPath = session.getSessionFile()
+    if (!sessionPath) throw new Error('The agent framework created no persistent session')
+
+    const createdAt = session.getHeader()?.timestamp ?? new Date().toISOString()
+    const id = session.getSessionId()
+    const summary: ConversationSummary = {
+      id,
+      projectId: project.id,
+      title: UNTITLED_CONVERSATION,
+      createdAt,
+      updatedAt: createdAt,
+      messageCount: 0,
+    }
+    const stored = { summary, sessionPath }
+    this.#pending.set(conversationKey(project.id, id), { stored, session, titled: false })
+    return stored
+  }
+
+  /** Copies the conversation up to a finished answer into a new one. */
+  async branch(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    entryId: string,
+  ): Promise<StoredConversation | undefined> {
+    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
+    // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
+    const session = SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath)
+    if (!session.getBranch().some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
+      throw new ConversationError('Choose a completed agent response on the current conversation branch')
+    if (!session.createBranchedSession(entryId))
+      throw new ConversationError('Could not create a persistent conversation branch')
+    const title = Array.from(stored.summary.title)
+      .slice(0, TITLE_MAX_LENGTH - BRANCH_SUFFIX.length)
+      .join('')
+    session.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
+    return this.get(project, session.getSessionId())
+  }
+
+  /** False when there is no such conversation in the list. */
+  archive(project: ProjectRecord, id: string): Promise<boolean> {
+    const key = conversationKey(project.id, id)
+    return this.#files.run(key, async () => {
+      const stored = await this.get(project, id)
+      if (!stored) return false
+      if (this.#pending.delete(key)) return true
+      const folder = archiveDirectory(project)
+      await mkdir(folder, { recursive: true })
+      await rename(stored.sessionPath, join(folder, basename(stored.sessionPath)))
+      return true
+    })
+  }
+
+  unarchive(project: ProjectRecord, id: string): Promise<ConversationSummary | undefined> {
+    return this.#files.run(conversationKey(project.id, id), async () => {
+      const info = await this.#scan(project, archiveDirectory(project), id)
+      if (!info) return undefined
+      await rename(info.path, join(sessionDirectory(project), basename(info.path)))
+      return (await this.get(project, id))?.summary
+    })
+  }
+
+  /** A conversation still in the list must be archived first. */
+  deleteArchived(project: ProjectRecord, id: string): Promise<boolean> {
+    return this.#files.run(conversationKey(project.id, id), async () => {
+      const info = await this.#scan(project, archiveDirectory(project), id)
+      if (info) await rm(info.path, { force: true })
+      return info !== undefined
+    })
+  }
+
+  rename(project: ProjectRecord, id: string, title: string): Promise<ConversationSummary | undefined> {
+    const key = conversationKey(project.id, id)
+    return this.#files.run(key, async () => {
+      const stored = await this.get(project, id)
+      if (!stored) return undefined
+      const name = normalizeTitle(title)
+      if (!name) throw new ConversationError('Conversation title must not be empty')
+      const session = await this.open(project, stored)
+      session.appendSessionInfo(name)
+      return this.#retitle(key, name) ?? (await this.get(project, id))?.summary
+    })
+  }
+
+  /** Titles a conversation after its first message. One that has a file takes its title from there. */
+  setInitialTitle(project: ProjectRecord, id: string, prompt: string): ConversationSummary | undefined {
+    const key = conversationKey(project.id, id)
+    const pending = this.#pending.get(key)
+    const title = normalizeTitle(prompt)
+    if (!pending || pending.titled || !title) return undefined
+    pending.session.appendSessionInfo(title)
+    return this.#retitle(key, title)
+  }
+
+  /** For display and for reading settings: images are links, long tool output is cut. Never for an agent. */
+  async view(project: ProjectRecord, stored: StoredConversation): Promise<ReadableSession> {
+    const view = await this.#cache.read(project, stored.sessionPath)
+    if (view) return view
+    const pending = this.#pending.get(conversationKey(project.id, stored.summary.id))
+    if (pending) return pending.session
+    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
+    return SessionManager.inMemory(project.workspacePath)
+  }
+
+  /** The session to run an agent on or to append to: a new one for every call, once the conversation has a file. */
+  async open(project: ProjectRecord, stored: StoredConversation): Promise<SessionManager> {
+    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
+    const pending = this.#pending.get(conversationKey(project.id, stored.summary.id))
+    return (
+      pending?.session ??
+      SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath)
+    )
+  }
+
+  async model(project: ProjectRecord, stored: StoredConversation): Promise<ModelRef | undefined> {
+    return branchModel((await this.view(project, stored)).getBranch())
+  }
+
+  async setModel(project: ProjectRecord, stored: StoredConversation, model: ModelRef): Promise<void> {
+    const session = await this.open(project, stored)
+    session.appendModelChange(model.provider, model.id)
+  }
+
+  async reasoningLevel(
+    project: ProjectRecord,
+    stored: StoredConversation,
+  ): Promise<AgentReasoningLevel | undefined> {
+    return savedConversationReasoningLevel(await this.view(project, stored))
+  }
+
+  async setReasoningLevel(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    level: AgentReasoningLevel,
+  ): Promise<void> {
+    const session = await this.open(project, stored)
+    session.appendThinkingLevelChange(level)
+  }
+
+  /** The effort chosen for this very model of an outside coding agent. */
+  async nativeReasoningLevel(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    model: ModelRef,
+  ): Promise<string | undefined> {
+    const data = nativeSetting(await this.view(project, stored), NATIVE_REASONING_ENTRY, model)
+    return typeof data?.level === 'string' ? data.level : undefined
+  }
+
+  async setNativeReasoningLevel(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    model: ModelRef,
+    level: string,
+  ): Promise<void> {
+    const session = await this.open(project, stored)
+    const { provider, id } = model
+    session.appendCustomEntry(NATIVE_REASONING_ENTRY, { version: 1, provider, model: id, level })
+  }
+
+  async nativeFastMode(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    model: ModelRef,
+  ): Promise<boolean> {
+    return nativeSetting(await this.view(project, stored), NATIVE_FAST_MODE_ENTRY, model)?.enabled === true
+  }
+
+  async setNativeFastMode(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    model: ModelRef,
+    enabled: boolean,
+  ): Promise<void> {
+    const session = await this.open(project, stored)
+    const { provider, id } = model
+    session.appendCustomEntry(NATIVE_FAST_MODE_ENTRY, { version: 1, provider, model: id, enabled })
+  }
+
+  async accountProfiles(
+    project: ProjectRecord,
+    stored: StoredConversation,
+  ): Promise<Partial<Record<AccountRuntime, string>>> {
+    return accountProfiles(await this.view(project, stored), this.#resolveProfileId)
+  }
+
+  async accountProfileId(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    runtime: AccountRuntime,
+  ): Promise<string> {
+    return (await this.accountProfiles(project, stored))[runtime] ?? 'system'
+  }
+
+  async setAccountProfile(
+    project: ProjectRecord,
+    stored: StoredConversation,
+    runtime: AccountRuntime,
+    profileId: string,
+  ): Promise<void> {
+    const session = await this.open(project, stored)
+    session.appendCustomEntry(ACCOUNT_PROFILE_ENTRY, { version: 1, runtime, profileId })
+  }
+
+  /** Speed, cache use and context fill of the latest answer. */
+  async lastResponse(project: ProjectRecord, stored: StoredConversation): Promise<LastResponse | undefined> {
+    return lastResponse((await this.view(project, stored)).getBranch())
+  }
+
+  /** Before a project's files go. */
+  forget(project: ProjectRecord) {
+    for (const key of this.#pending.keys()) if (isKeyOfProject(key, project.id)) this.#pending.delete(key)
+    this.#cache.forgetDirectory(sessionDirectory(project))
+  }
+
+  #retitle(key: string, title: string): ConversationSummary | undefined {
+    const pending = this.#pending.get(key)
+    if (!pending) return undefined
+    const summary = { ...pending.stored.summary, title, updatedAt: new Date().toISOString() }
+    pending.stored = { ...pending.stored, summary }
+    pending.titled = true
+    return summary
+  }
+
+  /** The file whose name carries the id, as the framework names them; a renamed one is found by its header. */
+  async #find(project: ProjectRecord, folder: string, id: string): Promise<SessionInfo | undefined> {
+    const named = (await sessionFiles(folder)).filter((path) => path.endsWith(`_${id}${SESSION_FILE}`))
+    const info = named.length === 1 ? await this.#cache.info(project, named[0]!) : undefined
+    return info?.id === id ? info : this.#scan(project, folder, id)
+  }
+
+  async #scan(project: ProjectRecord, folder: string, id: string): Promise<SessionInfo | undefined> {
+    return (await this.#infos(project, folder)).find((info) => info.id === id)
+  }
+
+  async #infos(project: ProjectRecord, folder: string): Promise<SessionInfo[]> {
+    const paths = await sessionFiles(folder)
+    const infos: (SessionInfo | undefined)[] = []
+    const waiting = paths.entries()
+    const readNext = async () => {
+      for (const [index, path] of waiting) infos[index] = await this.#cache.info(project, path)
+    }
+    await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext))
+    return infos.filter((info) => info !== undefined)
+  }
+}
+
+/** Where a project keeps its conversations. */
+export function sessionDirectory(project: Pick<ProjectRecord, 'storagePath'>): string {
+  return join(project.storagePath, 'session')
+}
+
+/** The title of a conversation that nobody named. */
+export function defaultConversationTitle(firstMessage: string): string {
+  const title = normalizeTitle(firstMessage)
+  return title && title !== NO_MESSAGES ? title : UNTITLED_CONVERSATION
+}
+
+function archiveDirectory(project: ProjectRecord) {
+  return join(sessionDirectory(project), 'archived')
+}
+
+async function sessionFiles(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch((error: unknown) => {
+    if (isMissing(error)) return [] // a project without conversations
+    throw error
+  })
+  return names.filter((name) => name.endsWith(SESSION_FILE)).map((name) => join(folder, name))
+}
+
+function summaryOf(project: ProjectRecord, info: SessionInfo): ConversationSummary {
+  return {
+    id: info.id,
+    projectId: project.id,
+    title: info.name || defaultConversationTitle(info.firstMessage),
+    createdAt: info.created,
+    updatedAt: info.modified,
+    messageCount: info.messageCount,
+  }
+}
+
+function byLatest(a: ConversationSummary, b: ConversationSummary) {
+  return Date.parse(b.updatedAt) - Date.parse(a.updatedAt)
+}
+
+/** One line of at most 80 characters, counted as a person does. */
+function normalizeTitle(text: string): string {
+  const title = text.replace(/\s+/g, ' ').trim()
+  const characters = Array.from(title)
+  if (characters.length <= TITLE_MAX_LENGTH) return title
+  return `${characters
+    .slice(0, TITLE_MAX_LENGTH - 3)
+    .join('')
+    .trimEnd()}...`
+}
+
+function isFinishedAnswer(entry: ReturnType<SessionManager['getBranch']>[number]): boolean {
+  if (entry.type !== 'message' || entry.message.role !== 'assistant') return false
+  const { stopReason, content } = entry.message
+  return (
+    (stopReason === 'stop' || stopReason === 'length') &&
+    content.some((block) => block.type === 'text' && block.text.trim() !== '')
+  )
+}
