@@ -1,0 +1,123 @@
+import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
+
+/** What a rule looks at: the message, and what the diagnostics add to it. */
+interface Failure {
+  message: string
+  errorCode: string
+  /** Of the diagnostics, else as older messages begin with it. */
+  status: number | undefined
+  /** Error code and message. */
+  text: string
+  /** The message with the names and messages of its causes. */
+  causes: string
+  /** Every error code, in capitals. */
+  codes: string
+}
+
+const QUOTA =
+  /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
+const SIGNED_OUT =
+  /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
+
+/** The first rule that holds gives the code: statuses speak before words, and words before the transport's codes. */
+const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
+  [
+    'runtime_incompatible',
+    ({ codes, message }) =>
+      codes.includes('AGENT_RUNTIME_INCOMPATIBLE') || message.startsWith('Local CLI compatibility: '),
+  ],
+  [
+    'runtime_probe_failed',
+    ({ codes, message }) =>
+      codes.includes('AGENT_RUNTIME_PROBE_FAILED') || message.startsWith('Local CLI check failed: '),
+  ],
+  [
+    'model_not_configured',
+    ({ message }) =>
+      /^No API key\b/.test(message) ||
+      /select an available model|selected model .* is not available|provider .* is disabled/i.test(message),
+  ],
+  [
+    'quota_exceeded',
+    ({ status, errorCode, message }) =>
+      status === 402 ||
+      QUOTA.test(errorCode) ||
+      (QUOTA.test(message) && (status === undefined || status < 400 || status === 429)),
+  ],
+  ['authentication_failed', ({ status }) => status === 401],
+  ['access_denied', ({ status }) => status === 403],
+  ['rate_limited', ({ status }) => status === 429],
+  ['model_unavailable', ({ status }) => status === 404],
+  [
+    'model_unavailable',
+    ({ status, errorCode, message }) =>
+      isRefusal(status) &&
+      (/^model_(?:not_found|unavailable)$/i.test(errorCode) ||
+        /\bmodel id\s*:[^\n]*?\bhas no provider supported\b/i.test(message)),
+  ],
+  ['invalid_request', ({ status }) => isRefusal(status)],
+  ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
+  ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],
+  ['rate_limited', ({ text }) => /rate.?limit|too many requests/i.test(text)],
+  [
+    'tls_error',
+    ({ codes, causes }) =>
+      /CERT|TLS|SSL|UNABLE_TO_VERIFY|SELF_SIGNED|ERR_TLS/.test(codes) ||
+      /certificate|TLS handshake/i.test(causes),
+  ],
+  [
+    'dns_error',
+    ({ codes, causes }) =>
+      /ENOTFOUND|EAI_AGAIN/.test(codes) || /getaddrinfo|ENOTFOUND|EAI_AGAIN/i.test(causes),
+  ],
+  [
+    'connection_refused',
+    ({ codes, causes }) => codes.includes('ECONNREFUSED') || /connection refused/i.test(causes),
+  ],
+  ['timeout', ({ codes, causes }) => /TIMEOUT|ETIMEDOUT/.test(codes) || /timed? out|timeout/i.test(causes)],
+  [
+    'connection_reset',
+    ({ codes, causes }) =>
+      /ECONNRESET|EPIPE|UND_ERR_SOCKET/.test(codes) || /socket hang up|other side closed/i.test(causes),
+  ],
+  [
+    'stream_error',
+    ({ codes, causes }) =>
+      codes.includes('WEBSOCKET_CLOSE_') ||
+      /stream ended|ended without finish_reason|finish_reason: network_error|response interrupted after streaming began|WebSocket closed before completion/i.test(
+        causes,
+      ),
+  ],
+  ['network_error', ({ message }) => /connection.?error|network.?error|fetch failed/i.test(message)],
+]
+
+/** What kind of failure it is. The interface chooses its title, advice and settings page by this alone. */
+export function classifyAgentError(
+  message: string,
+  diagnostics: AgentErrorDiagnostics,
+): AgentErrorCode | undefined {
+  const { errorCode = '', statusCode, causes = [] } = diagnostics
+  const failure: Failure = {
+    message,
+    errorCode,
+    status: statusCode ?? leadingStatus(message),
+    text: `${errorCode} ${message}`,
+    causes: joined([message, ...causes.flatMap((cause) => [cause.name, cause.message])]),
+    codes: joined([errorCode, ...causes.map(({ code }) => code)]).toUpperCase(),
+  }
+  return RULES.find(([, holds]) => holds(failure))?.[0]
+}
+
+function leadingStatus(message: string): number | undefined {
+  const [, plain, inParentheses] = /^(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*:)/.exec(message) ?? []
+  const status = plain ?? inParentheses
+  return status === undefined ? undefined : Number(status)
+}
+
+function isRefusal(status: number | undefined) {
+  return status === 400 || status === 422
+}
+
+function joined(texts: (string | undefined)[]) {
+  return texts.filter(Boolean).join(' ')
+}

@@ -1,0 +1,72 @@
+const THINKING_OPEN = '<thinking>'
+const THINKING_CLOSE = '</thinking>'
+
+/** Some models write their thinking into the answer itself. Removes it from the beginning of a finished text. */
+export function normalizeAssistantText(text: string): string {
+  const { visible, pending } = scanAssistantText(text)
+  // An unclosed block may be an answer that was cut off: nothing the person should see is dropped.
+  return pending ? text : visible
+}
+
+/** The same message when there was nothing to remove. */
+export function normalizeAssistantMessage<
+  Block extends { type: string },
+  Message extends { content: Block[] },
+>(message: Message): Message {
+  const content = message.content.map((block) => {
+    if (!isTextBlock(block)) return block
+    const text = normalizeAssistantText(block.text)
+    return text === block.text ? block : { ...block, text }
+  })
+  return content.some((block, index) => block !== message.content[index]) ? { ...message, content } : message
+}
+
+function isTextBlock<Block extends { type: string }>(block: Block): block is Block & { text: string } {
+  return block.type === 'text'
+}
+
+/** Gives out a streamed text block without its leading thinking, piece by piece. */
+export class AssistantTextStreamNormalizer {
+  #raw = ''
+  #visible = ''
+
+  /** What is shown now. When it doesn't extend what was shown before, it replaces that. */
+  get text(): string {
+    return this.#visible
+  }
+
+  /** Takes the next piece; gives the text to append to what is shown. */
+  push(piece: string): string {
+    this.#raw += piece
+    return this.#show(scanAssistantText(this.#raw).visible)
+  }
+
+  /** Takes the block's final text; gives the text to append to what is shown. */
+  finish(text = this.#raw): string {
+    this.#raw = text
+    return this.#show(normalizeAssistantText(text))
+  }
+
+  #show(visible: string): string {
+    const added = visible.startsWith(this.#visible) ? visible.slice(this.#visible.length) : ''
+    this.#visible = visible
+    return added
+  }
+}
+
+/** `pending`: the text may still turn out to begin with thinking, or ends inside it. */
+function scanAssistantText(text: string): { visible: string; pending: boolean } {
+  let rest = text
+  let removed = false
+  for (;;) {
+    const trimmed = rest.trimStart()
+    if (!trimmed.startsWith(THINKING_OPEN)) {
+      if (trimmed !== '' && THINKING_OPEN.startsWith(trimmed)) return { visible: '', pending: true }
+      return { visible: rest, pending: trimmed === '' && rest !== '' && !removed }
+    }
+    const close = trimmed.indexOf(THINKING_CLOSE, THINKING_OPEN.length)
+    if (close === -1) return { visible: '', pending: true }
+    rest = trimmed.slice(close + THINKING_CLOSE.length)
+    removed = true
+  }
+}

@@ -1,0 +1,8 @@
+/** The key of every table about conversations. */
+export function conversationKey(projectId: string, conversationId: string): string {
+  return `${projectId}:${conversationId}`
+}
+
+export function isKeyOfProject(key: string, projectId: string): boolean {
+  return key.startsWith(`${projectId}:`)
+}

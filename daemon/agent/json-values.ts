@@ -1,0 +1,27 @@
+import { inspect } from 'node:util'
+import { isRecord } from '#shared/core/record.ts'
+
+/** The value when it is a JSON object: models, tools and old files put anything anywhere. */
+export function record(value: unknown): Record<string, unknown> | undefined {
+  return isRecord(value) ? value : undefined
+}
+
+/** The keys that have a value, in the order asked for; nothing when none has. */
+export function compactRecord(
+  values: Record<string, unknown>,
+  keys: readonly string[],
+): Record<string, unknown> | undefined {
+  const present = keys.filter((key) => values[key] !== undefined && values[key] !== null)
+  return present.length > 0 ? Object.fromEntries(present.map((key) => [key, values[key]])) : undefined
+}
+
+/** Any value as text to read. */
+export function stringify(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (value === undefined || value === null) return ''
+  try {
+    return JSON.stringify(value, null, 2) ?? inspect(value)
+  } catch {
+    return inspect(value) // a circular value, or one with a bigint
+  }
+}

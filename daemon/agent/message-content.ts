@@ -1,0 +1,79 @@
+import type { ImageContent } from '@earendil-works/pi-ai'
+import type { AgentError } from '#shared/agent/agent-error.ts'
+import {
+  PROMPT_IMAGE_MEDIA_TYPES,
+  type AgentMessagePhase,
+  type PromptImage,
+  type PromptImageMediaType,
+} from '#shared/agent/turns.ts'
+import { assistantMessageError } from './agent-errors.ts'
+import { record } from './json-values.ts'
+
+/** The text of a message or tool result. */
+export function textContent(content: unknown): string {
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return ''
+  return content
+    .map((block) => {
+      const { type, text } = record(block) ?? {}
+      return type === 'text' && typeof text === 'string' ? text : ''
+    })
+    .join('')
+}
+
+export function imageContent(content: unknown): PromptImage[] {
+  if (!Array.isArray(content)) return []
+  return content.flatMap((block) => {
+    const { type, mimeType, data, url } = record(block) ?? {}
+    if (type !== 'image' || !isPromptImageMediaType(mimeType) || typeof data !== 'string') return []
+    return [{ mediaType: mimeType, data, ...(typeof url === 'string' && { url }) }]
+  })
+}
+
+export function isPromptImageMediaType(value: unknown): value is PromptImageMediaType {
+  return PROMPT_IMAGE_MEDIA_TYPES.some((known) => known === value)
+}
+
+/** A prompt's image as the framework takes it. */
+export function toPiImage({ mediaType, data }: PromptImage): ImageContent {
+  return { type: 'image', mimeType: mediaType, data }
+}
+
+/** The phase that the provider gave a text block, if it did. */
+export function assistantBlockPhase(content: unknown): AgentMessagePhase | undefined {
+  const block = record(content)
+  if (block?.type !== 'text') return undefined
+  return phase(block.phase) ?? phase(signaturePhase(block.textSignature))
+}
+
+function phase(value: unknown): AgentMessagePhase | undefined {
+  return value === 'commentary' || value === 'final_answer' ? value : undefined
+}
+
+function signaturePhase(signature: unknown): unknown {
+  if (typeof signature !== 'string' || !signature.startsWith('{')) return undefined
+  try {
+    return record(JSON.parse(signature))?.phase
+  } catch {
+    return undefined // signatures are the provider's own, and most are no JSON
+  }
+}
+
+/** The phase of a block in a finished message. */
+export function assistantMessagePhase(content: unknown, stopReason: string): AgentMessagePhase | undefined {
+  const own = assistantBlockPhase(content)
+  if (own) return own
+  if (stopReason === 'toolUse') return 'commentary'
+  return stopReason === 'stop' || stopReason === 'length' ? 'final_answer' : undefined
+}
+
+export function threadItemStatus(stopReason: string): 'completed' | 'failed' | 'cancelled' {
+  if (stopReason === 'error') return 'failed'
+  return stopReason === 'aborted' ? 'cancelled' : 'completed'
+}
+
+/** Why the last answer failed; nothing when it didn't. */
+export function lastAssistantError(messages: readonly { role: string }[]): AgentError | undefined {
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  return last && 'stopReason' in last && last.stopReason === 'error' ? assistantMessageError(last) : undefined
+}
