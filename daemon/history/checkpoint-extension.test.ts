@@ -1,0 +1,147 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import {
+  CHECKPOINT_ENTRY,
+  parseStoredCheckpoint,
+  parseStoredCheckpointUndone,
+  parseStoredTurnEnd,
+  recordCheckpoint,
+  referencedSnapshots,
+  type SessionEntry,
+  TURN_END_ENTRY,
+  turnRange,
+  unendedTurns,
+} from './checkpoint-extension.ts'
+
+const [A, B, C, D] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(40)) as [string, string, string, string]
+
+test.each([
+  { read: parseStoredCheckpoint, data: { version: 1, commit: A }, expected: { version: 1, commit: A } },
+  { read: parseStoredCheckpoint, data: { version: 1 }, expected: undefined },
+  { read: parseStoredCheckpoint, data: { version: 2, commit: A }, expected: undefined },
+  { read: parseStoredCheckpoint, data: { version: 1, commit: A.toUpperCase() }, expected: undefined },
+  {
+    read: parseStoredTurnEnd,
+    data: { version: 1, checkpoint: 'x', commit: A, files: 2, items: [{ path: 'a', kind: 'added' }] },
+    expected: { version: 1, checkpoint: 'x', commit: A, files: 2 },
+  },
+  {
+    read: parseStoredTurnEnd,
+    data: { version: 1, checkpoint: 'x', commit: A, files: 1, items: [{ path: 'a', kind: 'moved' }] },
+    expected: { version: 1, checkpoint: 'x', commit: A, files: 1 },
+  },
+  {
+    read: parseStoredTurnEnd,
+    data: { version: 1, checkpoint: 'x', commit: A, files: 0.5 },
+    expected: undefined,
+  },
+  {
+    read: parseStoredCheckpointUndone,
+    data: { version: 1, checkpoint: 'x', previous: A, kept: 0, reapply: {} },
+    expected: { version: 1, checkpoint: 'x', previous: A, kept: 0, reapply: {} },
+  },
+  {
+    read: parseStoredCheckpointUndone,
+    data: { version: 1, checkpoint: 'x', previous: A, kept: 0, reapply: null },
+    expected: undefined,
+  },
+  {
+    read: parseStoredCheckpointUndone,
+    data: { version: 1, checkpoint: 'x', previous: A, kept: 0, reapply: { a: 'b' } },
+    expected: undefined,
+  },
+])('$read.name of $data', ({ read, data, expected }) => {
+  expect(read(data)).toEqual(expected)
+})
+
+test('a failed snapshot is recorded, told and thrown', async () => {
+  const append = vi.fn()
+  const onFailure = vi.fn()
+  const cause = new Error('disk full')
+  await expect(recordCheckpoint(append, () => Promise.reject(cause), onFailure)).rejects.toBe(cause)
+  expect(append.mock.calls).toEqual([[{ version: 1 }]])
+  expect(onFailure).toHaveBeenCalledWith(cause)
+})
+
+const checkpoint = (id: string, commit?: string): SessionEntry => ({
+  id,
+  type: 'custom',
+  customType: CHECKPOINT_ENTRY,
+  data: { version: 1, commit },
+})
+const turnEnd = (checkpoint: string, commit: string): SessionEntry => ({
+  id: `end of ${checkpoint}`,
+  type: 'custom',
+  customType: TURN_END_ENTRY,
+  data: { version: 1, checkpoint, commit, files: 0 },
+})
+const message = (id: string): SessionEntry => ({ id, type: 'message', message: { role: 'user' } })
+
+test("a turn's range is found by the end that names it", () => {
+  const branch = [checkpoint('1', A), message('m'), checkpoint('2', B), turnEnd('2', D), turnEnd('1', C)]
+  expect(turnRange(branch, '1')).toEqual({ before: A, after: C })
+  expect(turnRange([checkpoint('1'), turnEnd('1', C)], '1')).toBeUndefined()
+  expect(turnRange(branch, 'm')).toBeUndefined()
+})
+
+describe('a turn cut off by a crash', () => {
+  test.each([
+    {
+      name: 'closes with the snapshot before the next message',
+      branch: [checkpoint('1', A), message('m'), checkpoint('2', B)],
+      expected: [{ checkpoint: '1', before: A, after: B }],
+    },
+    { name: 'has no end before that', branch: [checkpoint('1', A), message('m')], expected: [] },
+    {
+      name: 'is not one that has its end',
+      branch: [checkpoint('1', A), message('m'), turnEnd('1', C), checkpoint('2', B)],
+      expected: [],
+    },
+    {
+      name: 'is not one whose message was replaced or taken back',
+      branch: [checkpoint('1', A), checkpoint('2', B), message('m')],
+      expected: [],
+    },
+    {
+      name: 'has no end when the next snapshot failed',
+      branch: [checkpoint('1', A), message('m'), checkpoint('2'), message('n'), checkpoint('3', C)],
+      expected: [],
+    },
+  ])('$name', ({ branch, expected }) => {
+    expect(unendedTurns(branch)).toEqual(expected)
+  })
+})
+
+test('the snapshots that conversations name', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'brivalto-session-'))
+  try {
+    expect(await referencedSnapshots(join(folder, 'missing'))).toEqual(new Set())
+    const at = (timestamp: string | undefined, entry: SessionEntry) => JSON.stringify({ ...entry, timestamp })
+    const old = '2026-01-01T00:00:00.000Z'
+    const recent = '2026-03-01T00:00:00.000Z'
+    await mkdir(join(folder, 'archived'))
+    await writeFile(
+      join(folder, 'archived/one.jsonl'),
+      [
+        JSON.stringify({ type: 'message', id: 'm', message: { role: 'user', content: `"brivalto-" ${D}` } }),
+        at(old, checkpoint('1', A)),
+        '{"type":"custom","customType":"brivalto-cut off',
+        'x'.repeat(200_000),
+        at(recent, turnEnd('1', B)),
+        at(recent, turnEnd('1', B)),
+        at(old, checkpoint('never ended', D)),
+        JSON.stringify({ type: 'custom', customType: 'brivalto-later', data: { deep: [{ id: C }] } }),
+      ].join('\n'),
+    )
+    expect(await referencedSnapshots(folder)).toEqual(new Set([A, B, C, D]))
+
+    const turns = vi.fn()
+    const before = Date.parse('2026-02-01T00:00:00.000Z')
+    expect(await referencedSnapshots(folder, { before, turns })).toEqual(new Set([B, C]))
+    expect(turns.mock.calls).toEqual([[Date.parse(old), '1']])
+  } finally {
+    await rm(folder, { recursive: true })
+  }
+})

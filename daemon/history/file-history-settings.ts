@@ -1,0 +1,40 @@
+import { join } from 'node:path'
+import { Type } from 'typebox'
+import { SettingsFile } from '../core/settings-file.ts'
+
+/** After how many days file history is cleared by itself; 0 keeps it. */
+export const FILE_HISTORY_AUTO_CLEAR_DAYS = [0, 7, 30, 90, 365] as const
+
+const FileHistorySettings = Type.Object(
+  { version: Type.Literal(1), autoClearDays: Type.Enum([...FILE_HISTORY_AUTO_CLEAR_DAYS]) },
+  { additionalProperties: false },
+)
+
+export class FileHistorySettingsStore {
+  #file: SettingsFile<typeof FileHistorySettings>
+
+  constructor(dataFolder: string) {
+    this.#file = new SettingsFile({
+      path: join(dataFolder, 'file-history-settings.json'),
+      schema: FileHistorySettings,
+      initial: { version: 1, autoClearDays: 0 },
+      label: 'File history settings',
+      compact: true,
+    })
+  }
+
+  async get(): Promise<{ autoClearDays: number; problem?: string }> {
+    await this.#file.load()
+    const { problem, value } = this.#file
+    return { autoClearDays: value.autoClearDays, ...(problem !== undefined && { problem }) }
+  }
+
+  async set(autoClearDays: number): Promise<{ autoClearDays: number }> {
+    const saved = await this.#file.update(() => {
+      const days = FILE_HISTORY_AUTO_CLEAR_DAYS.find((allowed) => allowed === autoClearDays)
+      if (days === undefined) throw new Error('Invalid file history age')
+      return { version: 1, autoClearDays: days }
+    })
+    return { autoClearDays: saved.autoClearDays }
+  }
+}

@@ -1,0 +1,73 @@
+import { mkdir, open, writeFile } from 'node:fs/promises'
+import { createWriteToolDefinition } from '@earendil-works/pi-coding-agent'
+import type { DiffLine } from '#shared/agent/turns.ts'
+import { lineDiff } from '#shared/core/line-diff.ts'
+import { isMissing } from '../core/contained-path.ts'
+import { changeText, MAX_CHANGE_BYTES } from './file-line-changes.ts'
+
+type WriteTool = ReturnType<typeof createWriteToolDefinition>
+
+/**
+ * The agent's tool for writing whole files, which also reports the lines it changed, as its edit tool does.
+ * Loads the agent framework, so import this module only where an agent session is built.
+ */
+export function createTrackedWriteTool(workspace: string) {
+  const tool = createWriteToolDefinition(workspace)
+  const { renderResult } = tool
+  return {
+    ...tool,
+    // The framework draws results of this tool without details.
+    ...(renderResult && {
+      renderResult: (...[result, ...rest]: Parameters<typeof renderResult>) =>
+        renderResult({ ...result, details: undefined }, ...rest),
+    }),
+    async execute(...call: Parameters<WriteTool['execute']>) {
+      let patch: string | undefined
+      const tracked = createWriteToolDefinition(workspace, {
+        operations: {
+          mkdir: async (folder) => {
+            await mkdir(folder, { recursive: true })
+          },
+          writeFile: async (path, content) => {
+            const before = await textBefore(path)
+            await writeFile(path, content, 'utf8')
+            const after = changeText(Buffer.from(content))
+            if (before !== undefined && after !== undefined) patch = toPatch(lineDiff(before, after))
+          },
+        },
+      })
+      const result = await tracked.execute(...call)
+      return { ...result, details: patch === undefined ? undefined : { patch } }
+    },
+  }
+}
+
+/** The file's text before it is overwritten. Whatever keeps it from being read never stops the write. */
+async function textBefore(path: string): Promise<string | undefined> {
+  try {
+    await using file = await open(path)
+    const buffer = Buffer.alloc(MAX_CHANGE_BYTES + 1)
+    let length = 0
+    while (length < buffer.length) {
+      const { bytesRead } = await file.read(buffer, length, buffer.length - length, length)
+      if (bytesRead === 0) break
+      length += bytesRead
+    }
+    return changeText(buffer.subarray(0, length))
+  } catch (error) {
+    return isMissing(error) ? '' : undefined
+  }
+}
+
+const SIGNS = { same: ' ', removed: '-', added: '+' }
+
+function toPatch(hunks: DiffLine[][]): string {
+  return hunks
+    .flatMap((hunk) => {
+      const before = hunk.flatMap((line) => line.before ?? [])
+      const after = hunk.flatMap((line) => line.after ?? [])
+      const header = `@@ -${before[0] ?? 0},${before.length} +${after[0] ?? 0},${after.length} @@`
+      return [header, ...hunk.map(({ kind, text }) => SIGNS[kind] + text)]
+    })
+    .join('\n')
+}
