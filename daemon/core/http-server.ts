@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import { STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { TypeBoxTypeProvider } from '@fastify/type-provider-typebox'
 import Fastify, { type FastifyBaseLogger, type FastifyInstance, type RawServerDefault } from 'fastify'
 
@@ -11,16 +11,47 @@ export type HttpServer = FastifyInstance<
   TypeBoxTypeProvider
 >
 
+/** The first start unpacks what comes with the application, which takes a while on a slow disk. */
 const READY_TIMEOUT = 60_000
 const MAX_PARAM_LENGTH = 300
 
 /** The frame every route stands in: schema checks without type conversion, unlisted properties dropped. */
 export function createHttpServer({ logger = false }: { logger?: boolean } = {}): HttpServer {
-  return Fastify({
+  const server = Fastify({
+    // Only the process id: the computer's name often holds the person's.
     logger: logger && { base: { pid: process.pid } },
     disableRequestLogging: true,
     pluginTimeout: READY_TIMEOUT,
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
     ajv: { customOptions: { coerceTypes: false, removeAdditional: true } },
+    frameworkErrors: (error, _request, reply) => {
+      // Too long a parameter matches no route, like any other path that nothing answers.
+      const statusCode = error.code === 'FST_ERR_MAX_PARAM_LENGTH' ? 404 : (error.statusCode ?? 500)
+      void reply
+        .code(statusCode)
+        .send({ statusCode, error: STATUS_CODES[statusCode], message: error.message })
+    },
   }).withTypeProvider<TypeBoxTypeProvider>()
+  if (logger) logFailedRequests(server)
+  return server
+}
+
+/** One line for each failed request, by the route's pattern: ids and paths stay out of the log. */
+export function logFailedRequests(server: HttpServer) {
+  const failures = new WeakMap<object, Error>()
+  server.addHook('onError', async (request, _reply, error) => {
+    if ((error.statusCode ?? 500) >= 500) failures.set(request, error)
+  })
+  server.addHook('onResponse', async (request, reply) => {
+    const { statusCode, elapsedTime } = reply
+    if (statusCode < 400) return
+    const fields = {
+      method: request.method,
+      route: request.routeOptions.url ?? '(no route)',
+      statusCode,
+      responseTime: Math.round(elapsedTime),
+    }
+    if (statusCode < 500) return server.log.warn(fields, 'Request returned an error')
+    server.log.error({ ...fields, err: failures.get(request) }, 'Request failed')
+  })
 }

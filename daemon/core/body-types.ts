@@ -1,0 +1,24 @@
+import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
+import type { HttpServer } from './http-server.ts'
+
+const MIB = 1024 * 1024
+export const MAX_PROJECT_COVER_BYTES = 5 * MIB
+export const LIBRARY_UPLOAD_MAX_BYTES = 200 * MIB
+export const MAX_AGENT_ATTACHMENT_BYTES = 500 * MIB
+export const PLUGIN_ARCHIVE_MAX_BYTES = 50 * MIB
+
+/** Bodies other than JSON: small ones come as bytes, large ones as a stream. */
+export function acceptBodyTypes(server: HttpServer) {
+  const bytes = (type: string, bodyLimit: number) =>
+    server.addContentTypeParser(type, { parseAs: 'buffer', bodyLimit }, (_request, body, done) =>
+      done(null, body),
+    )
+  const stream = (type: string, bodyLimit: number) =>
+    server.addContentTypeParser(type, { bodyLimit }, (_request, body, done) => done(null, body))
+
+  bytes('image/webp', MAX_PROJECT_COVER_BYTES)
+  bytes('application/octet-stream', LIBRARY_UPLOAD_MAX_BYTES)
+  bytes('application/gzip', PLUGIN_ARCHIVE_MAX_BYTES)
+  stream('application/vnd.brivalto.attachment', MAX_AGENT_ATTACHMENT_BYTES)
+  stream(PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES)
+}

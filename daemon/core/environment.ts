@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parseEnv } from 'node:util'
+import { isMissing } from './contained-path.ts'
+
+const MAX_TOKEN_CHARS = 4096
+
+export type ServiceMode = 'development' | 'production'
+
+/** Reads the environment files of a folder. What is set already stays: the earliest source wins. */
+export async function loadEnvironmentFiles(folder: string, mode: ServiceMode): Promise<void> {
+  for (const name of [`.env.${mode}.local`, `.env.${mode}`, '.env.local', '.env']) {
+    try {
+      for (const [key, value] of Object.entries(parseEnv(await readFile(join(folder, name), 'utf8')))) {
+        process.env[key] ??= value
+      }
+    } catch (error) {
+      if (!isMissing(error)) throw error
+    }
+  }
+}
+
+/** The access token, removed from the environment so that no child process inherits it. */
+export async function takeAccessToken(
+  environment: NodeJS.ProcessEnv,
+  input: NodeJS.ReadableStream,
+): Promise<string | undefined> {
+  const { BRIVALTO_DAEMON_TOKEN: token, BRIVALTO_DAEMON_TOKEN_STDIN: announced } = environment
+  delete environment.BRIVALTO_DAEMON_TOKEN
+  delete environment.BRIVALTO_DAEMON_TOKEN_STDIN
+  if (announced !== '1') return token
+
+  let text = ''
+  for await (const chunk of input.setEncoding('utf8')) {
+    text += String(chunk)
+    if (text.length > MAX_TOKEN_CHARS) throw new Error('The daemon access token is too long')
+  }
+  if (!text) throw new Error('The daemon access token was not received')
+  return text
+}

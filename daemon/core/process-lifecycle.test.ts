@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, test } from 'vitest'
+import { isProcessRunning } from '../../tests/support/processes.ts'
+import { terminateProjectProcess } from './process-lifecycle.ts'
+
+test.skipIf(process.platform === 'win32')(
+  'a process ends with what left its group, even when it won’t',
+  async () => {
+    // A server that ignores the polite request, with a child in a group of its own, as a terminal has.
+    const script = `
+    const child = require('node:child_process').spawn('sleep', ['60'], { detached: true, stdio: 'ignore' })
+    process.on('SIGTERM', () => process.exit())
+    console.log(child.pid)
+    setInterval(() => {}, 1000)`
+    const server = spawn(process.execPath, ['-e', script], {
+      detached: true,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    const [output] = await once(server.stdout, 'data')
+    const terminal = Number(String(output))
+    expect(isProcessRunning(terminal)).toBe(true)
+
+    await terminateProjectProcess(server)
+    expect(server.exitCode ?? server.signalCode).not.toBeNull()
+    await expect.poll(() => isProcessRunning(terminal)).toBe(false)
+  },
+)

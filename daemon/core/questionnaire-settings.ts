@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import Type from 'typebox'
+import { SettingsFile } from './settings-file.ts'
+
+/** Seconds until a question's recommended answers are taken; 0 waits for the person. */
+export const QUESTION_DELAYS = [0, 60, 180, 300] as const
+const DelaySeconds = Type.Enum(QUESTION_DELAYS)
+const QuestionnaireSettings = Type.Object(
+  { version: Type.Literal(1), delaySeconds: DelaySeconds },
+  { additionalProperties: false },
+)
+
+export class QuestionnaireSettingsStore {
+  #file: SettingsFile<typeof QuestionnaireSettings>
+  #isLoaded = false
+
+  constructor(dataDirectory: string) {
+    this.#file = new SettingsFile({
+      path: join(dataDirectory, 'questionnaire-settings.json'),
+      schema: QuestionnaireSettings,
+      initial: { version: 1, delaySeconds: 180 },
+      label: 'Question settings',
+      compact: true,
+    })
+  }
+
+  /** The delay without waiting. Until a usable file is known, the person answers. */
+  get seconds(): number {
+    return this.#isLoaded && !this.#file.problem ? this.#file.value.delaySeconds : 0
+  }
+
+  async get(): Promise<{ delaySeconds: number; problem?: string }> {
+    await this.#file.load()
+    this.#isLoaded = true
+    const { problem } = this.#file
+    return { delaySeconds: this.seconds, ...(problem && { problem }) }
+  }
+
+  async set(seconds: number): Promise<{ delaySeconds: number }> {
+    const delaySeconds = QUESTION_DELAYS.find((delay) => delay === seconds)
+    await this.get()
+    if (delaySeconds === undefined && !this.#file.problem) throw new Error('Invalid question timeout')
+    await this.#file.update((settings) => ({ ...settings, delaySeconds: delaySeconds! }))
+    return { delaySeconds: this.seconds }
+  }
+}

@@ -1,0 +1,329 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, type AddressInfo } from 'node:net'
+import { delimiter, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
+import { signalProcessTree } from '../core/process-lifecycle.ts'
+import { serveChildRequests, type ChildRequestHandler } from './child-requests.ts'
+
+const HEALTH_TIMEOUT = 15_000
+const HEALTH_REQUEST_TIMEOUT = 500
+const HEALTH_PAUSE = 100
+const GRACEFUL_SHUTDOWN_TIMEOUT = 20_000
+const KILL_TIMEOUT = 5000
+const EDITOR_CHECK_TIMEOUT = 5000
+const MAX_STARTUP_OUTPUT = 8000
+const MAX_PROXY_QUESTION_ID = 100
+
+/** A log that takes whole lines, and streams whose unfinished lines never mix. */
+export interface ServiceLog {
+  line(text: string): void
+  stream(): { write(chunk: Uint8Array): void; flush(): void }
+}
+
+export interface StartDaemonOptions {
+  /** Default: this program's own. A desktop shell's needs its switch to plain scripts in `environment`. */
+  executable?: string
+  daemonEntry: string
+  development?: boolean
+  token: string
+  dataDirectory: string
+  allowedOrigins: string[]
+  pluginFrameAncestors?: string[]
+  agentDirectory?: string
+  bundledPluginsDirectory?: string
+  pluginUiDirectory?: string
+  preinstalledPluginsDirectory?: string
+  examplesDirectory?: string
+  logDirectory?: string
+  externalMcpLauncher?: { command: string; args: string[]; env?: Record<string, string> }
+  externalSkillDirectory?: string
+  /** The folder of the script runtime that came with the application. */
+  runtimeBin?: string
+  /** Entries of the login shell's path, which a program started from the desktop lacks on macOS. */
+  loginPath?: string[]
+  environment?: Record<string, string | undefined>
+  resolveSystemProxy?: () => Promise<string>
+  handlePlaytestRequest?: ChildRequestHandler
+  handleBrowserRequest?: ChildRequestHandler
+  log?: ServiceLog
+  healthTimeoutMs?: number
+  gracefulShutdownTimeoutMs?: number
+  onUnexpectedExit?: (error: Error) => void
+}
+
+export interface DaemonHandle {
+  runtime: ServiceRuntime
+  prepareEditorShutdown(): Promise<string | undefined>
+  stop(): Promise<void>
+}
+
+/** Starts a local service process and resolves once it answers. Its token never stands in an environment. */
+export async function startDaemon(options: StartDaemonOptions): Promise<DaemonHandle> {
+  const port = await freePort()
+  const pluginUiPort = await freePort()
+  const runtime: ServiceRuntime = {
+    url: `http://127.0.0.1:${port}`,
+    token: options.token,
+    pluginUiUrl: `http://127.0.0.1:${pluginUiPort}`,
+  }
+  const service = new ServiceProcess(options, serviceEnvironment(options, port, pluginUiPort))
+  try {
+    await service.waitUntilHealthy(runtime)
+  } catch (error) {
+    await service.stop()
+    throw service.withOutput((error as Error).message)
+  }
+  service.isReady = true
+  return {
+    runtime,
+    prepareEditorShutdown: () => service.prepareEditorShutdown(),
+    stop: () => service.stop(),
+  }
+}
+
+class ServiceProcess {
+  isReady = false
+  #options: StartDaemonOptions
+  #child: ChildProcess
+  #output = ''
+  #processError: Error | undefined
+  #stopping: Promise<void> | undefined
+  #closed = Promise.withResolvers<void>()
+  #projectProcesses = new Set<number>()
+  #requests: { close(): void }[] = []
+  #editorChecks = 0
+
+  constructor(options: StartDaemonOptions, environment: NodeJS.ProcessEnv) {
+    this.#options = options
+    const { executable = process.execPath, daemonEntry, development, token, log } = options
+    const child = spawn(executable, [resolve(daemonEntry), ...(development ? ['--dev'] : [])], {
+      env: environment,
+      stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
+      windowsHide: true,
+    })
+    this.#child = child
+    log?.line(`Brivalto service starting (pid ${child.pid ?? 'unknown'})`)
+    child.on('error', (error) => {
+      this.#processError = error
+      console.error('Managed daemon process error', error)
+      // A process that never started has no end to wait for.
+      if (child.pid === undefined) this.#closed.resolve()
+    })
+    child.stdin!.on('error', () => {}) // an early exit shows in the health check
+    child.stdin!.end(token)
+    const streams = [this.#follow(child.stdout!, process.stdout), this.#follow(child.stderr!, process.stderr)]
+    this.#answerMessages()
+    child.once('close', (code, signal) => {
+      for (const stream of streams) stream?.flush()
+      const reason = signal ?? code ?? 'unknown'
+      log?.line(`Brivalto service exited (${reason})`)
+      void this.#cleanUp().then(() => {
+        this.#closed.resolve()
+        if (!this.isReady || this.#stopping) return
+        options.onUnexpectedExit?.(this.withOutput(`The background service exited (${reason})`))
+      })
+    })
+  }
+
+  /** A failure with what the service said last. */
+  withOutput(message: string): Error {
+    // oxlint-disable-next-line no-control-regex -- terminal escape sequences are what is removed
+    const output = this.#output.replace(/\x1B\[[0-?]*[ -/]*[@-~]|[\0-\x08\x0B\f\x0E-\x1F\x7F]/g, '').trim()
+    return new Error(output ? `${message}\n\nDaemon output:\n${output}` : message)
+  }
+
+  async waitUntilHealthy({ url, token }: ServiceRuntime) {
+    const { healthTimeoutMs = HEALTH_TIMEOUT } = this.#options
+    const deadline = Date.now() + healthTimeoutMs
+    while (Date.now() < deadline) {
+      if (this.#processError) throw this.#processError
+      if (this.#hasExited) {
+        throw new Error(
+          `Daemon exited before becoming ready (${this.#child.signalCode ?? this.#child.exitCode})`,
+        )
+      }
+      const isHealthy = await fetch(`${url}/health`, {
+        headers: { authorization: `Bearer ${token}` },
+        signal: AbortSignal.timeout(HEALTH_REQUEST_TIMEOUT),
+      }).then(
+        (response) => response.ok,
+        () => false, // not listening yet
+      )
+      if (isHealthy) {
+        if (this.#hasExited) throw new Error('Daemon exited during startup')
+        return
+      }
+      await delay(HEALTH_PAUSE)
+    }
+    throw new Error(`Daemon did not become ready within ${healthTimeoutMs}ms`)
+  }
+
+  stop(): Promise<void> {
+    return (this.#stopping ??= this.#stop())
+  }
+
+  async prepareEditorShutdown(): Promise<string | undefined> {
+    const child = this.#child
+    if (!child.connected) return undefined
+    const id = ++this.#editorChecks
+    const answer = Promise.withResolvers<string | undefined>()
+    const listen = (message: unknown) => {
+      const { channel, id: answered, editor } = message as { channel?: string; id?: number; editor?: string }
+      if (channel === 'brivalto:editor-shutdown-result' && answered === id) answer.resolve(editor)
+    }
+    const leave = () => answer.resolve(undefined)
+    const timer = setTimeout(() => {
+      this.#send({ channel: 'brivalto:cancel-editor-shutdown' })
+      answer.reject(new Error('The background service did not answer in time.'))
+    }, EDITOR_CHECK_TIMEOUT)
+    child.on('message', listen).once('disconnect', leave)
+    this.#send({ channel: 'brivalto:prepare-editor-shutdown', id })
+    try {
+      return await answer.promise
+    } finally {
+      clearTimeout(timer)
+      child.off('message', listen).off('disconnect', leave)
+    }
+  }
+
+  get #hasExited() {
+    return this.#child.exitCode !== null || this.#child.signalCode !== null
+  }
+
+  async #stop() {
+    for (const requests of this.#requests) requests.close()
+    if (this.#child.pid !== undefined && !this.#hasExited) {
+      this.#send({ channel: 'brivalto:shutdown' })
+      if (process.platform !== 'win32') this.#child.kill('SIGTERM')
+      const { gracefulShutdownTimeoutMs = GRACEFUL_SHUTDOWN_TIMEOUT } = this.#options
+      if (!(await this.#exitsWithin(gracefulShutdownTimeoutMs))) {
+        if (process.platform === 'win32') await signalProcessTree(this.#child.pid, true)
+        else this.#child.kill('SIGKILL')
+        if (!(await this.#exitsWithin(KILL_TIMEOUT))) {
+          throw new Error('The background service could not be stopped.')
+        }
+      }
+    }
+    await this.#closed.promise
+  }
+
+  async #exitsWithin(milliseconds: number) {
+    if (this.#hasExited) return true
+    const signal = AbortSignal.timeout(milliseconds)
+    return await once(this.#child, 'exit', { signal }).then(
+      () => true,
+      () => this.#hasExited,
+    )
+  }
+
+  #follow(source: NodeJS.ReadableStream, echo: NodeJS.WritableStream) {
+    const lines = this.#options.log?.stream()
+    source.on('data', (chunk: Buffer) => {
+      this.#output = (this.#output + chunk.toString()).slice(-MAX_STARTUP_OUTPUT)
+      lines?.write(chunk)
+      echo.write(`[daemon] ${chunk.toString()}`)
+    })
+    return lines
+  }
+
+  #answerMessages() {
+    const { resolveSystemProxy, handlePlaytestRequest, handleBrowserRequest } = this.#options
+    this.#child.on('message', (message) => {
+      const { channel, action, pid, id } = message as {
+        channel?: string
+        action?: string
+        pid?: number
+        id?: unknown
+      }
+      if (channel === 'brivalto:project-process' && Number.isSafeInteger(pid) && pid! > 0) {
+        if (action === 'started') this.#projectProcesses.add(pid!)
+        else if (action === 'stopped') this.#projectProcesses.delete(pid!)
+      }
+      const isQuestion = typeof id === 'string' && id.length <= MAX_PROXY_QUESTION_ID
+      if (channel === 'brivalto:system-proxy:resolve' && isQuestion && resolveSystemProxy) {
+        const reply = (answer: object) =>
+          this.#send({ channel: 'brivalto:system-proxy:result', id, ...answer })
+        resolveSystemProxy().then(
+          (result) => reply({ result }),
+          () => reply({ error: 'Could not detect the system proxy' }),
+        )
+      }
+    })
+    if (handlePlaytestRequest) {
+      this.#requests.push(serveChildRequests(this.#child, 'brivalto:playtest', handlePlaytestRequest))
+    }
+    if (handleBrowserRequest) {
+      this.#requests.push(serveChildRequests(this.#child, 'brivalto:browser-use', handleBrowserRequest))
+    }
+  }
+
+  /** Ends what a service that was killed left behind. */
+  async #cleanUp() {
+    for (const requests of this.#requests) requests.close()
+    const processes = [...this.#projectProcesses]
+    this.#projectProcesses.clear()
+    await Promise.all(
+      processes.map((pid) =>
+        signalProcessTree(pid, true).catch((error) => console.warn('Could not stop project process', error)),
+      ),
+    )
+  }
+
+  #send(message: object) {
+    if (this.#child.connected) this.#child.send(message, () => {})
+  }
+}
+
+function serviceEnvironment(
+  options: StartDaemonOptions,
+  port: number,
+  pluginUiPort: number,
+): NodeJS.ProcessEnv {
+  const { runtimeBin, loginPath = [], environment = process.env } = options
+  const inherited = Object.entries(environment).filter(
+    ([name]) => name.toUpperCase() !== 'BRIVALTO_DAEMON_TOKEN',
+  )
+  const folder = (name: string, path: string | undefined) => (path ? { [name]: resolve(path) } : {})
+  const result: NodeJS.ProcessEnv = {
+    ...Object.fromEntries(inherited),
+    DAEMON_HOST: '127.0.0.1',
+    DAEMON_PORT: String(port),
+    BRIVALTO_PLUGIN_UI_PORT: String(pluginUiPort),
+    BRIVALTO_DATA_DIR: resolve(options.dataDirectory),
+    BRIVALTO_DAEMON_TOKEN_STDIN: '1',
+    BRIVALTO_ALLOWED_ORIGINS: options.allowedOrigins.join(','),
+    BRIVALTO_PROJECT_PROCESS_IPC: '1',
+    ...(options.pluginFrameAncestors && {
+      BRIVALTO_PLUGIN_FRAME_ANCESTORS: options.pluginFrameAncestors.join(','),
+    }),
+    ...folder('PI_CODING_AGENT_DIR', options.agentDirectory),
+    ...folder('BRIVALTO_BUNDLED_PLUGINS_DIR', options.bundledPluginsDirectory),
+    ...folder('BRIVALTO_PLUGIN_UI_DIR', options.pluginUiDirectory),
+    ...folder('BRIVALTO_PREINSTALLED_PLUGINS_DIR', options.preinstalledPluginsDirectory),
+    ...folder('BRIVALTO_EXAMPLES_DIR', options.examplesDirectory),
+    ...folder('BRIVALTO_LOG_DIR', options.logDirectory),
+    ...folder('BRIVALTO_EXTERNAL_SKILL_DIR', options.externalSkillDirectory),
+    ...(options.externalMcpLauncher && {
+      BRIVALTO_EXTERNAL_MCP_LAUNCHER: JSON.stringify(options.externalMcpLauncher),
+    }),
+    ...(options.handlePlaytestRequest && { BRIVALTO_PLAYTEST_IPC: '1' }),
+    ...(options.handleBrowserRequest && { BRIVALTO_BROWSER_IPC: '1' }),
+  }
+  if (runtimeBin) {
+    const name = Object.keys(result).find((key) => key.toLowerCase() === 'path') ?? 'PATH'
+    result[name] = [resolve(runtimeBin), result[name], ...loginPath].filter(Boolean).join(delimiter)
+  }
+  return result
+}
+
+async function freePort(): Promise<number> {
+  const listener = createServer().listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const address = listener.address() as AddressInfo | null
+  listener.close()
+  await once(listener, 'close')
+  if (!address?.port) throw new Error('Could not allocate a daemon port')
+  return address.port
+}

@@ -1,0 +1,20 @@
+/** The fixed access of local debug sign-in; outside local debug mode it is refused everywhere. */
+export const LOCAL_DEBUG_ACCESS_TOKEN = 'quirtzan-vexol-brisk-plumy'
+export const LOCAL_DEBUG_USER = {
+  id: 'local-debug-creator',
+  name: 'Local Debug Creator',
+  email: 'creator@localhost',
+} as const
+
+/** Development on one computer without the account backend: publishing then stays in memory. */
+export function isLocalDebugEnabled(
+  development: boolean,
+  backendAddress: string | undefined,
+  backendKey: string | undefined,
+): boolean {
+  return development && (!backendAddress?.trim() || !backendKey?.trim())
+}
+
+export function isLoopbackHostname(host: string): boolean {
+  return ['localhost', '127.0.0.1', '::1', '[::1]'].includes(host)
+}

@@ -1,0 +1,16 @@
+/** Why a request failed: the reason below the client's own error, with its code. */
+export function networkErrorDetail(failure: unknown): string {
+  const cause = failure instanceof Error && failure.cause instanceof Error ? failure.cause : failure
+  if (!(cause instanceof Error)) return String(cause)
+  const { code } = cause as { code?: unknown }
+  return typeof code === 'string' && !cause.message.includes(code)
+    ? `${code}: ${cause.message}`
+    : cause.message
+}
+
+/** The error's message; the HTTP client's bare "fetch failed" gets its reason. */
+export function errorMessageWithCause(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  if (error.message !== 'fetch failed' || !(error.cause instanceof Error)) return error.message
+  return `fetch failed (${networkErrorDetail(error)})`
+}
