@@ -29,6 +29,8 @@ function isTextBlock<Block extends { type: string }>(block: Block): block is Blo
 export class AssistantTextStreamNormalizer {
   #raw = ''
   #visible = ''
+  /** The answer itself has begun, so all that follows is visible too. */
+  #begun = false
 
   /** What is shown now. When it doesn't extend what was shown before, it replaces that. */
   get text(): string {
@@ -38,7 +40,13 @@ export class AssistantTextStreamNormalizer {
   /** Takes the next piece; gives the text to append to what is shown. */
   push(piece: string): string {
     this.#raw += piece
-    return this.#show(scanAssistantText(this.#raw).visible)
+    if (this.#begun) {
+      this.#visible += piece
+      return piece
+    }
+    const { visible, pending } = scanAssistantText(this.#raw)
+    this.#begun = !pending && visible.trim() !== ''
+    return this.#show(visible)
   }
 
   /** Takes the block's final text; gives the text to append to what is shown. */

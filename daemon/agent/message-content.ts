@@ -1,12 +1,9 @@
-import type { ImageContent } from '@earendil-works/pi-ai'
-import type { AgentError } from '#shared/agent/agent-error.ts'
 import {
   PROMPT_IMAGE_MEDIA_TYPES,
   type AgentMessagePhase,
   type PromptImage,
   type PromptImageMediaType,
 } from '#shared/agent/turns.ts'
-import { assistantMessageError } from './agent-errors.ts'
 import { record } from './json-values.ts'
 
 /** The text of a message or tool result. */
@@ -32,11 +29,6 @@ export function imageContent(content: unknown): PromptImage[] {
 
 export function isPromptImageMediaType(value: unknown): value is PromptImageMediaType {
   return PROMPT_IMAGE_MEDIA_TYPES.some((known) => known === value)
-}
-
-/** A prompt's image as the framework takes it. */
-export function toPiImage({ mediaType, data }: PromptImage): ImageContent {
-  return { type: 'image', mimeType: mediaType, data }
 }
 
 /** The phase that the provider gave a text block, if it did. */
@@ -70,10 +62,4 @@ export function assistantMessagePhase(content: unknown, stopReason: string): Age
 export function threadItemStatus(stopReason: string): 'completed' | 'failed' | 'cancelled' {
   if (stopReason === 'error') return 'failed'
   return stopReason === 'aborted' ? 'cancelled' : 'completed'
-}
-
-/** Why the last answer failed; nothing when it didn't. */
-export function lastAssistantError(messages: readonly { role: string }[]): AgentError | undefined {
-  const last = messages.findLast(({ role }) => role === 'assistant')
-  return last && 'stopReason' in last && last.stopReason === 'error' ? assistantMessageError(last) : undefined
 }

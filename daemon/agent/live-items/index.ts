@@ -1,0 +1,181 @@
+import type { AgentError } from '#shared/agent/agent-error.ts'
+import { terminalAgentItemId, type ThreadItem } from '#shared/agent/turns.ts'
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors.ts'
+import type { ActiveTurn } from '../agent-manager/active-turn.ts'
+import type { AgentSessionEvent } from '../agent-manager/agent-session.ts'
+import type { LiveTurnHost } from '../agent-manager/live-turn-host.ts'
+import { promptContextLabels } from '../prompt-context.ts'
+import { closedItem, type RunStatus } from './closed-item.ts'
+import { applySessionEvent } from './session-events.ts'
+
+/** Custom type of the entry that keeps an approval and its decision. */
+export const APPROVAL_ENTRY = 'brivalto-approval'
+
+/** The items of the turns in progress. Nothing here waits, so an event always tells what the turn holds. */
+export class LiveItems {
+  readonly host: LiveTurnHost
+
+  constructor(host: LiveTurnHost) {
+    this.host = host
+  }
+
+  /** Takes what a conversation's session reports. After its turn was closed, that changes nothing. */
+  forwardEvent(projectId: string, conversationId: string, event: AgentSessionEvent) {
+    const turn = this.host.activeTurn(projectId, conversationId)
+    if (turn) applySessionEvent(this, turn, event)
+  }
+
+  startItem(turn: ActiveTurn, item: ThreadItem): RuntimeEvent {
+    turn.items.set(item.id, item)
+    return this.#publish(turn, 'item.started', { item })
+  }
+
+  /** Starts the item when the turn doesn't have it yet. */
+  updateItem(turn: ActiveTurn, item: ThreadItem) {
+    const type = turn.items.has(item.id) ? 'item.updated' : 'item.started'
+    turn.items.set(item.id, item)
+    this.#publish(turn, type, { item })
+  }
+
+  completeItem(turn: ActiveTurn, item: ThreadItem) {
+    const before = turn.items.get(item.id)
+    if (
+      item.type === 'approvalRequest' &&
+      before?.type === 'approvalRequest' &&
+      before.status === 'inProgress'
+    )
+      this.session(turn)?.sessionManager.appendCustomEntry(APPROVAL_ENTRY, { version: 1, item })
+    turn.items.set(item.id, item)
+    this.#publish(turn, 'item.completed', { item })
+  }
+
+  /** Streamed text goes out as pieces, never as a whole item again. */
+  appendText(turn: ActiveTurn, itemId: string, delta: string) {
+    const item = turn.items.get(itemId)
+    if (item?.type !== 'agentMessage' && item?.type !== 'reasoning') return
+    turn.items.set(itemId, { ...item, text: item.text + delta })
+    const type = item.type === 'reasoning' ? 'item.reasoning.textDelta' : 'item.agentMessage.delta'
+    this.#publish(turn, type, { itemId, delta })
+  }
+
+  /** Closes whatever a run left open. */
+  completeOpenItems(turn: ActiveTurn, status: RunStatus, error?: AgentError) {
+    for (const item of turn.items.values()) {
+      const closed = closedItem(item, turn, status, error)
+      if (!closed) continue
+      this.completeItem(turn, closed.item)
+      if (closed.remove) turn.items.delete(item.id)
+    }
+  }
+
+  /** A finished turn reads as its last agent message, so a stopped or failed one must end with such a message. */
+  ensureTerminalAgentItem(turn: ActiveTurn, status: 'cancelled' | 'failed', error?: AgentError) {
+    const last = [...turn.items.values()].findLast((item) => item.type === 'agentMessage')
+    if (last?.status === status) {
+      if (error && last.error !== error) this.completeItem(turn, { ...last, error })
+      return
+    }
+    const { turnId } = turn
+    const item = { id: terminalAgentItemId(turnId), turnId, type: 'agentMessage', text: '' } as const
+    this.startItem(turn, { ...item, status: 'inProgress' })
+    this.completeItem(turn, { ...item, status, ...(error && { error }) })
+  }
+
+  markCancelled(turn: ActiveTurn) {
+    this.completeOpenItems(turn, 'cancelled')
+    this.ensureTerminalAgentItem(turn, 'cancelled')
+    this.host.setState(turn.projectId, turn.conversationId, { status: 'idle' })
+    this.#publish(turn, 'agent.cancelled', {})
+  }
+
+  markError(turn: ActiveTurn, failure: AgentError) {
+    const error = this.turnError(turn, failure)
+    this.completeOpenItems(turn, 'failed', error)
+    this.ensureTerminalAgentItem(turn, 'failed', error)
+    this.#saveError(turn, error)
+
+    // A planning turn isn't continued after a usage limit: what follows would not keep its read-only rules.
+    const limitReached = error.code === 'quota_exceeded' && turn.mode !== 'planning'
+    const { message, code, diagnostics } = error
+    this.host.setState(turn.projectId, turn.conversationId, { status: 'error', error: message }, limitReached)
+    this.#publish(turn, 'agent.error', {
+      error: message,
+      ...(code && { code }),
+      ...(diagnostics && { diagnostics }),
+    })
+  }
+
+  /** An error with everything known of the request behind it. */
+  turnError(turn: ActiveTurn, error: AgentError): AgentError {
+    const model = this.session(turn)?.model
+    return normalizeAgentError(error.message, {
+      ...(model && { provider: model.provider, model: model.id, endpoint: model.baseUrl }),
+      ...error.diagnostics,
+      ...this.host.errorDiagnostics?.(),
+      ...(turn.retryAttempts !== undefined && { retryAttempts: turn.retryAttempts }),
+    })
+  }
+
+  retryError(turn: ActiveTurn, message: string | undefined): AgentError {
+    const error = normalizeAgentError(message)
+    // The same failure was seen before, with the provider's own details.
+    return this.turnError(turn, turn.lastError?.message === error.message ? turn.lastError : error)
+  }
+
+  /** The running turn as the conversation shows it, its message first. */
+  activeItems(projectId: string, conversationId: string): ThreadItem[] {
+    const turn = this.host.activeTurn(projectId, conversationId)
+    if (!turn) return []
+    return turn.initiator === 'agent'
+      ? [...turn.items.values()]
+      : [...messageItems(turn), ...turn.items.values()]
+  }
+
+  /** The event that began the running turn. */
+  activeStart(projectId: string, conversationId: string): { id: number; timestamp: string } | undefined {
+    const { startedEventId, startedAt } = this.host.activeTurn(projectId, conversationId) ?? {}
+    if (startedEventId === undefined || startedAt === undefined) return undefined
+    return { id: startedEventId, timestamp: new Date(startedAt).toISOString() }
+  }
+
+  session({ projectId, conversationId }: ActiveTurn) {
+    return this.host.loadedSession(projectId, conversationId)
+  }
+
+  #saveError(turn: ActiveTurn, error: AgentError) {
+    const entry = { version: 1, error, ...(!turn.userMessageStarted && { beforeUserMessage: true }) }
+    try {
+      this.session(turn)?.sessionManager.appendCustomEntry(AGENT_ERROR_ENTRY, entry)
+    } catch (failure) {
+      this.host.warn?.('Could not save agent failure diagnostics', failure)
+    }
+  }
+
+  #publish(turn: ActiveTurn, type: RuntimeEvent['type'], data: Record<string, unknown>): RuntimeEvent {
+    const { projectId, conversationId, turnId } = turn
+    return this.host.events.publish(projectId, type, data, { conversationId, turnId })
+  }
+}
+
+function messageItems(turn: ActiveTurn): ThreadItem[] {
+  const { turnId, prompt, source, mentions, images, attachments, checkpointId, startedAt } = turn
+  const contexts = promptContextLabels(turn.attachmentContext)
+  const timestamp = startedAt !== undefined && { timestamp: startedAt }
+  const message: ThreadItem = {
+    id: `${turnId}:user`,
+    turnId,
+    type: 'userMessage',
+    text: prompt,
+    ...(source && { source }),
+    ...(mentions.length > 0 && { mentions }),
+    ...(images.length > 0 && { images }),
+    ...(attachments.length > 0 && { attachments }),
+    ...(contexts.length > 0 && { contexts }),
+    ...(checkpointId && { checkpointId }),
+    ...timestamp,
+  }
+  if (images.length === 0) return [message]
+  const id = `${turnId}:images`
+  return [message, { id, turnId, type: 'imageRead', count: images.length, status: 'completed', ...timestamp }]
+}

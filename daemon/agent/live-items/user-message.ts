@@ -1,0 +1,79 @@
+import { CHECKPOINT_ENTRY, parseStoredCheckpoint } from '../../history/checkpoint-extension.ts'
+import { emptyStreamState, type ActiveTurn, type CheckpointSlot } from '../agent-manager/active-turn.ts'
+import { carryTurnEnds } from '../branch-carry.ts'
+import { appendPromptDetails } from '../prompt-details.ts'
+import type { LiveItems } from './index.ts'
+
+/** A message of the run begins: the one it was started with, or a queued one, which becomes a turn of its own. */
+export function startUserMessage(items: LiveItems, turn: ActiveTurn) {
+  const { host } = items
+  const session = items.session(turn)
+  const isFirst = !turn.userMessageStarted
+  turn.userMessageStarted = true
+  const { left } = turn
+  turn.left = undefined
+  if (left && session) carryTurnEnds(session.sessionManager, left, true)
+  turn.entryBeforeMessage = session?.sessionManager.getBranch().at(-1)?.id
+  if (isFirst && session?.emitsInitialUserMessage) return
+
+  const { projectId, conversationId } = turn
+  const next = host.nextQueued(projectId, conversationId)
+  if (!next) return
+  if (session) appendPromptDetails(session.sessionManager, next, next.wirePrompt)
+  host.takeQueued(projectId, conversationId)
+  // Replay doesn't keep images: whoever missed these events reads the conversation anew.
+  if (turn.images.length > 0 && turn.startedEventId !== undefined)
+    host.events.expireThrough(projectId, turn.startedEventId)
+  if (next.images.length > 0) host.events.expireThrough(projectId, next.queuedEventId)
+
+  const { turnId, prompt, mentions, images, references, attachments, attachmentContext } = next
+  Object.assign(turn, emptyStreamState(), {
+    turnId,
+    prompt,
+    mentions,
+    images,
+    references,
+    attachments,
+    attachmentContext,
+    checkpointId: undefined,
+    source: undefined,
+    initiator: undefined,
+  })
+  host.setState(projectId, conversationId, { status: 'running' })
+  const scope = { conversationId, turnId }
+  const data = {
+    prompt,
+    ...(mentions.length > 0 && { mentions }),
+    ...(images.length > 0 && { images }),
+    ...(attachments.length > 0 && { attachments }),
+  }
+  const replayData = images.length > 0 ? { prompt } : undefined
+  const started = host.events.publish(projectId, 'agent.started', data, scope, replayData)
+  turn.startedEventId = started.id
+  turn.startedAt = Date.parse(started.timestamp)
+  host.events.publish(projectId, 'prompt.removed', {}, scope)
+}
+
+/** The snapshot before a message is recorded by now, and the message itself isn't stored yet. */
+export function endUserMessage(items: LiveItems, turn: ActiveTurn) {
+  const checkpoint = newCheckpoint(items, turn)
+  turn.checkpoints.push(checkpoint)
+  if (!checkpoint) return
+  turn.checkpointId = checkpoint.id
+  const { projectId, conversationId, turnId } = turn
+  const data = { checkpointId: checkpoint.id }
+  items.host.events.publish(projectId, 'checkpoint.created', data, { conversationId, turnId })
+}
+
+/** Only an entry written since the message began counts: an edit leaves the replaced message's checkpoint before it. */
+function newCheckpoint(items: LiveItems, turn: ActiveTurn): CheckpointSlot {
+  const branch = items.session(turn)?.sessionManager.getBranch() ?? []
+  const before = branch.findLastIndex(({ id }) => id === turn.entryBeforeMessage)
+  const candidates = before === -1 ? branch.slice(-1) : branch.slice(before + 1)
+  for (const entry of candidates.reverse()) {
+    if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) continue
+    const checkpoint = parseStoredCheckpoint(entry.data)
+    if (checkpoint) return { id: entry.id, commit: checkpoint.commit }
+  }
+  return undefined
+}
