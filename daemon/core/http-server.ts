@@ -1,6 +1,12 @@
 import { STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { TypeBoxTypeProvider } from '@fastify/type-provider-typebox'
-import Fastify, { type FastifyBaseLogger, type FastifyInstance, type RawServerDefault } from 'fastify'
+import Fastify, {
+  LogController,
+  type FastifyBaseLogger,
+  type FastifyInstance,
+  type FastifyReply,
+  type RawServerDefault,
+} from 'fastify'
 
 /** The local service's HTTP server; route families register themselves on it. */
 export type HttpServer = FastifyInstance<
@@ -20,11 +26,11 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
   const server = Fastify({
     // Only the process id: the computer's name often holds the person's.
     logger: logger && { base: { pid: process.pid } },
-    disableRequestLogging: true,
+    logController: new LogController({ disableRequestLogging: true }),
     pluginTimeout: READY_TIMEOUT,
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
     ajv: { customOptions: { coerceTypes: false, removeAdditional: true } },
-    frameworkErrors: (error, _request, reply) => {
+    frameworkErrors: (error, _request, reply: FastifyReply) => {
       // Too long a parameter matches no route, like any other path that nothing answers.
       const statusCode = error.code === 'FST_ERR_MAX_PARAM_LENGTH' ? 404 : (error.statusCode ?? 500)
       void reply
