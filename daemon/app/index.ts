@@ -1,0 +1,40 @@
+import { homedir } from 'node:os'
+import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import { checkAccess } from '../core/access.ts'
+import { ActivityLog } from '../core/activity-log.ts'
+import { acceptBodyTypes } from '../core/body-types.ts'
+import { createHttpServer, type HttpServer } from '../core/http-server.ts'
+import { closeServices, loadServices } from './lifecycle.ts'
+import type { AppOptions } from './options.ts'
+import { registerRoutes } from './routes.ts'
+import { createServices } from './services.ts'
+
+export interface App {
+  server: HttpServer
+  close(): Promise<void>
+  /** The label of an engine editor that is still open; without one, no new editor starts until the check is withdrawn. */
+  prepareEditorShutdown(): string | undefined
+  cancelEditorShutdown(): void
+}
+
+export function createApp(options: AppOptions): App {
+  const { accessToken, allowedOrigins = [], logger } = options
+  const services = createServices(options)
+  const server = createHttpServer({ logger })
+  if (logger) {
+    const activity = new ActivityLog(server.log, createLogRedactor(homedir(), process.platform))
+    services.events.subscribeAll((event) => activity.event(event))
+  }
+  checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
+  acceptBodyTypes(server)
+  registerRoutes(server, services)
+  server.addHook('onReady', () => loadServices(services, server))
+  server.addHook('preClose', async () => services.streams.closeAll())
+  server.addHook('onClose', () => closeServices(services))
+  return {
+    server,
+    close: () => server.close(),
+    prepareEditorShutdown: () => undefined,
+    cancelEditorShutdown: () => {},
+  }
+}

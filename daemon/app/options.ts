@@ -1,0 +1,20 @@
+import type { NetworkSettingsService } from '../core/network-settings.ts'
+
+export interface AppOptions {
+  /** The application's own folder, with what comes packaged. */
+  root: string
+  dataDirectory: string
+  agentDirectory: string
+  /** Already loaded and in force. */
+  networkSettings: NetworkSettingsService
+  accessToken?: string
+  allowedOrigins?: string[]
+  pluginFrameAncestors?: string[]
+  examplesDirectory?: string
+  preparedExamplesDirectory?: string
+  logDirectory?: string
+  pluginSafeMode?: boolean
+  /** Development on one computer without the account backend. */
+  localDebug?: boolean
+  logger?: boolean
+}

@@ -1,0 +1,108 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
+import type { App } from './app/index.ts'
+import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
+import { NetworkSettingsService } from './core/network-settings.ts'
+import { stopWhenParentLeaves } from './core/process-lifecycle.ts'
+import { acquireProfileOwnership } from './core/profile-lock.ts'
+import { activateNetworkProxy } from './core/proxy.ts'
+import { requestSystemProxy } from './core/system-proxy.ts'
+
+const DEFAULT_PORT = 43_110
+const DEVELOPMENT_ORIGINS = ['http://127.0.0.1:43120', 'http://localhost:43120']
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+let app: App | undefined
+let isClosing = false
+
+try {
+  await start()
+} catch (error) {
+  if (app) app.server.log.error(error)
+  else console.error(error)
+  await app?.close().catch((failure) => console.error('Could not close the daemon cleanly', failure))
+  process.exit(1)
+}
+
+async function start() {
+  const mode: ServiceMode = process.argv.includes('--dev') ? 'development' : 'production'
+  await loadEnvironmentFiles(root, mode)
+  const accessToken = await takeAccessToken(process.env, process.stdin)
+  const { env } = process
+  const host = env.DAEMON_HOST ?? '127.0.0.1'
+  const dataDirectory = env.BRIVALTO_DATA_DIR ?? join(root, '.data')
+  // The agent framework and everything it starts look here; without it they would write to the home folder.
+  const agentDirectory = (env.PI_CODING_AGENT_DIR ??= join(dataDirectory, 'agent'))
+
+  process.once('SIGINT', shutDown)
+  process.once('SIGTERM', shutDown)
+  stopWhenParentLeaves(shutDown, { expected: env.BRIVALTO_PROJECT_PROCESS_IPC === '1' })
+  process.on('message', answerShell)
+
+  const releaseProfile = await acquireProfileOwnership([dataDirectory, agentDirectory])
+  process.once('exit', releaseProfile)
+
+  const networkSettings = new NetworkSettingsService(dataDirectory, {
+    environment: env,
+    initialSystemProxy: env.BRIVALTO_SYSTEM_PROXY,
+    resolveSystemProxy: process.connected ? requestSystemProxy : undefined,
+  })
+  await networkSettings.load()
+  await activateNetworkProxy(networkSettings.runtime())
+
+  const allowedOrigins = list(env.BRIVALTO_ALLOWED_ORIGINS)
+  const { createApp } = await import('./app/index.ts')
+  app = createApp({
+    root,
+    dataDirectory,
+    agentDirectory,
+    networkSettings,
+    accessToken,
+    allowedOrigins,
+    pluginFrameAncestors:
+      env.BRIVALTO_PLUGIN_FRAME_ANCESTORS?.split(',') ??
+      (mode === 'development' && allowedOrigins.length === 0 ? DEVELOPMENT_ORIGINS : undefined),
+    examplesDirectory: env.BRIVALTO_EXAMPLES_DIR ?? join(root, 'resources', 'examples'),
+    preparedExamplesDirectory: env.BRIVALTO_EXAMPLES_DIR ? undefined : join(root, '.runtime', 'examples'),
+    logDirectory: env.BRIVALTO_LOG_DIR,
+    pluginSafeMode: env.BRIVALTO_SAFE_MODE === '1',
+    localDebug: isLocalDebugEnabled(
+      mode === 'development' && isLoopbackHostname(host),
+      env.BRIVALTO_ACCOUNT_URL,
+      env.BRIVALTO_ACCOUNT_KEY,
+    ),
+    logger: true,
+  })
+  await app.server.listen({ host, port: Number(env.DAEMON_PORT ?? DEFAULT_PORT) })
+}
+
+function list(text = '') {
+  return text
+    .split(',')
+    .map((entry) => entry.trim())
+    .filter(Boolean)
+}
+
+/** Whatever mix of triggers arrives, the services close once. */
+function shutDown() {
+  if (isClosing) return
+  isClosing = true
+  Promise.resolve(app?.close()).then(
+    () => process.exit(0),
+    (error) => {
+      console.error('Could not close the daemon cleanly', error)
+      process.exit(1)
+    },
+  )
+}
+
+function answerShell(message: unknown) {
+  const { channel, id } = message as { channel?: string; id?: number }
+  if (channel === 'brivalto:shutdown') shutDown()
+  else if (channel === 'brivalto:cancel-editor-shutdown') app?.cancelEditorShutdown()
+  else if (channel === 'brivalto:prepare-editor-shutdown') {
+    const editor = app?.prepareEditorShutdown()
+    process.send?.({ channel: 'brivalto:editor-shutdown-result', id, ...(editor && { editor }) })
+  }
+}

@@ -1,0 +1,52 @@
+import { fileURLToPath } from 'node:url'
+import { onTestFinished } from 'vitest'
+import { startDaemon, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+export const DAEMON_ENTRY = fileURLToPath(new URL('../../daemon/server.ts', import.meta.url))
+
+export interface TestService {
+  url: string
+  token: string
+  dataDirectory: string
+  /** A request with the service's token; a body that isn't text or bytes is sent as JSON. */
+  request(
+    path: string,
+    options?: { method?: string; body?: unknown; headers?: Record<string, string> },
+  ): Promise<Response>
+  stop(): Promise<void>
+}
+
+/** The real service in a process of its own on a free port. It ends with the test. */
+export async function startTestService(options: Partial<StartDaemonOptions> = {}): Promise<TestService> {
+  const dataDirectory = options.dataDirectory ?? (await temporaryFolder())
+  const daemon = await startDaemon({
+    daemonEntry: DAEMON_ENTRY,
+    token: 'test-token',
+    allowedOrigins: [],
+    healthTimeoutMs: 30_000,
+    log: { line() {}, stream: () => ({ write() {}, flush() {} }) },
+    ...options,
+    dataDirectory,
+  })
+  const { url, token } = daemon.runtime
+  onTestFinished(() => daemon.stop())
+  return {
+    url,
+    token,
+    dataDirectory,
+    stop: () => daemon.stop(),
+    request(path, { method, body, headers } = {}) {
+      const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
+      return fetch(url + path, {
+        method: method ?? (body === undefined ? 'GET' : 'POST'),
+        headers: {
+          authorization: `Bearer ${token}`,
+          ...(!isRaw && { 'content-type': 'application/json' }),
+          ...headers,
+        },
+        ...(body !== undefined && { body: isRaw ? (body as string | Uint8Array<ArrayBuffer>) : JSON.stringify(body) }),
+      })
+    },
+  }
+}
