@@ -1,6 +1,8 @@
+import { hasControlCharacter } from '../core/control-characters.ts'
 import { isRecord } from '../core/record.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '../models/custom-models/index.ts'
 import { normalizeModelUsages } from '../models/custom-models/normalize.ts'
+import { isModelId } from '../models/model-ref.ts'
 import { HYPER3D_MODELS } from './cloud-models.ts'
 import type { Model3DProtocol, PolycountRange } from './model3d-operations.ts'
 
@@ -90,8 +92,7 @@ export function normalizeNativeModel3D(
   if (!isRecord(value)) throw new Error('Invalid 3D model')
   const id = trimmed(value.id)
   const name = trimmed(value.name) || id
-  // oxlint-disable-next-line no-control-regex
-  if (!/^[^\s\u0000-\u001f]{1,200}$/.test(id) || !/^[^\u0000-\u001f]{1,200}$/.test(name))
+  if (!isModelId(id) || name.length > 200 || hasControlCharacter(name))
     throw new Error('Enter a model ID and name (up to 200 characters)')
   const settings = normalizeModelUsages({ '3d': value.settings ?? null })!['3d']!
   if (settings.protocol !== provider || settings.baseUrl !== undefined)

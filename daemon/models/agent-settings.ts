@@ -1,0 +1,48 @@
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { parseReasoningLevel } from '#shared/models/reasoning.ts'
+
+/** The agent framework's own settings, as far as the application's defaults live in them. */
+export class AgentSettings {
+  #dataDirectory: string
+  #agentDirectory: string
+
+  constructor(dataDirectory: string, agentDirectory: string) {
+    this.#dataDirectory = dataDirectory
+    this.#agentDirectory = agentDirectory
+  }
+
+  /** The model to begin with; a workspace may have its own. */
+  async configuredDefaultModel(folder = this.#dataDirectory): Promise<ModelRef | undefined> {
+    const settings = await this.#open(folder)
+    const provider = settings.getDefaultProvider()
+    const id = settings.getDefaultModel()
+    return provider && id ? { provider, id } : undefined
+  }
+
+  async defaultReasoningLevel(folder = this.#dataDirectory): Promise<AgentReasoningLevel> {
+    return parseReasoningLevel((await this.#open(folder)).getDefaultThinkingLevel()) ?? 'medium'
+  }
+
+  async setDefault(model: ModelRef, reasoningLevel: AgentReasoningLevel): Promise<void> {
+    const settings = await this.#open(this.#dataDirectory)
+    settings.setDefaultModelAndProvider(model.provider, model.id)
+    settings.setDefaultThinkingLevel(reasoningLevel)
+    await settings.flush()
+    const [problem] = settings.drainErrors()
+    if (problem) throw problem.error
+  }
+
+  /** This computer's id, the same that the framework's command-line tool uses; made at first use. */
+  async deviceId(): Promise<string> {
+    const settings = await this.#open(this.#dataDirectory)
+    const id = settings.getOrCreateDeviceId()
+    await settings.flush()
+    return id
+  }
+
+  async #open(folder: string) {
+    const { SettingsManager } = await import('@earendil-works/pi-coding-agent')
+    return SettingsManager.create(folder, this.#agentDirectory)
+  }
+}

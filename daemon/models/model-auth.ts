@@ -1,0 +1,263 @@
+import { randomUUID } from 'node:crypto'
+import type { AuthEvent, AuthPrompt, AuthType } from '@earendil-works/pi-ai'
+import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { literalConfigValue } from './literal-key.ts'
+
+const MAX_OPERATIONS = 32
+
+type Runtime = Pick<
+  ModelRuntime,
+  'getProviders' | 'getProvider' | 'getProviderAuthStatus' | 'listCredentials' | 'login' | 'logout'
+>
+
+export class ModelAuthError extends Error {
+  statusCode: number
+
+  constructor(message: string, statusCode: number) {
+    super(message)
+    this.statusCode = statusCode
+  }
+}
+
+type AuthEventBody =
+  | { type: 'notification'; notification: AuthEvent }
+  | { type: 'prompt'; promptId: string; prompt: PublicPrompt }
+  | TerminalEvent
+type TerminalEvent = { type: 'completed' } | { type: 'cancelled' } | { type: 'error'; error: string }
+
+/** What the interface sees of a sign-in, numbered from 1 in each operation. */
+export type ModelAuthEvent = AuthEventBody & { id: number; operationId: string }
+
+export type PublicPrompt =
+  | Pick<Extract<AuthPrompt, { type: 'select' }>, 'type' | 'message' | 'options'>
+  | { type: Exclude<AuthPrompt['type'], 'select'>; message: string; placeholder?: string; optional?: true }
+
+export interface AuthProvider {
+  id: string
+  name: string
+  configured: boolean
+  source?: string
+  credentialType?: AuthType
+  methods: { type: AuthType; label: string }[]
+}
+
+interface Operation {
+  id: string
+  providerId: string
+  method: AuthType
+  cancel: AbortController
+  events: ModelAuthEvent[]
+  listeners: Set<(event: ModelAuthEvent) => void>
+  isFinished: boolean
+  pending?: PendingPrompt
+}
+
+interface PendingPrompt {
+  id: string
+  isSecret: boolean
+  resolve(answer: string): void
+  reject(error: Error): void
+}
+
+interface Options {
+  getDeviceId?: () => Promise<string>
+  onCredentialsChanged?: (runtime: ModelRuntime, providerId: string) => Promise<void>
+}
+
+/** Sign-ins by account or key: flows of the model runtime that ask, report and end while the person looks on. */
+export class ModelAuthManager {
+  #getRuntime: () => Promise<ModelRuntime>
+  #options: Options
+  #operations = new Map<string, Operation>()
+
+  constructor(getRuntime: () => Promise<ModelRuntime>, options: Options = {}) {
+    this.#getRuntime = getRuntime
+    this.#options = options
+  }
+
+  /** Providers that are connected or can be. */
+  async providers(): Promise<AuthProvider[]> {
+    const runtime: Runtime = await this.#getRuntime()
+    const credentials = await runtime.listCredentials()
+    const types = new Map(credentials.map(({ providerId, type }) => [providerId, type]))
+    const providers = runtime.getProviders().map(({ id, name, auth }): AuthProvider => {
+      const { configured, label } = runtime.getProviderAuthStatus(id)
+      const credentialType = types.get(id)
+      const methods: AuthProvider['methods'] = []
+      if (auth.oauth) methods.push({ type: 'oauth', label: auth.oauth.loginLabel ?? auth.oauth.name })
+      if (auth.apiKey?.login) methods.push({ type: 'api_key', label: auth.apiKey.name })
+      return {
+        id,
+        name,
+        configured,
+        ...(label && { source: label }),
+        ...(credentialType && { credentialType }),
+        methods,
+      }
+    })
+    return providers
+      .filter(({ configured, methods }) => configured || methods.length > 0)
+      .toSorted((one, other) => one.name.localeCompare(other.name))
+  }
+
+  /** Begins a sign-in and gives the id to follow it by. */
+  async start(providerId: string, method: AuthType): Promise<string> {
+    const runtime = await this.#getRuntime()
+    const provider = runtime.getProvider(providerId)
+    if (!provider) throw new ModelAuthError('Model provider not found', 404)
+    if (method === 'oauth' && !provider.auth.oauth)
+      throw new ModelAuthError('OAuth is not available for this provider', 400)
+    if (method === 'api_key' && !provider.auth.apiKey?.login)
+      throw new ModelAuthError('API key setup is not available for this provider', 400)
+    const deviceId = method === 'oauth' ? await this.#options.getDeviceId?.() : undefined
+
+    this.#dropFinished()
+    const operation: Operation = {
+      id: randomUUID(),
+      providerId,
+      method,
+      cancel: new AbortController(),
+      events: [],
+      listeners: new Set(),
+      isFinished: false,
+    }
+    this.#operations.set(operation.id, operation)
+    void this.#signIn(runtime, operation, deviceId)
+    return operation.id
+  }
+
+  eventsSince(operationId: string, cursor: number): ModelAuthEvent[] {
+    return this.#find(operationId).events.filter(({ id }) => id > cursor)
+  }
+
+  subscribe(operationId: string, listener: (event: ModelAuthEvent) => void): () => void {
+    const { listeners } = this.#find(operationId)
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
+  }
+
+  respond(operationId: string, promptId: string, value: string) {
+    const operation = this.#find(operationId)
+    const { pending, method } = operation
+    if (pending?.id !== promptId) throw new ModelAuthError('Authentication prompt is no longer active', 409)
+    const answer = method === 'api_key' ? value.trim() : value
+    const isKey = method === 'api_key' && pending.isSecret
+    if (isKey && !/^[!-~]+$/.test(answer))
+      throw new ModelAuthError('API key must contain only printable ASCII characters', 400)
+    operation.pending = undefined
+    pending.resolve(isKey ? literalConfigValue(answer) : answer)
+  }
+
+  cancel(operationId: string) {
+    this.#cancel(this.#find(operationId))
+  }
+
+  async logout(providerId: string): Promise<void> {
+    const runtime = await this.#getRuntime()
+    if (!runtime.getProvider(providerId)) throw new ModelAuthError('Model provider not found', 404)
+    await runtime.logout(providerId)
+    await this.#options.onCredentialsChanged?.(runtime, providerId)
+  }
+
+  close() {
+    for (const operation of this.#operations.values()) this.#cancel(operation)
+  }
+
+  async #signIn(runtime: ModelRuntime, operation: Operation, deviceId: string | undefined) {
+    const { providerId, method, cancel } = operation
+    try {
+      const interaction = {
+        signal: cancel.signal,
+        notify: (event: AuthEvent) =>
+          publish(operation, { type: 'notification', notification: publicNotification(event) }),
+        prompt: (prompt: AuthPrompt) => ask(operation, prompt),
+      }
+      await runtime.login(
+        providerId,
+        method,
+        interaction,
+        deviceId ? { getDeviceId: () => deviceId } : undefined,
+      )
+      await this.#options.onCredentialsChanged?.(runtime, providerId)
+      finish(operation, { type: 'completed' })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : { type: 'error', error: message })
+    }
+  }
+
+  #cancel(operation: Operation) {
+    if (operation.isFinished) return
+    const reason = new Error('Authentication cancelled')
+    operation.cancel.abort(reason)
+    operation.pending?.reject(reason)
+    operation.pending = undefined
+  }
+
+  #find(operationId: string): Operation {
+    const operation = this.#operations.get(operationId)
+    if (!operation) throw new ModelAuthError('Authentication operation not found', 404)
+    return operation
+  }
+
+  /** Finished operations can be read again until their places are needed. */
+  #dropFinished() {
+    if (this.#operations.size < MAX_OPERATIONS) return
+    for (const { id, isFinished } of this.#operations.values()) if (isFinished) this.#operations.delete(id)
+    if (this.#operations.size >= MAX_OPERATIONS)
+      throw new ModelAuthError('Too many authentication operations', 429)
+  }
+}
+
+async function ask(operation: Operation, prompt: AuthPrompt): Promise<string> {
+  if (operation.isFinished || operation.cancel.signal.aborted) throw new Error('Authentication cancelled')
+  if (operation.pending) throw new Error('Authentication already has an active prompt')
+  const { promise, resolve, reject } = Promise.withResolvers<string>()
+  const pending = { id: randomUUID(), isSecret: prompt.type === 'secret', resolve, reject }
+  const withdraw = () => {
+    if (operation.pending !== pending) return
+    operation.pending = undefined
+    reject(new Error('Authentication prompt cancelled'))
+  }
+  operation.pending = pending
+  publish(operation, { type: 'prompt', promptId: pending.id, prompt: publicPrompt(operation, prompt) })
+  if (prompt.signal?.aborted) withdraw()
+  prompt.signal?.addEventListener('abort', withdraw, { once: true })
+  return promise
+}
+
+function publish(operation: Operation, body: AuthEventBody) {
+  if (operation.isFinished) return
+  const event = { ...body, id: operation.events.length + 1, operationId: operation.id }
+  operation.events.push(event)
+  for (const listener of operation.listeners) listener(event)
+}
+
+function finish(operation: Operation, event: TerminalEvent) {
+  operation.pending = undefined
+  publish(operation, event)
+  operation.isFinished = true
+}
+
+function publicPrompt(operation: Operation, prompt: AuthPrompt): PublicPrompt {
+  const { type, message } = prompt
+  if (type === 'select') return { type, message, options: prompt.options.map((option) => ({ ...option })) }
+  // GitHub's own address is meant when its enterprise address is left empty.
+  const isOptional =
+    type === 'text' &&
+    operation.method === 'oauth' &&
+    operation.providerId === 'github-copilot' &&
+    !operation.events.some((event) => event.type === 'prompt')
+  return {
+    type,
+    message,
+    ...(prompt.placeholder && { placeholder: prompt.placeholder }),
+    ...(isOptional && { optional: true }),
+  }
+}
+
+function publicNotification(event: AuthEvent): AuthEvent {
+  if (event.type !== 'info') return { ...event }
+  const { type, message, links } = event
+  return { type, message, ...(links && { links: links.map((link) => ({ ...link })) }) }
+}

@@ -1,0 +1,70 @@
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import Type from 'typebox'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { writeFileAtomic } from '../core/atomic-file.ts'
+import { isMissing } from '../core/contained-path.ts'
+import { KeyedQueue } from '../core/keyed-queue.ts'
+
+export const OPENAI_BASE_URL = 'https://api.openai.com/v1'
+
+const StoredEndpoint = Type.Object({ version: Type.Literal(1), baseUrl: Type.String() })
+const checkStored = jsonCheck(StoredEndpoint)
+
+/** Another address that a provider's API-key requests go to; the file exists only while there is one. */
+export class ModelEndpointSettingsStore {
+  #path: string
+  #defaultBaseUrl: string
+  #label: string
+  #override: string | undefined
+  #queue = new KeyedQueue()
+
+  constructor(dataDirectory: string, fileName: string, defaultBaseUrl: string, label: string) {
+    this.#path = join(dataDirectory, fileName)
+    this.#defaultBaseUrl = defaultBaseUrl
+    this.#label = label
+  }
+
+  async load(): Promise<void> {
+    const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
+      if (isMissing(error)) return undefined
+      throw error
+    })
+    if (text === undefined) return
+    const { value } = checkStored(JSON.parse(text))
+    const baseUrl = value && this.#normalized(value.baseUrl)
+    if (!baseUrl || baseUrl === this.#defaultBaseUrl)
+      throw new Error(`Invalid ${this.#label} endpoint settings: ${this.#path}`)
+    this.#override = value.baseUrl
+  }
+
+  get(): { baseUrl: string } {
+    return { baseUrl: this.#override ?? this.#defaultBaseUrl }
+  }
+
+  override(): string | undefined {
+    return this.#override
+  }
+
+  update(value: string): Promise<{ baseUrl: string }> {
+    return this.#queue.run('file', async () => {
+      const baseUrl = this.#normalized(value)
+      if (!baseUrl) throw new Error(`${this.#label} Base URL is not valid`)
+      if (baseUrl === this.#defaultBaseUrl) {
+        await rm(this.#path, { force: true })
+        this.#override = undefined
+      } else {
+        await writeFileAtomic(this.#path, `${JSON.stringify({ version: 1, baseUrl }, undefined, 2)}\n`)
+        this.#override = baseUrl
+      }
+      return this.get()
+    })
+  }
+
+  #normalized(value: string): string | undefined {
+    const url = URL.parse(value.trim())
+    if (!url || !['http:', 'https:'].includes(url.protocol)) return undefined
+    if (url.username || url.password || /[?#]/.test(url.href)) return undefined
+    return url.href.replace(/\/$/, '')
+  }
+}

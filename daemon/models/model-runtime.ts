@@ -1,0 +1,58 @@
+import { join } from 'node:path'
+import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
+import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
+
+interface Collaborators {
+  agentDirectory: string
+  openAIEndpoint: Pick<ModelEndpointSettingsStore, 'override'>
+  catalogRefresh: Pick<ModelCatalogRefresh, 'schedule' | 'invalidate' | 'refreshInBackground'>
+}
+
+/** The process's one model runtime of the agent framework: providers, their models and credentials. */
+export class ModelRuntimeHolder {
+  #collaborators: Collaborators
+  #runtime: Promise<ModelRuntime> | undefined
+  #hasOpenAIOverride = false
+
+  constructor(collaborators: Collaborators) {
+    this.#collaborators = collaborators
+  }
+
+  /** The first call loads the framework, which takes most of a second; every call gives the same runtime. */
+  get = (): Promise<ModelRuntime> => (this.#runtime ??= this.#create())
+
+  /** The person's own OpenAI address gets API keys only: an account's token never leaves for another host. */
+  syncOpenAIEndpoint = async (runtime: ModelRuntime): Promise<void> => {
+    const baseUrl = this.#collaborators.openAIEndpoint.override()
+    const credentials = baseUrl ? await runtime.listCredentials() : []
+    const isSignedIn = credentials.some(({ providerId, type }) => providerId === 'openai' && type === 'oauth')
+    if (baseUrl && !isSignedIn) runtime.registerProvider('openai', { baseUrl })
+    else if (this.#hasOpenAIOverride) runtime.unregisterProvider('openai')
+    this.#hasOpenAIOverride = baseUrl !== undefined && !isSignedIn
+  }
+
+  /** After a sign-in or sign-out: a connected provider may have other models than before. */
+  credentialsChanged = async (runtime: ModelRuntime, provider: string): Promise<void> => {
+    await this.syncOpenAIEndpoint(runtime)
+    this.#collaborators.catalogRefresh.invalidate(provider)
+    this.#collaborators.catalogRefresh.refreshInBackground(runtime, provider, true)
+  }
+
+  /** Waits for credentials that are being written, so that a renewed token isn't lost. */
+  async close(): Promise<void> {
+    await (await this.#runtime?.catch(() => undefined))?.settleCredentialWrites()
+  }
+
+  async #create() {
+    const { agentDirectory, catalogRefresh } = this.#collaborators
+    const framework = await import('@earendil-works/pi-coding-agent')
+    const runtime = await framework.ModelRuntime.create({
+      authPath: join(agentDirectory, 'auth.json'),
+      modelsPath: join(agentDirectory, 'models.json'),
+    })
+    await this.syncOpenAIEndpoint(runtime)
+    catalogRefresh.schedule(runtime)
+    return runtime
+  }
+}
