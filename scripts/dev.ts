@@ -1,0 +1,39 @@
+// The service and the interface for those who work on them: both reload when their files change.
+import { spawn } from 'node:child_process'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { createServer } from 'vite'
+
+const SERVICE_PORT = 43_110
+const INTERFACE_PORT = 43_120
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+const service = spawn(
+  process.execPath,
+  ['--watch', '--watch-preserve-output', join(root, 'daemon', 'server.ts'), '--dev'],
+  {
+    cwd: root,
+    env: { ...process.env, DAEMON_PORT: String(SERVICE_PORT) },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  },
+)
+const target = `http://127.0.0.1:${SERVICE_PORT}`
+const vite = await createServer({
+  root: join(root, 'renderer'),
+  configFile: join(root, 'vite.config.ts'),
+  server: {
+    host: '127.0.0.1',
+    port: INTERFACE_PORT,
+    strictPort: true,
+    proxy: { '/api': { target, changeOrigin: true, rewrite: (path) => path.replace(/^\/api/, '') } },
+  },
+})
+await vite.listen()
+vite.printUrls()
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.once(signal, () => {
+    service.kill('SIGTERM')
+    void vite.close().finally(() => process.exit(0))
+  })
+}
