@@ -1,0 +1,101 @@
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import type { AgentError } from '#shared/agent/agent-error.ts'
+import type {
+  ConversationAttachment,
+  PluginMention,
+  PromptImage,
+  PromptReference,
+  ThreadItem,
+} from '#shared/agent/turns.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { AssistantTextStreamNormalizer } from '../assistant-thinking.ts'
+import type { StoredConversation } from '../conversations/index.ts'
+
+/** A planning turn may only read. */
+export type TurnMode = 'normal' | 'planning'
+
+/** What a message carries, from the moment it is sent to the end of its turn. */
+export interface TurnMessage {
+  prompt: string
+  mentions: PluginMention[]
+  references: PromptReference[]
+  images: PromptImage[]
+  attachments: ConversationAttachment[]
+  /** The private context: attached files and editor contexts, for the agent alone. */
+  attachmentContext: string
+}
+
+/** A message that waits behind a running turn. */
+export interface QueuedPrompt extends TurnMessage {
+  turnId: string
+  /** The text handed to the session. */
+  wirePrompt: string
+  queuedEventId: number
+}
+
+/** The checkpoint taken before one of a run's messages; empty when its snapshot failed. */
+export type CheckpointSlot = { id: string; commit: string } | undefined
+
+/** A conversation's turn in progress. One run can hold several: a queued message begins as the next one. */
+export interface ActiveTurn extends TurnMessage, StreamState {
+  project: ProjectRecord
+  projectId: string
+  conversationId: string
+  conversation: StoredConversation
+  turnId: string
+  source?: { plugin: string }
+  /** Set for a turn that an outside coding agent began by itself. */
+  initiator?: 'agent'
+  mode: TurnMode
+  status: 'running' | 'cancelling'
+  /** The run is over; the turn stays listed until it is closed. */
+  ended: boolean
+  startedEventId?: number
+  startedAt?: number
+  /** Checkpoint entry of the current turn's message. */
+  checkpointId?: string
+  /** One per message begun in the run, in order. */
+  checkpoints: CheckpointSlot[]
+  /** The branch as it was before an edit of the last message, until the edit holds. */
+  left?: SessionEntry[]
+  userMessageStarted: boolean
+  /** Last entry of the branch when the current message started. */
+  entryBeforeMessage?: string
+  /** An outside agent's own next turn, held until this one is closed. */
+  nextAgentTurn?: () => boolean
+}
+
+/** Bookkeeping of the streamed answer; begins anew with each turn. */
+export interface StreamState {
+  items: Map<string, ThreadItem>
+  assistantItemIds: Map<number, string>
+  assistantTextNormalizers: Map<number, AssistantTextStreamNormalizer>
+  completedAssistantIndexes: Set<number>
+  assistantSequence: number
+  thinkingItemId?: string
+  thinkingSequence: number
+  preparingToolItemIds: Map<number, string>
+  toolItemIds: Map<string, string>
+  retryItemId?: string
+  retryAttempts?: number
+  lastError?: AgentError
+}
+
+export function emptyStreamState(): StreamState {
+  return {
+    items: new Map(),
+    assistantItemIds: new Map(),
+    assistantTextNormalizers: new Map(),
+    completedAssistantIndexes: new Set(),
+    assistantSequence: 0,
+    thinkingItemId: undefined,
+    thinkingSequence: 0,
+    preparingToolItemIds: new Map(),
+    toolItemIds: new Map(),
+    retryItemId: undefined,
+    retryAttempts: undefined,
+    lastError: undefined,
+  }
+}
+
+export type AgentState = { status: 'idle' | 'running' | 'cancelling' } | { status: 'error'; error: string }

@@ -1,0 +1,67 @@
+import type { AgentMessage } from '@earendil-works/pi-agent-core'
+import type { ImageContent, Model } from '@earendil-works/pi-ai'
+import type { ContextUsage, SessionManager } from '@earendil-works/pi-coding-agent'
+import type { ApprovalDecision } from '#shared/agent/requests.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+
+/**
+ * What a conversation's agent can do, whether it is the built-in one or an outside coding agent.
+ * An operation that may be missing is refused where it is asked for.
+ */
+export interface AgentSession {
+  /** Runs a message, and whatever is queued meanwhile, to the end of the run. */
+  prompt(text: string, options?: { images?: ImageContent[]; context?: string }): Promise<void>
+  /** Queues a message that begins after the current turn. */
+  followUp?(text: string, images?: ImageContent[]): Promise<unknown>
+  /** Queues a message that begins before every follow-up. */
+  steer?(text: string, images?: ImageContent[]): Promise<unknown>
+  clearQueue?(): unknown
+  /** Completes when the run has stopped. */
+  abort(): Promise<void>
+  compact?(instructions?: string): Promise<unknown>
+  abortCompaction?(): void
+  setModel?(model: Model<string>): Promise<void>
+  setThinkingLevel?(level: AgentReasoningLevel): void
+  readonly thinkingLevel?: AgentReasoningLevel
+  navigateTree?(entryId: string, options: { summarize: false }): Promise<{ cancelled: boolean }>
+  setActiveToolsByName?(names: string[]): void
+  getAllTools?(): { name: string }[]
+  getContextUsage?(): AgentContextUsage | undefined
+  getSkills?(): AgentSkill[]
+  nativeActivity?(): unknown
+  cancelNativeTask?(taskId: string): Promise<void>
+  /** Whether the agent took the answer to one of its background approvals. */
+  answerNativeApproval?(requestId: string, decision: ApprovalDecision): boolean
+  /** Registers what to do when an outside agent wants a turn of its own. */
+  onAgentTurnReady?(schedule: (start: StartAgentTurn) => void): void
+  subscribe(listener: (event: AgentSessionEvent) => void): () => void
+  dispose(): Promise<void> | void
+  /** Absent for the built-in agent. */
+  readonly runtime?: string
+  readonly profileId?: string
+  readonly messages: readonly AgentMessage[]
+  readonly model?: Model<string>
+  readonly sessionManager: SessionManager
+  /** The run's own first message is also reported as a message that starts. */
+  readonly emitsInitialUserMessage?: boolean
+}
+
+/** Listeners tell events apart by `type`, and read only the fields that they know. */
+export interface AgentSessionEvent {
+  type: string
+}
+
+/** Starts an outside agent's own turn; false when the offer no longer holds. */
+export type StartAgentTurn = () => boolean
+
+export interface AgentContextUsage extends ContextUsage {
+  /** Usage-limit windows that an outside agent's account reported. */
+  limits?: unknown[]
+}
+
+export interface AgentSkill {
+  name: string
+  description: string
+  pluginDisplayName?: string
+  marketplaceDisplayName?: string
+}

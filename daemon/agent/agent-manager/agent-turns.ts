@@ -1,0 +1,111 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
+import type { AgentSession, StartAgentTurn } from './agent-session.ts'
+import type { LiveState } from './live-state.ts'
+import type { RunEnd } from './run-end.ts'
+import type { SessionPool } from './session-pool.ts'
+import { newTurn, type TurnRunner } from './turn-runner.ts'
+
+interface AgentTurnsParts {
+  state: LiveState
+  sessions: SessionPool
+  end: RunEnd
+  runner: TurnRunner
+  events: Pick<RuntimeEventBus, 'publish'>
+  hasCheckpoints: boolean
+}
+
+interface DeferredTurn {
+  projectId: string
+  conversationId: string
+  start: StartAgentTurn
+}
+
+/** Turns that outside coding agents want to begin by themselves: each starts when a message could start too. */
+export class AgentTurns {
+  readonly #parts: AgentTurnsParts
+  readonly #deferred = new Map<string, DeferredTurn>()
+
+  constructor(parts: AgentTurnsParts) {
+    this.#parts = parts
+  }
+
+  /** An agent wants a turn: now, or when the conversation's own turn is closed. */
+  offer(projectId: string, conversationId: string, session: AgentSession, start: StartAgentTurn) {
+    const { state, sessions } = this.#parts
+    const key = conversationKey(projectId, conversationId)
+    const isLoaded = () => sessions.loaded(key)?.session === session
+    if (state.closing || !isLoaded()) return
+
+    const take = () => this.#take({ projectId, conversationId, start: () => isLoaded() && start() })
+    const turn = state.turns.get(key)
+    if (turn) turn.nextAgentTurn = take
+    else take()
+  }
+
+  /** The agent has begun its turn: from here on it is a turn like any other. */
+  begin(projectId: string, conversationId: string, { done }: AgentTurnStartEvent) {
+    const { state, sessions, runner, events } = this.#parts
+    const key = conversationKey(projectId, conversationId)
+    const managed = sessions.loaded(key)
+    if (!managed || state.turns.has(key) || state.closing) return
+
+    const turn = newTurn(managed.project, managed.conversation, { prompt: '' })
+    turn.initiator = 'agent'
+    turn.userMessageStarted = true // the first message that starts is a queued one
+    state.turns.set(key, turn)
+    state.setState(projectId, conversationId, { status: 'running' })
+    const scope = { conversationId, turnId: turn.turnId }
+    const started = events.publish(projectId, 'agent.started', { prompt: '', initiator: 'agent' }, scope)
+    turn.startedEventId = started.id
+    turn.startedAt = Date.parse(started.timestamp)
+    void runner.track(
+      turn,
+      done.then(() => runner.complete(turn, managed.session)),
+    )
+  }
+
+  /** Starts what waited for the project. Nothing may come between the end of what held it back and this. */
+  startDeferred(projectId: string) {
+    const { state, sessions, end } = this.#parts
+    for (const [key, turn] of this.#deferred) {
+      if (!isKeyOfProject(key, projectId)) continue
+      if (state.closing || !sessions.loaded(key)) this.#deferred.delete(key)
+      else if (!state.turns.has(key) && !this.#isBlocked(turn)) {
+        this.#deferred.delete(key)
+        if (!turn.start() && !state.turns.has(key)) end.dropWaiting(projectId, turn.conversationId)
+      }
+    }
+  }
+
+  /** True when the turn began or waits; false when there will be none. */
+  #take(turn: DeferredTurn): boolean {
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    if (this.#parts.state.closing) return false
+    if (this.#isBlocked(turn)) {
+      this.#deferred.set(key, turn)
+      return true
+    }
+    this.#deferred.delete(key)
+    return turn.start()
+  }
+
+  #isBlocked({ projectId, conversationId }: DeferredTurn): boolean {
+    const { state, hasCheckpoints } = this.#parts
+    return (
+      state.puttingBack.has(projectId) ||
+      state.revisions.has(conversationKey(projectId, conversationId)) ||
+      (hasCheckpoints && state.isProjectBusy(projectId))
+    )
+  }
+}
+
+/** The session event that announces such a turn; `done` settles when its run is over. */
+export interface AgentTurnStartEvent {
+  type: 'agent_turn_start'
+  done: Promise<void>
+}
+
+export function isAgentTurnStart(event: { type: string }): event is AgentTurnStartEvent {
+  return event.type === 'agent_turn_start'
+}

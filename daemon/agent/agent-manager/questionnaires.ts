@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto'
+import type { QuestionnaireAnswer, QuestionnaireReply, QuestionnaireRequest } from '#shared/agent/requests.ts'
+import type { UserInputRequestItem } from '#shared/agent/turns.ts'
+import { conversationKey } from '../conversation-key.ts'
+import type { LiveItems } from '../live-items/index.ts'
+import {
+  questionnaireAnswers,
+  questionnaireItemId,
+  shownQuestions,
+  validateQuestionnaire,
+  type AnswerEntry,
+} from '../questionnaire.ts'
+import type { ActiveTurn } from './active-turn.ts'
+import type { LiveState } from './live-state.ts'
+import { AgentRefusal, CLOSING } from './refusal.ts'
+import type { SessionPool } from './session-pool.ts'
+
+export interface AskOptions {
+  /** Keeps question and answers in the session file; the built-in tool's call does so by itself. */
+  persist?: boolean
+  /** Hands the answers to an agent that goes on working; the question closes once they arrived. */
+  deliver?(answers: QuestionnaireAnswer[]): Promise<void>
+  allowAutomatic?: boolean
+}
+
+interface Waiting {
+  turn: ActiveTurn
+  item: UserInputRequestItem
+  reply: PromiseWithResolvers<QuestionnaireReply>
+  options: AskOptions
+  delivering: boolean
+  timer?: NodeJS.Timeout
+  unlisten: () => void
+}
+
+const INACTIVE = 'Questionnaire is no longer active'
+
+/** Questions that the agent put to the person, until they are answered or their run is over. */
+export class Questionnaires {
+  readonly #state: LiveState
+  readonly #sessions: SessionPool
+  readonly #items: LiveItems
+  readonly #timeoutSeconds: () => number
+  readonly #waiting = new Map<string, Map<string, Waiting>>()
+
+  constructor(
+    state: LiveState,
+    sessions: SessionPool,
+    items: LiveItems,
+    timeoutSeconds: () => number = () => 0,
+  ) {
+    this.#state = state
+    this.#sessions = sessions
+    this.#items = items
+    this.#timeoutSeconds = timeoutSeconds
+  }
+
+  async ask(
+    projectId: string,
+    conversationId: string,
+    toolCallId: string,
+    request: QuestionnaireRequest,
+    { signal, ...options }: AskOptions & { signal?: AbortSignal } = {},
+  ): Promise<QuestionnaireReply> {
+    const key = conversationKey(projectId, conversationId)
+    const turn = this.#state.turns.get(key)
+    if (turn?.status !== 'running' || turn.ended)
+      throw new AgentRefusal('No active turn can receive questions')
+    signal?.throwIfAborted()
+    validateQuestionnaire(request.questions)
+
+    const requestId = this.#waiting.get(key)?.has(toolCallId) ? `${toolCallId}:${randomUUID()}` : toolCallId
+    const questions = shownQuestions(request.questions)
+    const delay = this.#timeoutSeconds() * 1000
+    const recommended =
+      delay > 0 && options.allowAutomatic !== false ? recommendedAnswers(questions) : undefined
+    const waiting: Waiting = {
+      turn,
+      item: {
+        id: questionnaireItemId(turn.turnId, requestId),
+        turnId: turn.turnId,
+        type: 'userInputRequest',
+        requestId,
+        status: 'inProgress',
+        ...(request.blocking === false && { blocking: false }),
+        ...(recommended && { autoAnswerAt: Date.now() + delay }),
+        questions,
+      },
+      reply: Promise.withResolvers(),
+      options,
+      delivering: false,
+      unlisten: onAbort(signal, () => this.#finish(key, waiting, { cancelled: true, answers: [] })),
+    }
+    this.#waiting.set(key, (this.#waiting.get(key) ?? new Map<string, Waiting>()).set(requestId, waiting))
+    if (recommended) {
+      waiting.timer = setTimeout(() => {
+        if (this.#state.turns.get(key) !== turn || turn.ended) return
+        this.#finish(key, waiting, {
+          cancelled: false,
+          answers: questionnaireAnswers(questions, recommended),
+          autoAnswered: true,
+        })
+      }, delay)
+    }
+    this.#items.startItem(turn, waiting.item)
+    return waiting.reply.promise
+  }
+
+  /** The person began to answer: it won't be answered automatically any more. */
+  hold(projectId: string, conversationId: string, requestId: string) {
+    this.#hold(this.#get(conversationKey(projectId, conversationId), requestId))
+  }
+
+  holdAll() {
+    for (const requests of this.#waiting.values())
+      for (const waiting of requests.values()) this.#hold(waiting)
+  }
+
+  async answer(
+    projectId: string,
+    conversationId: string,
+    requestId: string,
+    entries: readonly AnswerEntry[],
+    cancelled: boolean,
+  ): Promise<void> {
+    const key = conversationKey(projectId, conversationId)
+    const waiting = this.#get(key, requestId)
+    if (waiting.delivering) throw new AgentRefusal('The answer is being sent')
+    const answers = cancelled ? [] : questionnaireAnswers(waiting.item.questions, entries)
+    if (!cancelled && waiting.options.deliver) {
+      waiting.delivering = true
+      try {
+        await waiting.options.deliver(answers)
+      } finally {
+        waiting.delivering = false
+      }
+    }
+    if (!this.#finish(key, waiting, { cancelled, answers })) throw new AgentRefusal(INACTIVE)
+  }
+
+  /** The run is over: nobody waits for the answers. */
+  cancelAll(key: string) {
+    for (const waiting of this.#waiting.get(key)?.values() ?? [])
+      this.#finish(key, waiting, { cancelled: true, answers: [] })
+  }
+
+  close() {
+    for (const requests of this.#waiting.values()) {
+      for (const { timer, unlisten, reply } of requests.values()) {
+        clearTimeout(timer)
+        unlisten()
+        reply.reject(new AgentRefusal(CLOSING))
+      }
+    }
+    this.#waiting.clear()
+  }
+
+  #get(key: string, requestId: string): Waiting {
+    const waiting = this.#waiting.get(key)?.get(requestId)
+    if (!waiting || !this.#state.turns.has(key)) throw new AgentRefusal(INACTIVE)
+    return waiting
+  }
+
+  #hold(waiting: Waiting) {
+    clearTimeout(waiting.timer)
+    if (waiting.item.autoAnswerAt === undefined) return
+    const { autoAnswerAt: _, ...item } = waiting.item
+    waiting.item = item
+    this.#items.updateItem(waiting.turn, item)
+  }
+
+  /** Every end of a questionnaire comes here; false when another one came first. */
+  #finish(key: string, waiting: Waiting, reply: QuestionnaireReply): boolean {
+    const requests = this.#waiting.get(key)
+    if (requests?.get(waiting.item.requestId) !== waiting) return false
+    requests.delete(waiting.item.requestId)
+    if (requests.size === 0) this.#waiting.delete(key)
+    clearTimeout(waiting.timer)
+    waiting.unlisten()
+
+    const { autoAnswerAt: _, ...asked } = waiting.item
+    const item: UserInputRequestItem = {
+      ...asked,
+      status: reply.cancelled ? 'cancelled' : 'completed',
+      answers: reply.answers,
+      ...(reply.autoAnswered && { autoAnswered: true }),
+    }
+    if (waiting.options.persist)
+      this.#sessions
+        .loaded(key)
+        ?.session.sessionManager.appendCustomEntry('brivalto-user-input', { version: 1, item })
+    this.#items.completeItem(waiting.turn, item)
+    waiting.reply.resolve(reply)
+    return true
+  }
+}
+
+/** One answer per question, when each has exactly one recommended choice. */
+function recommendedAnswers(questions: UserInputRequestItem['questions']): AnswerEntry[] | undefined {
+  const answers = questions.flatMap(({ id, options, multiSelect }) => {
+    const choice = options.find(({ recommended }) => recommended)
+    return choice && !multiSelect ? [{ questionId: id, value: choice.value }] : []
+  })
+  return answers.length === questions.length ? answers : undefined
+}
+
+/** Gives the function that stops listening. */
+export function onAbort(signal: AbortSignal | undefined, listener: () => void): () => void {
+  signal?.addEventListener('abort', listener, { once: true })
+  return () => signal?.removeEventListener('abort', listener)
+}

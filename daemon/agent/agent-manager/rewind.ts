@@ -1,0 +1,294 @@
+import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
+import type { PromptReference } from '#shared/agent/turns.ts'
+import { hasPluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import {
+  CHECKPOINT_ENTRY,
+  CHECKPOINT_RESTORED_ENTRY,
+  CHECKPOINT_UNDONE_ENTRY,
+  parseStoredCheckpoint,
+  parseStoredCheckpointUndone,
+  turnRange,
+  type StoredCheckpointUndone,
+  type TurnRange,
+} from '../../history/checkpoint-extension.ts'
+import { carryTurnEnds } from '../branch-carry.ts'
+import { conversationKey } from '../conversation-key.ts'
+import type { StoredConversation } from '../conversations/index.ts'
+import { lastUserPrompt } from '../conversations/user-prompts.ts'
+import type { TurnMode } from './active-turn.ts'
+import type { AgentSession } from './agent-session.ts'
+import type { LiveState } from './live-state.ts'
+import type { MessageQueue } from './message-queue.ts'
+import type { AgentManagerOptions } from './options.ts'
+import { AgentRefusal, CLOSING, PUTTING_BACK } from './refusal.ts'
+import type { SessionPool } from './session-pool.ts'
+import type { SentMessage, TurnRunner } from './turn-runner.ts'
+
+/** No checkpoint with this id lies on the conversation's branch. */
+export class CheckpointNotFoundError extends Error {
+  readonly statusCode = 404
+  constructor() {
+    super('Checkpoint not found')
+  }
+}
+
+/** Puts the whole workspace back to a commit; calls `rewind` before that is final, and takes it back when it fails. */
+export type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>
+
+export type UndoDirection = 'undo' | 'reapply'
+
+/** What undoing a turn's changes, or putting them back, came to. */
+export interface UndoResult {
+  changed: string[]
+  conflicts: unknown[]
+  /** The workspace as it was before. */
+  previous: string
+  kept?: number
+  /** Where the undone content of each path can be put back from. */
+  reapply?: Record<string, string>
+}
+
+interface RewindParts {
+  state: LiveState
+  sessions: SessionPool
+  queue: MessageQueue
+  runner: TurnRunner
+  options: AgentManagerOptions
+}
+
+/** Takes conversations back: edits the last message, restores a checkpoint, undoes a turn's file changes. */
+export class Rewind {
+  readonly #parts: RewindParts
+
+  constructor(parts: RewindParts) {
+    this.#parts = parts
+  }
+
+  /** Runs the last message again with another text, in place of the old one. */
+  async reviseLast(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    prompt: string,
+    validate: (reference: PromptReference) => Promise<PromptReference>,
+    mode: TurnMode = 'normal',
+  ): Promise<SentMessage> {
+    const { state, sessions, runner } = this.#parts
+    const key = conversationKey(project.id, conversation.summary.id)
+    if (!prompt.trim()) throw new AgentRefusal('Prompt must not be empty')
+    await state.turnClosed(key)
+    this.#assertEditable(project.id, key)
+
+    state.revisions.add(key)
+    let hasMoved = false
+    try {
+      const { session } = await sessions.get(project, conversation)
+      const left = session.sessionManager.getBranch()
+      const last = lastUserPrompt(left)
+      if (!last) throw new AgentRefusal('There is no user message to edit')
+      const references = await Promise.all(last.references.map(validate))
+      if (!session.navigateTree) throw new AgentRefusal('The current agent session cannot edit messages')
+
+      hasMoved = true
+      const { cancelled } = await session.navigateTree(last.id, { summarize: false })
+      if (cancelled) throw new AgentRefusal('Message edit was cancelled')
+      const { images, attachments, attachmentContext } = last
+      const mentions = last.mentions.filter((mention) => hasPluginMentionToken(prompt, mention))
+      return runner.start(
+        project,
+        conversation,
+        { prompt, mode, references, mentions, images, attachments, attachmentContext },
+        { left },
+      )
+    } catch (error) {
+      // The file still holds the conversation as it was; the moved session must not go on.
+      if (hasMoved && !state.turns.has(key)) void sessions.release(key)
+      throw error
+    } finally {
+      state.revisions.delete(key)
+      sessions.flush(project.id)
+    }
+  }
+
+  /** Puts files and conversation back to how they were right before a message. */
+  async restoreCheckpoint(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    checkpointId: string,
+    restoreFiles: RestoreFiles,
+  ): Promise<void> {
+    const { queue, sessions, options } = this.#parts
+    const key = conversationKey(project.id, conversation.summary.id)
+    await this.#assertFree(project.id, 'Wait for the agent to finish before restoring')
+    if (queue.has(key)) throw new AgentRefusal('Remove queued messages before restoring')
+
+    await this.#puttingBack(project.id, key, async () => {
+      const { session } = await sessions.get(project, conversation)
+      if (!session.navigateTree)
+        throw new AgentRefusal('The current agent session cannot restore checkpoints')
+      const branch = session.sessionManager.getBranch()
+      const target = findCheckpoint(branch, checkpointId)
+      await restoreFiles(target.commit, async (undo) => {
+        try {
+          await moveBefore(session, branch, target)
+          const { sessionManager: file } = session
+          // The move is in memory only: this entry makes the new end hold on disk too.
+          file.appendCustomEntry(CHECKPOINT_RESTORED_ENTRY, { version: 1, checkpoint: checkpointId, undo })
+          carryTurnEnds(file, branch)
+        } catch (error) {
+          void sessions.release(key)
+          throw selectLeaf(session.sessionManager, branch, error)
+        }
+      })
+      options.onLimitChange?.(project.id, conversation.summary.id, false)
+    })
+  }
+
+  /** Takes back the file changes of one turn, or puts them back again; the conversation stays as it is. */
+  async undoCheckpoint(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    checkpointId: string,
+    undo: (range: TurnRange, state: StoredCheckpointUndone | undefined) => Promise<UndoResult>,
+    direction: UndoDirection = 'undo',
+  ): Promise<UndoResult & { kept: number; reapply: Record<string, string> }> {
+    const { sessions, options } = this.#parts
+    const conversationId = conversation.summary.id
+    await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
+    options.onLimitChange?.(project.id, conversationId, false)
+
+    return this.#puttingBack(project.id, conversationKey(project.id, conversationId), async () => {
+      const { session } = await sessions.get(project, conversation)
+      const branch = session.sessionManager.getBranch()
+      const range = turnRange(branch, checkpointId)
+      if (!range) throw new CheckpointNotFoundError()
+      const earlier = undoState(branch, checkpointId)
+      if (direction === 'reapply' && !earlier)
+        throw new AgentRefusal('There are no undone changes to reapply')
+
+      const result = await undo(range, earlier)
+      const reapply = reapplyTargets(result, earlier, direction)
+      const kept = result.kept ?? (Object.keys(reapply).length > 0 ? result.conflicts.length : 0)
+      // An undo that met only conflicts can be asked for again.
+      if (result.changed.length > 0 || result.conflicts.length === 0) {
+        const { previous } = result
+        const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply }
+        session.sessionManager.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
+      }
+      return { ...result, reapply, kept }
+    })
+  }
+
+  /** Finishes the recovery of a restore that was cut off. */
+  async restoreUnfinished(project: ProjectRecord, restoreFiles: () => Promise<void>): Promise<void> {
+    await this.#assertFree(project.id, 'Wait for the agent to finish before restoring')
+    await this.#puttingBack(project.id, undefined, restoreFiles)
+  }
+
+  #assertEditable(projectId: string, key: string) {
+    const { state, queue, options } = this.#parts
+    if (state.closing) throw new AgentRefusal(CLOSING)
+    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK)
+    if (options.checkpoints && state.isProjectBusy(projectId))
+      throw new AgentRefusal('Wait for the project agent to finish')
+    if (state.isConversationBusy(key))
+      throw new AgentRefusal('Wait for the agent to finish before editing a message')
+    if (queue.has(key)) throw new AgentRefusal('Remove queued messages before editing a message')
+  }
+
+  async #assertFree(projectId: string, refusal: string) {
+    const { state } = this.#parts
+    await state.turnsClosed(projectId)
+    if (state.closing) throw new AgentRefusal(CLOSING)
+    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK)
+    if (state.isProjectBusy(projectId)) throw new AgentRefusal(refusal)
+  }
+
+  /** Holds the project's turns back while its files change. */
+  async #puttingBack<T>(projectId: string, key: string | undefined, operation: () => Promise<T>): Promise<T> {
+    const { state, sessions } = this.#parts
+    state.puttingBack.add(projectId)
+    if (key) state.revisions.add(key)
+    try {
+      return await operation()
+    } finally {
+      state.puttingBack.delete(projectId)
+      if (key) state.revisions.delete(key)
+      sessions.flush(projectId)
+    }
+  }
+}
+
+interface CheckpointTarget {
+  id: string
+  commit: string
+  /** The user message that the checkpoint was taken for. */
+  message: string
+}
+
+function findCheckpoint(branch: readonly SessionEntry[], checkpointId: string): CheckpointTarget {
+  const index = branch.findIndex(({ id }) => id === checkpointId)
+  const entry = branch[index]
+  const stored =
+    entry?.type === 'custom' && entry.customType === CHECKPOINT_ENTRY
+      ? parseStoredCheckpoint(entry.data)
+      : undefined
+  const message = branch
+    .slice(index + 1)
+    .find((later) => later.type === 'message' && later.message.role === 'user')
+  if (!stored || !message) throw new CheckpointNotFoundError()
+  return { id: checkpointId, commit: stored.commit, message: message.id }
+}
+
+/** Ends the conversation just before the message. A session doesn't navigate away from its own last entry. */
+async function moveBefore(session: AgentSession, branch: readonly SessionEntry[], target: CheckpointTarget) {
+  const destination = branch.at(-1)?.id === target.message ? target.id : target.message
+  const moved = await session.navigateTree?.(destination, { summarize: false })
+  if (moved?.cancelled) throw new AgentRefusal('Restore was cancelled')
+}
+
+/** Moves a conversation back to its end after a failed rewind; gives the failure to tell. */
+function selectLeaf(file: SessionManager, branch: readonly SessionEntry[], failure: unknown): unknown {
+  const leaf = branch.at(-1)
+  try {
+    if (leaf) file.branch(leaf.id)
+    return failure
+  } catch (error) {
+    return new AggregateError([failure, error], 'Could not restore the conversation after a failed rewind')
+  }
+}
+
+function undoState(
+  branch: readonly SessionEntry[],
+  checkpointId: string,
+): StoredCheckpointUndone | undefined {
+  const states = branch
+    .map((entry) =>
+      entry.type === 'custom' && entry.customType === CHECKPOINT_UNDONE_ENTRY
+        ? parseStoredCheckpointUndone(entry.data)
+        : undefined,
+    )
+    .filter((state) => state?.checkpoint === checkpointId)
+  const [first, last] = [states[0], states.at(-1)]
+  // Entries of earlier releases have no targets: there the first undo knows the original content.
+  return last && first && !last.reapply ? { ...last, previous: first.previous } : last
+}
+
+function reapplyTargets(
+  { changed, previous, reapply }: UndoResult,
+  earlier: StoredCheckpointUndone | undefined,
+  direction: UndoDirection,
+): Record<string, string> {
+  const targets = { ...(reapply ?? earlier?.reapply) }
+  if (direction === 'reapply') {
+    if (!reapply) for (const path of changed) delete targets[path]
+    return targets
+  }
+  for (const path of changed) {
+    // A file and what lies below it never come from different snapshots.
+    for (const target of Object.keys(targets))
+      if (target.startsWith(`${path}/`) || path.startsWith(`${target}/`)) targets[target] = previous
+    targets[path] = previous
+  }
+  return targets
+}

@@ -1,0 +1,194 @@
+import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { TurnChange } from '#shared/agent/turns.ts'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
+import { carryTurnEnds } from '../branch-carry.ts'
+import { conversationKey } from '../conversation-key.ts'
+import type { ActiveTurn } from './active-turn.ts'
+import type { LiveState } from './live-state.ts'
+import type { MessageQueue } from './message-queue.ts'
+import type { AgentManagerOptions, RunOutcome } from './options.ts'
+import type { SessionPool } from './session-pool.ts'
+
+/** Enough for the snapshot of a turn that wrote more than a gigabyte. */
+const CLOSING_LIMIT = 30_000
+
+interface TurnEnd {
+  version: 1
+  checkpoint: string
+  commit: string
+  files: number
+  items?: TurnChange[]
+}
+
+interface RunEndParts {
+  state: LiveState
+  sessions: SessionPool
+  queue: MessageQueue
+  events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>
+  options: AgentManagerOptions
+  /** Settles what the turn left waiting for the person. */
+  closeRequests: (turn: ActiveTurn) => void
+}
+
+/** Closes runs: records where their turns ended in the project's file history, then lets the next thing start. */
+export class RunEnd {
+  readonly #parts: RunEndParts
+  readonly #recorded = new Map<string, number>()
+
+  constructor(parts: RunEndParts) {
+    this.#parts = parts
+  }
+
+  /** How many turn ends a conversation got since the service started: late ones make its reader look again. */
+  recorded(projectId: string, conversationId: string): number {
+    return this.#recorded.get(conversationKey(projectId, conversationId)) ?? 0
+  }
+
+  /** Must be called in the step in which the run's outcome arrives, so that later requests come after the closing. */
+  finish(turn: ActiveTurn, outcome: RunOutcome | undefined): Promise<void> {
+    const { state, options } = this.#parts
+    turn.ended = true
+    options.onActivityChange?.()
+    return state.mutations.run(conversationKey(turn.projectId, turn.conversationId), () =>
+      this.#close(turn, outcome),
+    )
+  }
+
+  async #close(turn: ActiveTurn, outcome: RunOutcome | undefined) {
+    const { state, sessions, events, options, closeRequests } = this.#parts
+    const { project, projectId, conversationId } = turn
+    const key = conversationKey(projectId, conversationId)
+    if (state.turns.get(key) !== turn) return
+
+    this.#keepLeftBranch(turn)
+    const ends = await this.#turnEnds(turn)
+    // In one step: whoever sees the turn gone finds its ends in the file.
+    this.#record(turn, ends)
+    state.turns.delete(key)
+
+    if (!state.closing) this.#announceEnd(turn, outcome, ends)
+    closeRequests(turn)
+    if (turn.images.length > 0 && turn.startedEventId !== undefined)
+      events.expireThrough(projectId, turn.startedEventId)
+
+    const agentGoesOn = !state.closing && turn.nextAgentTurn?.()
+    if (!agentGoesOn) this.dropWaiting(projectId, conversationId)
+    if (outcome === 'completed' && !state.closing) options.onRunCompleted?.(project)
+    sessions.flush(projectId)
+  }
+
+  /** Messages that the ended run didn't begin won't begin at all. */
+  dropWaiting(projectId: string, conversationId: string) {
+    const { sessions, queue } = this.#parts
+    const key = conversationKey(projectId, conversationId)
+    if (!queue.has(key)) return
+    sessions.loaded(key)?.session.clearQueue?.()
+    queue.clear(projectId, conversationId)
+  }
+
+  /** An edit that failed before its new message began leaves the old branch's turn ends to be carried here. */
+  #keepLeftBranch(turn: ActiveTurn) {
+    const session = this.#parts.sessions.loaded(conversationKey(turn.projectId, turn.conversationId))?.session
+    try {
+      if (turn.left && session) carryTurnEnds(session.sessionManager, turn.left, true)
+    } catch (error) {
+      this.#parts.options.warn?.('Could not preserve earlier turn checkpoints', error)
+    }
+    turn.left = undefined
+  }
+
+  /** The ends to record with the closing. A turn that stayed open would block its conversation, so nothing fails here. */
+  async #turnEnds(turn: ActiveTurn): Promise<TurnEnd[]> {
+    const { options, state } = this.#parts
+    try {
+      await options.onRunFinished?.(turn.project, turn.conversationId)
+    } catch (error) {
+      options.warn?.('Could not clean up after the run', error)
+    }
+    if (!options.checkpoints || !turn.checkpoints.some(Boolean)) return []
+
+    const work = this.#compareSnapshots(turn, options.checkpoints).catch((error): TurnEnd[] => {
+      options.warn?.('Could not take the snapshot that closes the turn', error)
+      return []
+    })
+    const ends = await within(work, CLOSING_LIMIT)
+    if (ends) return ends
+
+    options.warn?.('Could not close the turn in time')
+    void work.then((late) => {
+      if (!state.closing) this.#record(turn, late, { late: true })
+    })
+    return []
+  }
+
+  /** Each turn but the last ends where the checkpoint of the next message was taken. */
+  async #compareSnapshots(
+    { project, checkpoints }: ActiveTurn,
+    history: NonNullable<AgentManagerOptions['checkpoints']>,
+  ): Promise<TurnEnd[]> {
+    const closing = await history.snapshot(project)
+    const ends: TurnEnd[] = []
+    for (const [index, begin] of checkpoints.entries()) {
+      const commit = index === checkpoints.length - 1 ? closing : checkpoints[index + 1]?.commit
+      if (!begin || !commit) continue
+      const changes = await history.changed(project, begin.commit, commit)
+      ends.push({ version: 1, checkpoint: begin.id, commit, ...changes })
+    }
+    return ends
+  }
+
+  #record(turn: ActiveTurn, ends: TurnEnd[], { late = false } = {}) {
+    if (ends.length === 0) return
+    const { projectId, conversationId } = turn
+    const key = conversationKey(projectId, conversationId)
+    try {
+      const file =
+        this.#parts.sessions.loaded(key)?.session.sessionManager ?? (late ? this.#openFile(turn) : undefined)
+      if (!file) return
+      for (const end of ends) {
+        file.appendCustomEntry(TURN_END_ENTRY, end)
+        this.#recorded.set(key, (this.#recorded.get(key) ?? 0) + 1)
+        const { checkpoint: checkpointId, files, items } = end
+        // The live and the stored turn have different ids; the checkpoint names both.
+        this.#parts.events.publish(
+          projectId,
+          'checkpoint.completed',
+          { checkpointId, files, ...(items && { items }) },
+          { conversationId },
+        )
+      }
+    } catch (error) {
+      this.#parts.options.warn?.('Could not save where the turn ended', error)
+    }
+  }
+
+  #openFile(turn: ActiveTurn): SessionManager | undefined {
+    const { state, sessions, options } = this.#parts
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    if (sessions.isLoading(key) || state.archiving.has(key)) return undefined
+    return options.openFile?.(turn.project, turn.conversation)
+  }
+
+  #announceEnd({ project, conversationId }: ActiveTurn, outcome: RunOutcome | undefined, ends: TurnEnd[]) {
+    const changes = new Map(ends.flatMap(({ items = [] }) => items).map((change) => [change.path, change]))
+    try {
+      this.#parts.options.onTurnEnded?.(project, {
+        conversationId,
+        status: outcome ?? 'failed',
+        changes: [...changes.values()],
+      })
+    } catch {} // a listener's failure is its own
+  }
+}
+
+/** The work's result, or nothing when the time is over; the work goes on. */
+async function within<T>(work: Promise<T>, limit: number): Promise<T | undefined> {
+  const timeout = Promise.withResolvers<undefined>()
+  const timer = setTimeout(timeout.resolve, limit, undefined)
+  try {
+    return await Promise.race([work, timeout.promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,252 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
+import type { StoredConversation } from '../conversations/index.ts'
+import type { AgentSession, AgentSessionEvent } from './agent-session.ts'
+import type { LiveState } from './live-state.ts'
+import { AgentRefusal, ARCHIVING, CLOSING } from './refusal.ts'
+
+/** A built-in session holds its whole transcript; letting it go costs one reading of its file. */
+const IDLE_SESSION = 15 * 60_000
+const IDLE_SWEEP = 60_000
+
+export interface ManagedSession {
+  session: AgentSession
+  project: ProjectRecord
+  conversation: StoredConversation
+  unsubscribe(): void
+  lastUsed: number
+  /** Settings counter of an outside agent's runtime when the session began to load. */
+  runtimeRevision?: number
+  /** The project design that this session was told last. */
+  designContext?: string
+}
+
+interface SessionPoolOptions {
+  open(project: ProjectRecord, conversation: StoredConversation): Promise<AgentSession>
+  onEvent(projectId: string, conversationId: string, event: AgentSessionEvent): void
+  onOpened(projectId: string, conversationId: string, session: AgentSession): void
+  /** Starts what waited for the project to be free. */
+  onProjectFree(projectId: string): void
+  hasWaitingMessages(key: string): boolean
+}
+
+/** The loaded agent sessions: at most one per conversation, and never two that write the same file. */
+export class SessionPool {
+  readonly #state: LiveState
+  readonly #options: SessionPoolOptions
+  readonly #sessions = new Map<string, ManagedSession>()
+  readonly #loads = new Map<string, Promise<ManagedSession>>()
+  readonly #disposals = new Map<AgentSession, Promise<void>>()
+  /** The disposal of each conversation's last released session: its writes come before those of the next one. */
+  readonly #conversationDisposals = new Map<string, Promise<void>>()
+  readonly #invalidated = new Set<string>()
+  readonly #runtimeRevisions = new Map<string, number>()
+  /** Changes of a conversation's session in progress. */
+  readonly #changes = new Map<string, number>()
+  #sweep?: NodeJS.Timeout
+
+  constructor(state: LiveState, options: SessionPoolOptions) {
+    this.#state = state
+    this.#options = options
+  }
+
+  loaded(key: string): ManagedSession | undefined {
+    return this.#sessions.get(key)
+  }
+
+  isLoading(key?: string): boolean {
+    return key === undefined ? this.#loads.size > 0 : this.#loads.has(key)
+  }
+
+  isChanging(key: string): boolean {
+    return this.#changes.has(key)
+  }
+
+  /** The conversation's session, loaded when there is none. */
+  async get(project: ProjectRecord, conversation: StoredConversation): Promise<ManagedSession> {
+    const key = conversationKey(project.id, conversation.summary.id)
+    for (;;) {
+      const loaded = this.#sessions.get(key)
+      if (loaded) {
+        loaded.lastUsed = Date.now()
+        return loaded
+      }
+      if (this.#state.archiving.has(key)) throw new AgentRefusal(ARCHIVING)
+
+      const earlier = this.#loads.get(key) ?? this.#conversationDisposals.get(key)
+      if (earlier) {
+        await earlier.catch(() => {}) // whoever began it hears of its failure
+        continue
+      }
+      const managed = await this.#register(key, project.id, this.#load(key, project, conversation))
+      // Settings can change while a coding agent is being found or its session made.
+      if (this.#sessions.get(key) === managed && this.#isOutdated(managed)) void this.release(key)
+      if (this.#sessions.get(key) === managed) return managed
+    }
+  }
+
+  /** Lets a conversation's session go at once; settles when nothing of it writes any more. */
+  release(key: string): Promise<void> {
+    const managed = this.#sessions.get(key)
+    if (!managed) return this.#conversationDisposals.get(key) ?? Promise.resolve()
+
+    managed.unsubscribe()
+    this.#sessions.delete(key)
+    const disposal = dispose(managed.session).then(() => {
+      this.#disposals.delete(managed.session)
+      if (this.#conversationDisposals.get(key) === disposal) this.#conversationDisposals.delete(key)
+    })
+    this.#disposals.set(managed.session, disposal)
+    this.#conversationDisposals.set(key, disposal)
+    return disposal
+  }
+
+  /** Counts a change of the conversation's session, which archiving must not overlap. */
+  async changing<T>(key: string, change: () => Promise<T>): Promise<T> {
+    if (this.#state.archiving.has(key)) throw new AgentRefusal(ARCHIVING)
+    this.#changes.set(key, (this.#changes.get(key) ?? 0) + 1)
+    try {
+      return await change()
+    } finally {
+      const left = (this.#changes.get(key) ?? 1) - 1
+      if (left > 0) this.#changes.set(key, left)
+      else this.#changes.delete(key)
+    }
+  }
+
+  /** What a project's sessions were built from has changed: each is let go as soon as the project is free. */
+  invalidateProject(projectId: string) {
+    this.#invalidated.add(projectId)
+    this.flush(projectId)
+  }
+
+  /** Called whenever something that held a project's turns back has ended. */
+  flush(projectId: string) {
+    this.#options.onProjectFree(projectId)
+    const keys = this.#sessions
+      .keys()
+      .filter((key) => isKeyOfProject(key, projectId))
+      .toArray()
+    for (const key of keys)
+      if (this.#isOutdated(this.#sessions.get(key)!) && this.#isFree(key)) void this.release(key)
+
+    if (!this.#invalidated.has(projectId) || this.#state.isProjectBusy(projectId)) return
+    if (this.#loads.keys().some((key) => isKeyOfProject(key, projectId))) return
+    this.#invalidated.delete(projectId)
+    for (const key of keys) void this.release(key)
+  }
+
+  forgetProject(projectId: string) {
+    this.#invalidated.delete(projectId)
+    for (const key of this.#sessions.keys()) if (isKeyOfProject(key, projectId)) void this.release(key)
+  }
+
+  /** An outside agent's settings changed: its next message in each conversation starts it anew. */
+  releaseRuntime(runtime: string) {
+    this.#runtimeRevisions.set(runtime, (this.#runtimeRevisions.get(runtime) ?? 0) + 1)
+    for (const [key, { session }] of this.#sessions)
+      if (session.runtime === runtime && this.#isFree(key)) void this.release(key)
+  }
+
+  /** Conversations whose session runs on this account. */
+  conversationsOf(runtime: string, profileId: string): string[] {
+    return [...this.#sessions]
+      .filter(([, { session }]) => usesAccount(session, runtime, profileId))
+      .map(([key]) => key)
+  }
+
+  /** Settles when the sessions of an account that were let go have shut down. */
+  async disposedOf(runtime: string, profileId: string): Promise<void> {
+    const disposals = [...this.#disposals].filter(([session]) => usesAccount(session, runtime, profileId))
+    await Promise.all(disposals.map(([, disposal]) => disposal))
+  }
+
+  releaseIdle(now = Date.now()) {
+    for (const [key, managed] of this.#sessions) {
+      if (managed.session.runtime) continue // an outside agent stops its idle process by itself
+      if (this.#isInUse(key)) managed.lastUsed = now
+      else if (now - managed.lastUsed >= IDLE_SESSION) void this.release(key)
+    }
+  }
+
+  /** Stops every session's work; then `settled` waits for the runs to close, and the sessions are disposed of. */
+  async close(settled: () => Promise<void>): Promise<void> {
+    clearInterval(this.#sweep)
+    const sessions = [...this.#sessions.values()]
+    await Promise.allSettled(
+      sessions.map(async ({ session }) => {
+        session.abortCompaction?.()
+        await session.abort()
+      }),
+    )
+    await settled()
+    for (const key of this.#sessions.keys()) void this.release(key)
+    await Promise.all(this.#disposals.values())
+  }
+
+  async #register(key: string, projectId: string, load: Promise<ManagedSession>): Promise<ManagedSession> {
+    this.#loads.set(key, load)
+    try {
+      return await load
+    } finally {
+      this.#loads.delete(key)
+      this.flush(projectId)
+    }
+  }
+
+  async #load(
+    key: string,
+    project: ProjectRecord,
+    conversation: StoredConversation,
+  ): Promise<ManagedSession> {
+    const revisions = new Map(this.#runtimeRevisions)
+    const session = await this.#options.open(project, conversation)
+    if (this.#state.closing) {
+      await dispose(session)
+      throw new AgentRefusal(CLOSING)
+    }
+    const conversationId = conversation.summary.id
+    const managed: ManagedSession = {
+      session,
+      project,
+      conversation,
+      unsubscribe: session.subscribe((event) => this.#options.onEvent(project.id, conversationId, event)),
+      lastUsed: Date.now(),
+      ...(session.runtime && { runtimeRevision: revisions.get(session.runtime) ?? 0 }),
+    }
+    this.#sessions.set(key, managed)
+    this.#options.onOpened(project.id, conversationId, session)
+    this.#sweep ??= setInterval(() => this.releaseIdle(), IDLE_SWEEP).unref()
+    return managed
+  }
+
+  #isOutdated({ session: { runtime }, runtimeRevision }: ManagedSession): boolean {
+    return runtime !== undefined && runtimeRevision !== (this.#runtimeRevisions.get(runtime) ?? 0)
+  }
+
+  #isFree(key: string): boolean {
+    return !this.#state.isConversationBusy(key) && !this.#loads.has(key)
+  }
+
+  #isInUse(key: string): boolean {
+    const { archiving, mutations } = this.#state
+    return (
+      this.#state.isConversationBusy(key) ||
+      archiving.has(key) ||
+      this.#changes.has(key) ||
+      mutations.isBusy(key) ||
+      this.#options.hasWaitingMessages(key)
+    )
+  }
+}
+
+function usesAccount(session: AgentSession, runtime: string, profileId: string) {
+  return session.runtime === runtime && (session.profileId ?? 'system') === profileId
+}
+
+/** A session that can't shut down in order is gone all the same. */
+async function dispose(session: AgentSession): Promise<void> {
+  try {
+    await session.dispose()
+  } catch {}
+}

@@ -1,0 +1,353 @@
+import { randomUUID } from 'node:crypto'
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { lastAssistantError, thrownAgentError } from '../agent-errors.ts'
+import { conversationKey } from '../conversation-key.ts'
+import type { StoredConversation } from '../conversations/index.ts'
+import type { LiveItems } from '../live-items/index.ts'
+import { promptContextLabels, withProjectDesignContext } from '../prompt-context.ts'
+import { appendPromptDetails } from '../prompt-details.ts'
+import {
+  emptyStreamState,
+  type ActiveTurn,
+  type QueuedPrompt,
+  type TurnMessage,
+  type TurnMode,
+} from './active-turn.ts'
+import type { AgentSession } from './agent-session.ts'
+import type { Approvals } from './approvals.ts'
+import type { LiveState } from './live-state.ts'
+import { queuedEventData, type MessageQueue } from './message-queue.ts'
+import type { AgentManagerOptions, RunOutcome } from './options.ts'
+import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
+import type { RunEnd } from './run-end.ts'
+import type { SessionPool } from './session-pool.ts'
+import { PLANNING_CONTEXT, toImageContent, wireText } from './wire-prompt.ts'
+
+const BASE_TOOLS = ['read', 'write', 'edit', 'bash']
+/** Tools that look back in the conversation are part of every run that has them. */
+const RECALL_TOOLS = ['recall_image', 'recall_history']
+
+export interface NewMessage extends Partial<TurnMessage> {
+  prompt: string
+  mode?: TurnMode
+  turnId?: string
+  /** The plugin that sends the message instead of the person. */
+  source?: { plugin: string }
+}
+
+export interface SentMessage {
+  turnId: string
+  /** The message waits behind a turn. */
+  queued: boolean
+  /** Started: the run's outcome. Queued: settles once the agent has the message. */
+  result: Promise<RunOutcome | void>
+}
+
+interface TurnRunnerParts {
+  state: LiveState
+  sessions: SessionPool
+  queue: MessageQueue
+  items: LiveItems
+  approvals: Approvals
+  end: RunEnd
+  events: Pick<RuntimeEventBus, 'publish'>
+  options: AgentManagerOptions
+}
+
+/** The road of a message: refused, started as a turn, or queued behind the one that runs. */
+export class TurnRunner {
+  readonly #parts: TurnRunnerParts
+
+  constructor(parts: TurnRunnerParts) {
+    this.#parts = parts
+  }
+
+  send(project: ProjectRecord, conversation: StoredConversation, message: NewMessage): SentMessage {
+    const { state, queue, options } = this.#parts
+    const key = conversationKey(project.id, conversation.summary.id)
+    const active = state.turns.get(key)
+    const mode = message.mode ?? 'normal'
+
+    if (!message.prompt.trim() && !message.images?.length && !message.attachmentContext?.trim())
+      throw new AgentRefusal('Prompt must not be empty')
+    if (state.closing) throw new AgentRefusal(CLOSING)
+    if (state.archiving.has(key)) throw new AgentRefusal(ARCHIVING)
+    if (message.source && state.isProjectBusy(project.id))
+      throw new AgentRefusal('Wait for the project to finish before sending a plugin message')
+    if (active?.ended) return this.#sendAfterClosing(active, message)
+    if (state.puttingBack.has(project.id)) throw new AgentRefusal(PUTTING_BACK)
+    if (state.revisions.has(key))
+      throw new AgentRefusal('A message edit is already starting in this conversation')
+    if (!active && options.checkpoints && state.isProjectBusy(project.id))
+      throw new AgentRefusal('Wait for the other conversation in this project to finish')
+    if (active) {
+      if (mode !== 'normal') throw new AgentRefusal('Wait for the agent to finish before changing plan mode')
+      if (active.status === 'cancelling') throw new AgentRefusal('Wait for the agent to stop')
+      return this.#queue(active, message)
+    }
+    queue.clear(project.id, conversation.summary.id)
+    return this.start(project, conversation, message)
+  }
+
+  /** Starts a turn without asking whether it may; `left` is the branch that an edit of the last message leaves. */
+  start(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    message: NewMessage,
+    edit?: { left: SessionEntry[] },
+  ): SentMessage {
+    const { state, events } = this.#parts
+    const turn = newTurn(project, conversation, message)
+    turn.left = edit?.left
+    const { projectId, conversationId, turnId } = turn
+    state.turns.set(conversationKey(projectId, conversationId), turn)
+    state.setState(projectId, conversationId, { status: 'running' })
+
+    const revision = edit && { revision: 'last-turn' }
+    const replayData = turn.images.length > 0 ? { prompt: turn.prompt, ...revision } : undefined
+    const started = events.publish(
+      projectId,
+      'agent.started',
+      { ...startedData(turn), ...revision },
+      { conversationId, turnId },
+      replayData,
+    )
+    turn.startedEventId = started.id
+    turn.startedAt = Date.parse(started.timestamp)
+    return { turnId, queued: false, result: this.track(turn, this.#run(turn)) }
+  }
+
+  /** Follows a run to its end and closes its turn, whatever the outcome. */
+  track(turn: ActiveTurn, run: Promise<RunOutcome>): Promise<RunOutcome> {
+    const { state, end } = this.#parts
+    const completion = run.then(
+      async (outcome) => {
+        state.runs.delete(completion)
+        await end.finish(turn, outcome)
+        return outcome
+      },
+      async (error) => {
+        state.runs.delete(completion)
+        await end.finish(turn, undefined)
+        throw error
+      },
+    )
+    state.runs.add(completion)
+    completion.catch(() => {}) // the turn's items tell of the failure
+    return completion
+  }
+
+  /** What a run that came to its end amounts to: its last answer may have failed. */
+  complete(turn: ActiveTurn, session: AgentSession): RunOutcome {
+    const { state, items, events } = this.#parts
+    const { projectId, conversationId, turnId } = turn
+    if (turn.status === 'cancelling') return this.#cancelled(turn)
+    // A request that was too long is gone from the transcript; the turn still knows of it.
+    const error = lastAssistantError(session.messages) ?? turn.lastError
+    if (error) {
+      items.markError(turn, error)
+      throw new Error(error.message)
+    }
+    items.completeOpenItems(turn, 'completed')
+    state.setState(projectId, conversationId, { status: 'idle' })
+    events.publish(projectId, 'agent.completed', {}, { conversationId, turnId })
+    return 'completed'
+  }
+
+  async cancel(projectId: string, conversationId: string, turnId: string): Promise<void> {
+    const { state, sessions, queue, approvals } = this.#parts
+    const key = conversationKey(projectId, conversationId)
+    const turn = state.turns.get(key)
+    if (turn?.turnId !== turnId || turn.status !== 'running' || turn.ended) return
+
+    turn.status = 'cancelling'
+    state.setState(projectId, conversationId, { status: 'cancelling' })
+    approvals.denyAll(key)
+    const session = sessions.loaded(key)?.session
+    if (!session) return queue.clear(projectId, conversationId)
+    await state.mutations.run(key, () => {
+      session.clearQueue?.()
+      queue.clear(projectId, conversationId)
+    })
+    session.abortCompaction?.()
+    await session.abort()
+  }
+
+  async #run(turn: ActiveTurn): Promise<RunOutcome> {
+    let session: AgentSession
+    try {
+      session = await this.#prompt(turn)
+    } catch (error) {
+      if (turn.status === 'cancelling') return this.#cancelled(turn)
+      const failure = thrownAgentError(error)
+      this.#parts.items.markError(
+        turn,
+        turn.lastError?.message === failure.message ? turn.lastError : failure,
+      )
+      throw error
+    }
+    return this.complete(turn, session)
+  }
+
+  async #prompt(turn: ActiveTurn): Promise<AgentSession> {
+    const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
+    turn.attachmentContext = await this.#designContext(turn, turn.attachmentContext)
+    if (turn.status === 'cancelling') return session
+
+    session.setActiveToolsByName?.(this.#toolNames(turn.mode, session))
+    const wirePrompt = wireText(turn, turn.source) + turn.attachmentContext
+    appendPromptDetails(session.sessionManager, turn, wirePrompt)
+    await session.prompt(wirePrompt, {
+      ...(turn.images.length > 0 && { images: turn.images.map(toImageContent) }),
+      ...(turn.mode === 'planning' && { context: PLANNING_CONTEXT }),
+    })
+    return session
+  }
+
+  #cancelled(turn: ActiveTurn): RunOutcome {
+    this.#parts.items.markCancelled(turn)
+    return 'cancelled'
+  }
+
+  #toolNames(mode: TurnMode, session: AgentSession): string[] {
+    const names = this.#parts.options.activeToolNames?.(mode, session) ?? BASE_TOOLS
+    const registered = new Set(session.getAllTools?.().map(({ name }) => name))
+    return [...new Set([...names, ...RECALL_TOOLS.filter((name) => registered.has(name))])]
+  }
+
+  /** The private context with the project's present design, which a session is told with every message. */
+  async #designContext(
+    { project, projectId, conversationId }: ActiveTurn,
+    privateContext: string,
+  ): Promise<string> {
+    const managed = this.#parts.sessions.loaded(conversationKey(projectId, conversationId))
+    const design = await this.#parts.options.designContext?.(project, Boolean(managed?.designContext))
+    if (managed) managed.designContext = design
+    return withProjectDesignContext(privateContext, design)
+  }
+
+  #queue(turn: ActiveTurn, message: NewMessage): SentMessage {
+    const turnId = message.turnId ?? randomUUID()
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    return {
+      turnId,
+      queued: true,
+      result: this.#inQueue(key, () => this.#deliver(turn, { ...message, turnId })),
+    }
+  }
+
+  /** The turn's run is over: the message is sent anew as soon as the turn is closed. */
+  #sendAfterClosing(turn: ActiveTurn, message: NewMessage): SentMessage {
+    const turnId = message.turnId ?? randomUUID()
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    const result = this.#inQueue(key, () => {
+      if (this.#parts.state.turns.get(key) === turn) throw new AgentRefusal('Agent run is no longer active')
+      return this.#sendAgain(turn, { ...message, turnId })
+    })
+    return { turnId, queued: true, result }
+  }
+
+  /** A mutation must not wait for a later one of its queue: it gives out what to wait for in a field. */
+  #inQueue(key: string, mutation: () => Promise<Waiting> | Waiting): Promise<void> {
+    const result = this.#parts.state.mutations.run(key, mutation).then(({ delivered }) => delivered)
+    result.catch(() => {}) // the sender may not be waiting
+    return result
+  }
+
+  async #deliver(turn: ActiveTurn, message: NewMessage & { turnId: string }): Promise<Waiting> {
+    const { queue } = this.#parts
+    const { projectId, conversationId } = turn
+    const queued = await this.#addToQueue(turn, message)
+    try {
+      if (await this.#handOver(turn, queued)) return { delivered: undefined }
+    } catch (error) {
+      queue.drop(projectId, conversationId, queued)
+      throw error
+    }
+    queue.drop(projectId, conversationId, queued)
+    return this.#sendAgain(turn, message)
+  }
+
+  /** Gives a waiting message to the session; false when the run is over. */
+  async #handOver(turn: ActiveTurn, message: QueuedPrompt): Promise<boolean> {
+    const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
+    const active = this.#parts.state.turns.get(conversationKey(turn.projectId, turn.conversationId))
+    if (active?.status !== 'running') throw new AgentRefusal('Agent run is no longer active')
+    if (active.ended) return false
+    if (!session.followUp) throw new AgentRefusal('The current agent session cannot queue follow-ups')
+    await session.followUp(message.wirePrompt, message.images.map(toImageContent))
+    return true
+  }
+
+  async #addToQueue(turn: ActiveTurn, message: NewMessage & { turnId: string }): Promise<QueuedPrompt> {
+    const { projectId, conversationId } = turn
+    const { turnId } = message
+    const content = completeMessage(message)
+    const attachmentContext = await this.#designContext(turn, content.attachmentContext)
+    const wirePrompt = wireText(content) + attachmentContext
+    const waiting = { ...content, turnId, attachmentContext, wirePrompt }
+    const { data, replayData } = queuedEventData(waiting)
+    const scope = { conversationId, turnId }
+    const event = this.#parts.events.publish(projectId, 'prompt.queued', data, scope, replayData)
+    const queued = { ...waiting, queuedEventId: event.id }
+    this.#parts.queue.add(projectId, conversationId, queued)
+    return queued
+  }
+
+  #sendAgain({ project, conversation }: ActiveTurn, message: NewMessage): Waiting {
+    const sent = this.send(project, conversation, { ...message, source: undefined })
+    return { delivered: sent.queued ? sent.result.then(() => {}) : undefined }
+  }
+}
+
+interface Waiting {
+  delivered: Promise<void> | undefined
+}
+
+export function newTurn(
+  project: ProjectRecord,
+  conversation: StoredConversation,
+  message: NewMessage,
+): ActiveTurn {
+  return {
+    ...completeMessage(message),
+    ...emptyStreamState(),
+    project,
+    projectId: project.id,
+    conversationId: conversation.summary.id,
+    conversation,
+    turnId: message.turnId ?? randomUUID(),
+    ...(message.source && { source: message.source }),
+    mode: message.mode ?? 'normal',
+    status: 'running',
+    ended: false,
+    checkpoints: [],
+    userMessageStarted: false,
+  }
+}
+
+function completeMessage(message: NewMessage): TurnMessage {
+  const {
+    prompt,
+    mentions = [],
+    references = [],
+    images = [],
+    attachments = [],
+    attachmentContext = '',
+  } = message
+  return { prompt, mentions, references, images, attachments, attachmentContext }
+}
+
+function startedData({ prompt, source, mentions, images, attachments, attachmentContext }: ActiveTurn) {
+  const contexts = promptContextLabels(attachmentContext)
+  return {
+    prompt,
+    ...(source && { source }),
+    ...(mentions.length > 0 && { mentions }),
+    ...(images.length > 0 && { images }),
+    ...(attachments.length > 0 && { attachments }),
+    ...(contexts.length > 0 && { contexts }),
+  }
+}

@@ -1,0 +1,79 @@
+import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
+import {
+  CHECKPOINT_ENTRY,
+  CHECKPOINT_UNDONE_ENTRY,
+  parseStoredCheckpointUndone,
+  parseStoredTurnEnd,
+  TURN_END_ENTRY,
+} from '../history/checkpoint-extension.ts'
+import { NATIVE_FAST_MODE_ENTRY, NATIVE_REASONING_ENTRY } from './conversations/session-settings.ts'
+
+/**
+ * Writes again, on the branch that replaced another one, what the old branch says of turns that stay: a turn's end is
+ * written after the messages that follow it, and would be lost with them. An undo stays in force only when the
+ * workspace stayed as it was (`undone`).
+ */
+export function carryTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = false) {
+  carrySettings(file, left)
+
+  const { staying, ended } = turnsOf(file.getBranch())
+  for (const entry of entriesGone(file, left)) {
+    const end = customData(entry, TURN_END_ENTRY, parseStoredTurnEnd)
+    if (!end || !staying.has(end.checkpoint) || ended.has(end.checkpoint)) continue
+    file.appendCustomEntry(TURN_END_ENTRY, end)
+    ended.add(end.checkpoint)
+  }
+  if (!undone) return
+
+  const undos = new Map(
+    entriesGone(file, left)
+      .map((entry) => customData(entry, CHECKPOINT_UNDONE_ENTRY, parseStoredCheckpointUndone))
+      .filter((undo) => undo !== undefined)
+      .filter(({ checkpoint }) => staying.has(checkpoint) && ended.has(checkpoint))
+      .map((undo) => [undo.checkpoint, undo]),
+  )
+  for (const undo of undos.values()) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, undo)
+}
+
+/** Model, reasoning and fast mode belong to the conversation as a whole: going back doesn't undo them. */
+export function carrySettings(file: SessionManager, left: readonly SessionEntry[]) {
+  const gone = entriesGone(file, left)
+  const model = gone.findLast((entry) => entry.type === 'model_change')
+  const current = file.buildSessionContext().model
+  if (model && (current?.provider !== model.provider || current.modelId !== model.modelId))
+    file.appendModelChange(model.provider, model.modelId)
+
+  const thinking = gone.findLast((entry) => entry.type === 'thinking_level_change')
+  if (thinking) file.appendThinkingLevelChange(thinking.thinkingLevel)
+
+  for (const type of [NATIVE_REASONING_ENTRY, NATIVE_FAST_MODE_ENTRY]) {
+    const choice = gone.findLast((entry) => entry.type === 'custom' && entry.customType === type)
+    if (choice?.type === 'custom') file.appendCustomEntry(type, choice.data)
+  }
+}
+
+/** The checkpoints of the turns on a branch, and which of those turns have an end there. */
+function turnsOf(branch: readonly SessionEntry[]) {
+  const staying = new Set<string>()
+  const ended = new Set<string>()
+  let checkpoint: string | undefined
+  for (const entry of branch) {
+    if (entry.type === 'custom' && entry.customType === CHECKPOINT_ENTRY) checkpoint = entry.id
+    if (entry.type === 'message' && entry.message.role === 'user') {
+      if (checkpoint) staying.add(checkpoint)
+      checkpoint = undefined
+    }
+    const end = customData(entry, TURN_END_ENTRY, parseStoredTurnEnd)
+    if (end) ended.add(end.checkpoint)
+  }
+  return { staying, ended }
+}
+
+function entriesGone(file: SessionManager, left: readonly SessionEntry[]) {
+  const current = new Set(file.getBranch().map(({ id }) => id))
+  return left.filter(({ id }) => !current.has(id))
+}
+
+function customData<T>(entry: SessionEntry, type: string, parse: (data: unknown) => T | undefined) {
+  return entry.type === 'custom' && entry.customType === type ? parse(entry.data) : undefined
+}

@@ -1,0 +1,55 @@
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+
+const SKILL = 'plugin-creator'
+
+/** Relative paths and contents of a skill's files. */
+export type SkillFiles = Record<string, string>
+
+/** The built-in agent's own folder, with the skill that agents follow to make plugins. */
+export class AgentFolder {
+  readonly path: string
+  readonly #loadSkill?: () => Promise<SkillFiles>
+  readonly #preparations = new KeyedQueue()
+  #skill?: Promise<SkillFiles>
+
+  constructor(path: string, pluginCreatorSkill?: () => Promise<SkillFiles>) {
+    this.path = path
+    this.#loadSkill = pluginCreatorSkill
+  }
+
+  /** Brings the folder to what this release needs; files that are as they should be stay untouched. */
+  async prepare(): Promise<void> {
+    await this.#preparations.run(this.path, async () => {
+      await mkdir(this.path, { recursive: true })
+      if (!this.#loadSkill) return
+      const files = await (this.#skill ??= this.#loadSkill())
+      const folder = join(this.path, 'skills', SKILL)
+      for (const [path, text] of Object.entries(files)) await writeChanged(join(folder, path), text)
+      await removeStaleReferences(folder, files)
+    })
+  }
+}
+
+async function writeChanged(path: string, text: string) {
+  const present = await readFile(path, 'utf8').catch((error) => {
+    if (isMissing(error)) return undefined
+    throw error
+  })
+  if (present !== text) await writeFileAtomic(path, text)
+}
+
+/** References that an earlier release wrote. */
+async function removeStaleReferences(folder: string, files: SkillFiles) {
+  const names = await readdir(join(folder, 'references')).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const stale = names.filter((name) => !Object.hasOwn(files, `references/${name}`))
+  await Promise.all(
+    stale.map((name) => rm(join(folder, 'references', name), { recursive: true, force: true })),
+  )
+}

@@ -1,0 +1,105 @@
+import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import { checkpointExtension } from '../../history/checkpoint-extension.ts'
+
+/** Custom type of the hidden message that tells the model what holds for one turn. */
+export const TURN_CONTEXT_MESSAGE = 'brivalto-turn-context'
+
+/** What lasts for one prompt of a session. */
+export class PromptState {
+  /** What holds for the turn that runs, such as planning. */
+  context?: string
+  #cancel = new AbortController()
+  #failure?: { cause: unknown }
+
+  /** Fires when the run ends, so that nothing goes on waiting for the person on its behalf. */
+  get signal(): AbortSignal {
+    return this.#cancel.signal
+  }
+
+  begin(context: string | undefined) {
+    this.#failure = undefined
+    this.#cancel = new AbortController()
+    this.context = context
+  }
+
+  renewSignal() {
+    if (this.#cancel.signal.aborted) this.#cancel = new AbortController()
+  }
+
+  cancel() {
+    this.#cancel.abort()
+  }
+
+  /** Without its checkpoint a message can't be undone: nothing more of its run may happen. */
+  fail(cause: unknown) {
+    this.#failure ??= { cause }
+  }
+
+  get hasFailed(): boolean {
+    return this.#failure !== undefined
+  }
+
+  throwIfFailed() {
+    if (this.#failure) throw this.#failure.cause
+  }
+}
+
+interface GuardOptions {
+  state: PromptState
+  stop: () => void
+  readNotice: () => Promise<string | undefined>
+  snapshotBeforeMessage?: () => Promise<string>
+  /** Plugins' say on tool calls. */
+  toolHooks?: ExtensionFactory
+}
+
+/** Records the workspace before each message, and stops the run when that fails. */
+export function checkpointGuard(options: GuardOptions): ExtensionFactory {
+  const { state, stop, readNotice, snapshotBeforeMessage, toolHooks } = options
+  const fail = (cause: unknown) => {
+    state.fail(cause)
+    stop()
+  }
+  return async (agent) => {
+    agent.on('agent_start', () => state.renewSignal())
+    agent.on('agent_end', () => state.cancel())
+    agent.on('session_shutdown', () => state.cancel())
+
+    agent.on('before_agent_start', async ({ systemPrompt }) => {
+      try {
+        const notice = await readNotice()
+        if (!notice) return
+        const heading = 'Workspace restore notice (inspect current files before continuing):'
+        return { systemPrompt: `${systemPrompt}\n\n${heading}\n${notice}` }
+      } catch (error) {
+        fail(error)
+      }
+    })
+    agent.on('before_agent_start', ({ messageType }) => {
+      if (messageType !== 'user' || !state.context) return
+      return { message: { customType: TURN_CONTEXT_MESSAGE, content: state.context, display: false } }
+    })
+    agent.on('context', ({ messages }) => {
+      const contexts = messages.filter(isTurnContext)
+      const current = state.context ? contexts.at(-1) : undefined
+      if (contexts.every((message) => message === current)) return
+      return { messages: messages.filter((message) => !isTurnContext(message) || message === current) }
+    })
+    agent.on('tool_call', () =>
+      state.hasFailed ? { block: true, reason: 'Workspace checkpoint failed; no tools may run.' } : undefined,
+    )
+
+    if (snapshotBeforeMessage) {
+      const snapshot = async () => {
+        state.throwIfFailed()
+        return snapshotBeforeMessage()
+      }
+      await checkpointExtension(snapshot, fail)(agent)
+    }
+    await toolHooks?.(agent)
+  }
+}
+
+function isTurnContext(message: { role: string; customType?: string }) {
+  return message.role === 'custom' && message.customType === TURN_CONTEXT_MESSAGE
+}
