@@ -12,6 +12,10 @@ export const ACCOUNT_PROFILE_ENTRY = 'brivalto-account-profile'
 const ACCOUNT_RUNTIMES = ['claude-code-cli', 'codex-cli'] as const
 export type AccountRuntime = (typeof ACCOUNT_RUNTIMES)[number]
 
+export function isAccountRuntime(provider: string): provider is AccountRuntime {
+  return ACCOUNT_RUNTIMES.some((runtime) => runtime === provider)
+}
+
 /** The latest choice on the branch. It counts only for the model it was made for. */
 export function nativeSetting(
   session: ReadableSession,

@@ -1,0 +1,43 @@
+import { createWriteStream } from 'node:fs'
+import { mkdir, open } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { MAX_ATTACHMENT_BYTES } from '#shared/core/file-transfer.ts'
+import { AgentAttachmentError } from './attachment-error.ts'
+
+/** Enough to tell a file's type. */
+const START_BYTES = 16
+
+/** Writes an upload to a new file, and stops it once it is too large. */
+export async function receiveFile(
+  contents: Buffer | Readable,
+  path: string,
+): Promise<{ size: number; start: Buffer }> {
+  await mkdir(dirname(path), { recursive: true })
+  let size = 0
+  let start = Buffer.alloc(0)
+  const source = Buffer.isBuffer(contents) ? Readable.from([contents]) : contents
+  await pipeline(
+    source,
+    async function* (chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        size += chunk.length
+        if (size > MAX_ATTACHMENT_BYTES)
+          throw new AgentAttachmentError('An attachment cannot exceed 500 MB', 413)
+        if (start.length < START_BYTES)
+          start = Buffer.concat([start, chunk.subarray(0, START_BYTES - start.length)])
+        yield chunk
+      }
+    },
+    createWriteStream(path, { flags: 'wx' }),
+  )
+  if (size === 0) throw new AgentAttachmentError('Attachment is empty')
+  return { size, start }
+}
+
+export async function readStart(path: string): Promise<Buffer> {
+  await using file = await open(path)
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(START_BYTES), 0, START_BYTES, 0)
+  return buffer.subarray(0, bytesRead)
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { assistantMessageError, normalizeAgentError, thrownAgentError } from './agent-errors.ts'
+
+test.each([
+  { message: '429 slow down', code: 'rate_limited' },
+  { message: 'Codex (429): You have hit your usage limit', code: 'quota_exceeded' },
+  { message: 'anything', raw: { statusCode: 402 }, code: 'quota_exceeded' },
+  { message: 'insufficient_quota', raw: { statusCode: 500 }, code: 'provider_unavailable' },
+  { message: 'x', raw: { statusCode: 500, errorCode: 'insufficient_quota' }, code: 'quota_exceeded' },
+  { message: 'x', raw: { statusCode: 400, errorCode: 'MODEL_NOT_FOUND' }, code: 'model_unavailable' },
+  { message: 'x', raw: { statusCode: 400 }, code: 'invalid_request' },
+  { message: 'stream ended', raw: { transport: 'websocket', statusCode: 200 }, code: 'stream_error' },
+  { message: 'x', raw: { causes: [{ code: 'ECONNREFUSED' }] }, code: 'connection_refused' },
+  {
+    message: 'x',
+    raw: { causes: [{ message: 'getaddrinfo failed' }, { code: 'ETIMEDOUT' }] },
+    code: 'dns_error',
+  },
+  { message: 'proxy authentication required', code: undefined },
+  { message: 'authentication required', code: 'authentication_failed' },
+  { message: 'No API key for provider', code: 'model_not_configured' },
+  { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
+  { message: 'fetch failed', code: 'network_error' },
+  { message: 'Something else', code: undefined },
+])('$message $raw → $code', ({ message, raw, code }) => {
+  expect(normalizeAgentError(message, raw).code).toBe(code)
+})
+
+test('keeps only known diagnostics, cleaned, and nothing secret', () => {
+  const error = normalizeAgentError('Refused for sk-abcdefghijklmnopqrstuvwx', {
+    provider: ' openai ',
+    endpoint: 'https://user:pass@api.example.com/v1/responses?key=secret',
+    statusCode: 99,
+    transport: 'carrier-pigeon',
+    responseBody: 'secret',
+    causes: [{}, 'text', { name: 'TypeError' }],
+    network: { source: 'manual', proxyUrl: 'http://me:secret@proxy:8080/' },
+  })
+  expect(error).toEqual({
+    message: 'Refused for [redacted]',
+    diagnostics: {
+      provider: 'openai',
+      endpoint: 'https://api.example.com/v1/responses',
+      causes: [{ name: 'TypeError' }],
+      network: { source: 'manual', proxyUrl: 'http://proxy:8080' },
+    },
+  })
+})
+
+test('tells a failed answer by what the provider left with it', () => {
+  const message = {
+    errorMessage: 'Upstream said no',
+    provider: 'anthropic',
+    model: 'large',
+    diagnostics: [
+      { type: 'provider_failure', details: { status: 401 } },
+      { type: 'provider_failure', details: { status: 403, requestId: 'r1' } },
+      { type: 'note' },
+    ],
+  }
+  expect(assistantMessageError(message)).toEqual({
+    message: 'Upstream said no',
+    code: 'access_denied',
+    diagnostics: { provider: 'anthropic', model: 'large', requestId: 'r1', statusCode: 403 },
+  })
+})
+
+test('reads a thrown error with its causes', () => {
+  const cause = Object.assign(new Error('connect refused'), { code: 'ECONNREFUSED' })
+  expect(thrownAgentError(new TypeError('fetch failed', { cause }))).toEqual({
+    message: 'fetch failed',
+    code: 'connection_refused',
+    diagnostics: {
+      causes: [
+        { name: 'TypeError', message: 'fetch failed' },
+        { name: 'Error', message: 'connect refused', code: 'ECONNREFUSED' },
+      ],
+    },
+  })
+  expect(thrownAgentError(undefined)).toEqual({ message: 'The model request failed' })
+})

@@ -1,0 +1,132 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import Type from 'typebox'
+import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { writeFileAtomic } from '../core/atomic-file.ts'
+import { isMissing } from '../core/contained-path.ts'
+import { textContent } from './message-content.ts'
+
+const checkFile = jsonCheck(Type.Object({ version: Type.Literal(1), text: Type.String() }))
+
+export class AgentInstructionsError extends Error {
+  statusCode: number
+
+  constructor(message: string, statusCode = 400) {
+    super(message)
+    this.statusCode = statusCode
+  }
+}
+
+/** What the person tells every agent in every project. A file that can't be read is never written over. */
+export class AgentInstructionsStore {
+  /** Without a data folder, the instructions last until the service stops. */
+  #path: string | undefined
+  #text = ''
+  #problem: string | undefined
+  #loading: Promise<void> | undefined
+  #saves: Promise<unknown> = Promise.resolve()
+
+  constructor(dataDirectory?: string) {
+    this.#path = dataDirectory && join(dataDirectory, 'agent-instructions.json')
+  }
+
+  async get(): Promise<string> {
+    await this.#load()
+    return this.#text
+  }
+
+  /** Why the file can't be used, as a sentence. */
+  async problem(): Promise<string | undefined> {
+    await this.#load()
+    return this.#problem
+  }
+
+  set(text: string): Promise<string> {
+    const saved = this.#saves.then(() => this.#save(text))
+    this.#saves = saved.catch(() => {})
+    return saved
+  }
+
+  async #save(raw: string): Promise<string> {
+    await this.#load()
+    if (this.#problem)
+      throw new AgentInstructionsError(
+        `${this.#problem} Fix or remove the file to change your instructions.`,
+        409,
+      )
+    const text = raw.replace(/\r\n?/g, '\n').trim()
+    if (text.length > USER_INSTRUCTIONS_MAX_CHARACTERS)
+      throw new AgentInstructionsError(
+        `Instructions can be at most ${USER_INSTRUCTIONS_MAX_CHARACTERS} characters.`,
+      )
+    if (this.#path) await writeFileAtomic(this.#path, `${JSON.stringify({ version: 1, text }, null, 2)}\n`)
+    this.#text = text
+    return text
+  }
+
+  #load(): Promise<void> {
+    return (this.#loading ??= this.#read())
+  }
+
+  async #read() {
+    if (!this.#path) return
+    try {
+      const content = await readFile(this.#path, 'utf8')
+      const stored = checkFile(parseJson(content)).value
+      if (stored) this.#text = stored.text
+      else this.#problem = `${this.#path} isn't a file this version of Brivalto can read.`
+    } catch (error) {
+      if (!isMissing(error)) this.#problem = `${this.#path} can't be read.`
+    }
+  }
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** What the built-in agent was told last in a conversation. */
+export interface ConversationInstructions {
+  kind: 'brivalto'
+  /** False until the agent got its first request. */
+  started: boolean
+  sections: { name: string; text: string }[]
+  tools: { name: string; description: string }[]
+}
+
+/** Read from the conversation's current branch. */
+export async function conversationInstructions(
+  branch: readonly SessionEntry[],
+): Promise<ConversationInstructions> {
+  const [{ buildSessionContext }, { getCurrentSystemMessage, getCurrentTools }] = await Promise.all([
+    import('@earendil-works/pi-coding-agent'),
+    import('@earendil-works/pi-ai'),
+  ])
+  const messages = buildSessionContext([...branch]).messages.filter(
+    ({ role }) => role === 'system',
+  ) as Parameters<typeof getCurrentSystemMessage>[0]
+  const prompt = getCurrentSystemMessage(messages)
+  if (!prompt) return { kind: 'brivalto', started: false, sections: [], tools: [] }
+  const sections = Object.entries({ base: textContent(prompt.content).trim(), ...prompt.sections })
+  return {
+    kind: 'brivalto',
+    started: true,
+    sections: sections.flatMap(([name, text]) => (text ? [{ name, text: withoutMarking(name, text) }] : [])),
+    tools: getCurrentTools(messages).map(({ name, description }) => ({ name, description })),
+  }
+}
+
+/** Sections are marked for the model by a tag of their name around them. */
+function withoutMarking(name: string, text: string) {
+  const opening = `<${name}>\n`
+  const closing = `\n</${name}>`
+  const isMarked =
+    text.startsWith(opening) && text.endsWith(closing) && text.length >= opening.length + closing.length
+  return isMarked ? text.slice(opening.length, -closing.length) : text
+}

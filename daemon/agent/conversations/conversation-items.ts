@@ -1,0 +1,500 @@
+import type { AssistantMessage, ToolResultMessage, UserMessage } from '@earendil-works/pi-ai'
+import type { CustomEntry, SessionEntry, SessionMessageEntry } from '@earendil-works/pi-coding-agent'
+import type {
+  ApprovalRequestItem,
+  ContextCompactionItem,
+  DynamicToolCallItem,
+  McpToolCallItem,
+  ThreadItem,
+  UserInputRequestItem,
+  UserMessageItem,
+} from '#shared/agent/turns.ts'
+import {
+  CHECKPOINT_ENTRY,
+  CHECKPOINT_RESTORED_ENTRY,
+  CHECKPOINT_UNDONE_ENTRY,
+  parseStoredCheckpoint,
+  parseStoredCheckpointUndone,
+  parseStoredTurnEnd,
+  TURN_END_ENTRY,
+} from '../../history/checkpoint-extension.ts'
+import { AGENT_ERROR_ENTRY, assistantMessageError, normalizeAgentError } from '../agent-errors.ts'
+import { normalizeAssistantText } from '../assistant-thinking.ts'
+import { record } from '../json-values.ts'
+import { assistantMessagePhase, imageContent, textContent, threadItemStatus } from '../message-content.ts'
+import { promptContextLabels } from '../prompt-context.ts'
+import {
+  parseStoredPromptDetails,
+  promptHash,
+  USER_PROMPT_ENTRY,
+  type PromptDetails,
+} from '../prompt-details.ts'
+import { questionnaireResult, questionnaireThreadItem } from '../questionnaire.ts'
+import {
+  PROPOSED_PLAN_TOOL,
+  proposedPlanItem,
+  QUESTIONNAIRE_TOOL,
+  toolArguments,
+  toolOutput,
+  toolPlan,
+  toolThreadItem,
+  UPDATE_PLAN_TOOL,
+} from '../tool-calls.ts'
+import { parseUserPrompt } from './user-prompts.ts'
+
+/** Opens a turn that an outside coding agent began by itself. */
+const AGENT_TURN_ENTRY = 'brivalto-agent-turn'
+const NATIVE_COMPACTION_ENTRY = 'brivalto-native-compaction'
+const USER_INPUT_ENTRY = 'brivalto-user-input'
+const APPROVAL_ENTRY = 'brivalto-approval'
+
+interface ReadOptions {
+  /** Whether a turn left open was interrupted; not while an agent may still be working on it. */
+  markInterrupted?: boolean
+  /** When the project's file history was last cleared. */
+  clearedBefore?: number
+  /** Tool items carry their whole output. */
+  includeFullToolOutput?: boolean
+}
+
+/** A branch of a session file as the items that the conversation showed while it ran. */
+export function conversationItems(entries: readonly SessionEntry[], options: ReadOptions = {}): ThreadItem[] {
+  const reader = new BranchReader(options)
+  for (const entry of entries) reader.read(entry)
+  return reader.finish()
+}
+
+/** When a message was sent, else when it was stored. */
+export function messageTime(entry: SessionMessageEntry): number | undefined {
+  const { timestamp } = entry.message
+  return Number.isFinite(timestamp) ? timestamp : entryTime(entry)
+}
+
+class BranchReader {
+  readonly #options: ReadOptions
+  readonly #items: ThreadItem[] = []
+  #turnId: string | undefined
+  #turnFinished = true
+  #lastMessageTime: number | undefined
+  /** What the next user message takes, if it is theirs. */
+  #details: PromptDetails | undefined
+  #checkpoint: { id: string; time: number | undefined } | undefined
+  /** The user message of each checkpoint, as a place in the items. */
+  readonly #checkpoints = new Map<string, { index: number; time: number | undefined }>()
+  /** Calls without a result yet, by their ids, as places in the items. */
+  readonly #tools = new Map<string, number>()
+  readonly #questions = new Map<string, number>()
+  readonly #planCalls = new Set<string>()
+
+  constructor(options: ReadOptions) {
+    this.#options = options
+  }
+
+  read(entry: SessionEntry) {
+    switch (entry.type) {
+      case 'message':
+        return this.#readMessage(entry)
+      case 'custom':
+        return this.#readCustom(entry)
+      case 'compaction': {
+        const { summary, tokensBefore } = entry
+        return this.#addCompaction(entry, { status: 'completed', summary, tokensBefore })
+      }
+      case 'model_change': {
+        // A model chosen before the first message is just the conversation's model.
+        if (this.#turnId === undefined) return
+        const model = { provider: entry.provider, id: entry.modelId }
+        this.#items.push({
+          id: entry.id,
+          turnId: entry.id,
+          type: 'modelChange',
+          model,
+          ...timestamp(entryTime(entry)),
+        })
+        return
+      }
+      default:
+    }
+  }
+
+  finish(): ThreadItem[] {
+    const { markInterrupted = true } = this.#options
+    if (!markInterrupted) return this.#items
+    const items = this.#items.map(interrupted)
+    if (this.#turnId === undefined || this.#turnFinished) return items
+    const id = `${this.#turnId}:interrupted`
+    items.push({
+      id,
+      turnId: this.#turnId,
+      type: 'agentMessage',
+      text: '',
+      status: 'interrupted',
+      ...timestamp(this.#lastMessageTime),
+    })
+    return items
+  }
+
+  #readMessage(entry: SessionMessageEntry) {
+    const { message } = entry
+    const time = messageTime(entry)
+    if (time !== undefined) this.#lastMessageTime = time
+    if (message.role === 'user') this.#readUserMessage(entry.id, message, time)
+    if (message.role === 'assistant') this.#readAssistantMessage(entry.id, message, time)
+    if (message.role === 'toolResult') this.#readToolResult(message, time)
+  }
+
+  #readUserMessage(id: string, { content }: UserMessage, time: number | undefined) {
+    this.#openTurn(id)
+    const wirePrompt = textContent(content)
+    const details = this.#details?.wirePromptHash === promptHash(wirePrompt) ? this.#details : undefined
+    const checkpoint = this.#checkpoint
+    this.#dropPending()
+
+    const parsed = parseUserPrompt(wirePrompt)
+    const text = details?.prompt ?? parsed.text
+    const { mentions, attachments, attachmentContext } = details ?? parsed
+    const contexts = promptContextLabels(attachmentContext)
+    const images = imageContent(content)
+    if (!text && !images.length && !attachments.length && !contexts.length) return
+
+    if (checkpoint && !this.#checkpoints.has(checkpoint.id))
+      this.#checkpoints.set(checkpoint.id, { index: this.#items.length, time: checkpoint.time })
+    this.#items.push({
+      id,
+      turnId: id,
+      type: 'userMessage',
+      text,
+      ...(details?.source && { source: details.source }),
+      ...(mentions.length > 0 && { mentions }),
+      ...(images.length > 0 && { images }),
+      ...(attachments.length > 0 && { attachments }),
+      ...(contexts.length > 0 && { contexts }),
+      ...(checkpoint && { checkpointId: checkpoint.id }),
+      ...timestamp(time),
+    })
+    if (images.length === 0) return
+    const count = images.length
+    this.#items.push({
+      id: `${id}:images`,
+      turnId: id,
+      type: 'imageRead',
+      count,
+      status: 'completed',
+      ...timestamp(time),
+    })
+  }
+
+  #readAssistantMessage(id: string, message: AssistantMessage, time: number | undefined) {
+    const { content, stopReason } = message
+    const turnId = (this.#turnId ??= id)
+    const error = stopReason === 'error' && { error: assistantMessageError(message) }
+    const status = threadItemStatus(stopReason)
+    let hasText = false
+    for (const [index, block] of content.entries()) {
+      if (block.type === 'thinking') {
+        const text = block.thinking.trim()
+        if (text)
+          this.#items.push({
+            id: `${id}:thinking:${index}`,
+            turnId,
+            type: 'reasoning',
+            text,
+            status: 'completed',
+            ...timestamp(time),
+          })
+      } else if (block.type === 'text') {
+        const text = normalizeAssistantText(block.text)
+        if (!text) continue
+        hasText = true
+        const phase = assistantMessagePhase(block, stopReason)
+        const isAnswer = phase === 'final_answer' && (stopReason === 'stop' || stopReason === 'length')
+        this.#items.push({
+          id: `${id}:assistant:${index}`,
+          turnId,
+          type: 'agentMessage',
+          ...(isAnswer && { branchEntryId: id }),
+          text,
+          status,
+          ...(phase && { phase }),
+          ...timestamp(time),
+          ...error,
+        })
+      } else if (block.type === 'toolCall') {
+        this.#readToolCall(id, turnId, block, time)
+      }
+    }
+    if (!hasText && status !== 'completed')
+      this.#items.push({
+        id: `${id}:assistant`,
+        turnId,
+        type: 'agentMessage',
+        text: '',
+        status,
+        ...timestamp(time),
+        ...error,
+      })
+    if (stopReason !== 'toolUse') this.#turnFinished = true
+  }
+
+  #readToolCall(
+    entryId: string,
+    turnId: string,
+    call: { id: string; name: string; arguments: unknown },
+    time: number | undefined,
+  ) {
+    if (call.name === UPDATE_PLAN_TOOL) {
+      this.#planCalls.add(call.id)
+      return
+    }
+    if (call.name === PROPOSED_PLAN_TOOL) {
+      const plan = proposedPlanItem(turnId, call.id, call.arguments)
+      if (plan) this.#items.push({ ...plan, ...timestamp(time) })
+      return
+    }
+    if (call.name === QUESTIONNAIRE_TOOL) {
+      const question = questionnaireThreadItem(turnId, call.id, call.arguments, time)
+      if (question) this.#questions.set(call.id, this.#items.push(question) - 1)
+      return
+    }
+    const item = toolThreadItem({
+      turnId,
+      id: `${entryId}:tool:${call.id}`,
+      toolCallId: call.id,
+      toolName: call.name,
+      args: toolArguments(call.name, call.arguments),
+      status: 'inProgress',
+    })
+    this.#tools.set(call.id, this.#items.push({ ...item, ...timestamp(time) }) - 1)
+  }
+
+  #readToolResult(message: ToolResultMessage, time: number | undefined) {
+    const { toolCallId, isError } = message
+    const questionAt = this.#questions.get(toolCallId)
+    if (questionAt !== undefined) {
+      const question = this.#items[questionAt] as UserInputRequestItem
+      this.#items[questionAt] = { ...answered(question, message), ...timestamp(time) }
+    } else if (this.#planCalls.has(toolCallId)) {
+      if (!isError) this.#showPlan(message, time)
+    } else {
+      const toolAt = this.#tools.get(toolCallId)
+      if (toolAt === undefined) return
+      const tool = this.#items[toolAt] as DynamicToolCallItem | McpToolCallItem
+      this.#items[toolAt] = {
+        ...tool,
+        status: isError ? 'failed' : 'completed',
+        ...timestamp(time),
+        ...shownOutput(tool, message, this.#options.includeFullToolOutput),
+      }
+    }
+  }
+
+  #showPlan(message: ToolResultMessage, time: number | undefined) {
+    const plan = toolPlan(message)
+    if (!plan || this.#turnId === undefined) return
+    const id = `${this.#turnId}:plan`
+    const item: ThreadItem = { id, turnId: this.#turnId, type: 'plan', plan, ...timestamp(time) }
+    const before = this.#items.findLastIndex((shown) => shown.id === id)
+    if (before === -1) this.#items.push(item)
+    else this.#items[before] = item
+  }
+
+  #readCustom(entry: CustomEntry) {
+    switch (entry.customType) {
+      case USER_PROMPT_ENTRY:
+        this.#details = parseStoredPromptDetails(entry.data)
+        return
+      case CHECKPOINT_ENTRY:
+        this.#checkpoint = parseStoredCheckpoint(entry.data) && { id: entry.id, time: entryTime(entry) }
+        return
+      case CHECKPOINT_RESTORED_ENTRY:
+        this.#checkpoint = undefined // the message it was taken for is no longer on this branch
+        return
+      case TURN_END_ENTRY:
+        return this.#readTurnEnd(entry.data)
+      case CHECKPOINT_UNDONE_ENTRY:
+        return this.#readUndone(entry.data)
+      default:
+    }
+    const data = record(entry.data)
+    if (data?.version !== 1) return
+    switch (entry.customType) {
+      case AGENT_ERROR_ENTRY:
+        return this.#readAgentError(entry, data)
+      case AGENT_TURN_ENTRY:
+        this.#openTurn(entry.id)
+        return this.#dropPending()
+      case USER_INPUT_ENTRY:
+        return this.#readUserInput(entry, record(data.item))
+      case APPROVAL_ENTRY:
+        return this.#readApproval(entry, record(data.item))
+      case NATIVE_COMPACTION_ENTRY:
+        return this.#readNativeCompaction(entry, data)
+      default:
+    }
+  }
+
+  /** A turn's end may stand behind later messages: it is found by the checkpoint that it names. */
+  #readTurnEnd(data: unknown) {
+    const end = parseStoredTurnEnd(data)
+    const place = end && this.#checkpoints.get(end.checkpoint)
+    if (!place) return
+    const { clearedBefore } = this.#options
+    const cleared = place.time !== undefined && clearedBefore !== undefined && place.time < clearedBefore
+    const { files, items } = end
+    this.#setChanges(place.index, { files, ...(items && { items }), ...(cleared && { cleared: true }) })
+  }
+
+  #readUndone(data: unknown) {
+    const undo = parseStoredCheckpointUndone(data)
+    const place = undo && this.#checkpoints.get(undo.checkpoint)
+    const changes = place && (this.#items[place.index] as UserMessageItem).changes
+    if (!changes) return
+    const { undone: _, kept: __, ...rest } = changes
+    // Once everything was put back, the turn reads as if it had never been undone.
+    const pending = !undo.reapply || Object.keys(undo.reapply).length > 0
+    const state = pending && { undone: true as const, ...(undo.kept > 0 && { kept: undo.kept }) }
+    this.#setChanges(place.index, { ...rest, ...state })
+  }
+
+  #setChanges(index: number, changes: UserMessageItem['changes']) {
+    this.#items[index] = { ...(this.#items[index] as UserMessageItem), changes }
+  }
+
+  #readAgentError(entry: CustomEntry, data: Record<string, unknown>) {
+    const stored = record(data.error)
+    if (typeof stored?.message !== 'string') return
+    if (data.beforeUserMessage === true) {
+      this.#openTurn(entry.id)
+      this.#dropPending()
+    }
+    const turnId = (this.#turnId ??= entry.id)
+    const error = normalizeAgentError(stored.message, stored.diagnostics)
+    const last = this.#items.findLastIndex((item) => item.type === 'agentMessage' && item.turnId === turnId)
+    const message = this.#items[last]
+    if (message?.type === 'agentMessage' && message.status === 'failed')
+      this.#items[last] = { ...message, error }
+    else
+      this.#items.push({
+        id: entry.id,
+        turnId,
+        type: 'agentMessage',
+        text: '',
+        status: 'failed',
+        error,
+        ...timestamp(entryTime(entry)),
+      })
+    this.#turnFinished = true
+  }
+
+  /** A question of an outside coding agent; it has no tool call that would tell of it. */
+  #readUserInput(entry: CustomEntry, item: Record<string, unknown> | undefined) {
+    if (item?.type !== 'userInputRequest' || typeof item.requestId !== 'string') return
+    const { status, autoAnswered } = item
+    if (status !== 'completed' && status !== 'cancelled' && status !== 'failed') return
+    const turnId = this.#turnId ?? entry.id
+    const question = questionnaireThreadItem(turnId, item.requestId, item, entryTime(entry))
+    const cancelled = status !== 'completed'
+    const reply = questionnaireResult({ details: { cancelled, answers: item.answers ?? [], autoAnswered } })
+    if (!question || !reply) return
+    const { answers } = reply
+    this.#items.push({
+      ...question,
+      id: entry.id,
+      status,
+      answers,
+      ...(reply.autoAnswered && { autoAnswered: true }),
+    })
+  }
+
+  #readApproval(entry: CustomEntry, item: Record<string, unknown> | undefined) {
+    if (item?.type !== 'approvalRequest' || item.status === 'inProgress' || !record(item.request)) return
+    const turnId = this.#turnId ?? entry.id
+    const approval = item as unknown as ApprovalRequestItem // written by this service, whole
+    this.#items.push({ ...approval, id: entry.id, turnId, ...timestamp(entryTime(entry)) })
+  }
+
+  #readNativeCompaction(
+    entry: CustomEntry,
+    { aborted, error, summary, tokensBefore }: Record<string, unknown>,
+  ) {
+    this.#addCompaction(entry, {
+      status: aborted === true ? 'cancelled' : error ? 'failed' : 'completed',
+      ...(typeof summary === 'string' && { summary }),
+      ...(typeof tokensBefore === 'number' && { tokensBefore }),
+      ...(typeof error === 'string' && { error: normalizeAgentError(error) }),
+    })
+  }
+
+  /** A compaction after a turn joins that turn. */
+  #addCompaction(
+    entry: SessionEntry,
+    compaction: Omit<ContextCompactionItem, 'id' | 'turnId' | 'type' | 'timestamp'>,
+  ) {
+    const turnId = this.#turnId ?? entry.id
+    this.#items.push({
+      id: entry.id,
+      turnId,
+      type: 'contextCompaction',
+      ...compaction,
+      ...timestamp(entryTime(entry)),
+    })
+  }
+
+  #openTurn(id: string) {
+    this.#turnId = id
+    this.#turnFinished = false
+  }
+
+  #dropPending() {
+    this.#details = undefined
+    this.#checkpoint = undefined
+  }
+}
+
+function answered(question: UserInputRequestItem, message: ToolResultMessage): UserInputRequestItem {
+  if (message.isError) {
+    const error = normalizeAgentError(toolOutput(message).output ?? 'Questionnaire failed')
+    return { ...question, status: 'failed', error }
+  }
+  const reply = questionnaireResult(message)
+  if (reply?.cancelled) return { ...question, status: 'cancelled', answers: [] }
+  return {
+    ...question,
+    status: 'completed',
+    ...(reply && { answers: reply.answers }),
+    ...(reply?.autoAnswered && { autoAnswered: true }),
+  }
+}
+
+function shownOutput(
+  { type }: DynamicToolCallItem | McpToolCallItem,
+  message: ToolResultMessage,
+  full: boolean | undefined,
+) {
+  const { webSearch: _, exitCode, lineChanges, fileDiff, ...output } = toolOutput(message, full)
+  if (type === 'mcpToolCall') return output
+  return {
+    ...output,
+    ...(exitCode !== undefined && { exitCode }),
+    ...(lineChanges && { lineChanges }),
+    ...(fileDiff && { fileDiff }),
+  }
+}
+
+/** What a run that never reached its end left open. */
+function interrupted(item: ThreadItem): ThreadItem {
+  if ((item.type === 'dynamicToolCall' || item.type === 'mcpToolCall') && item.status === 'inProgress')
+    return { ...item, status: 'failed' }
+  if (item.type === 'userInputRequest' && item.status === 'inProgress')
+    return { ...item, status: 'failed', error: normalizeAgentError('Questionnaire interrupted') }
+  return item
+}
+
+function entryTime({ timestamp: text }: Pick<SessionEntry, 'timestamp'>): number | undefined {
+  const time = Date.parse(text)
+  return Number.isNaN(time) ? undefined : time
+}
+
+function timestamp(time: number | undefined) {
+  return time !== undefined && { timestamp: time }
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import Type from 'typebox'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { writeFileAtomic } from '../core/atomic-file.ts'
+import { isMissing } from '../core/contained-path.ts'
+
+/** The longest wait between two looks at what is due. */
+const CHECK_INTERVAL = 30_000
+
+const StoredMessage = Type.Object({
+  id: Type.String(),
+  projectId: Type.String(),
+  conversationId: Type.String(),
+  prompt: Type.String(),
+  at: Type.Number(),
+})
+type StoredMessage = Type.Static<typeof StoredMessage>
+const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) }))
+
+interface ScheduledMessage extends StoredMessage {
+  /** Its time passed while the application was closed: it is left to the person. */
+  missed: boolean
+}
+
+/** A message as its conversation shows it. */
+export interface ListedMessage {
+  id: string
+  prompt: string
+  at: number
+  missed?: true
+}
+
+interface ScheduledMessagesOptions {
+  dataDirectory: string
+  /**
+   * Nothing when the conversation is gone. Otherwise sends the message as the person's own, or says that it
+   * can't go now.
+   */
+  lookup(projectId: string, conversationId: string, prompt: string): Promise<(() => boolean) | undefined>
+  changed(projectId: string, conversationId: string, messages: ListedMessage[]): void
+  warn(message: string, error: unknown): void
+}
+
+/** The file can't be read by this version. It is left as it is, and nothing is scheduled until it is mended. */
+export class ScheduledMessagesError extends Error {
+  statusCode = 409
+}
+
+/** Messages that a person sends later. One is sent at most once, even when the service dies meanwhile. */
+export class ScheduledMessages {
+  readonly #options: ScheduledMessagesOptions
+  readonly #path: string
+  readonly #messages = new Map<string, ScheduledMessage>()
+  #problem: string | undefined
+  #timer: NodeJS.Timeout | undefined
+  #saves: Promise<unknown> = Promise.resolve()
+  #closed = false
+
+  constructor(options: ScheduledMessagesOptions) {
+    this.#options = options
+    this.#path = join(options.dataDirectory, 'scheduled-messages.json')
+  }
+
+  /** Why the file can't be used, as a sentence. */
+  get problem(): string | undefined {
+    return this.#problem
+  }
+
+  async load(): Promise<void> {
+    const now = Date.now()
+    for (const message of await this.#read())
+      this.#messages.set(message.id, { ...message, missed: message.at <= now })
+    this.#arm()
+  }
+
+  /** The earliest first. */
+  list(projectId: string, conversationId: string): ListedMessage[] {
+    return [...this.#messages.values()]
+      .filter((message) => message.projectId === projectId && message.conversationId === conversationId)
+      .sort((a, b) => a.at - b.at)
+      .map(({ id, prompt, at, missed }) => ({ id, prompt, at, ...(missed && { missed }) }))
+  }
+
+  /** A message whose time has passed goes at the next look. */
+  add(projectId: string, conversationId: string, prompt: string, at: number) {
+    if (this.#problem) throw new ScheduledMessagesError(this.#problem)
+    const id = randomUUID()
+    const message = { id, projectId, conversationId, prompt, at, missed: false }
+    this.#messages.set(id, message)
+    this.#announce(message)
+  }
+
+  /** False when the conversation has no such message. */
+  remove(projectId: string, conversationId: string, id: string): boolean {
+    const message = this.#messages.get(id)
+    if (message?.projectId !== projectId || message.conversationId !== conversationId) return false
+    this.#messages.delete(id)
+    this.#announce(message)
+    return true
+  }
+
+  /** What waits stays in the file. */
+  async close(): Promise<void> {
+    this.#closed = true
+    clearTimeout(this.#timer)
+    this.#messages.clear()
+    await this.#saves
+  }
+
+  async #read(): Promise<StoredMessage[]> {
+    try {
+      const { value, problem } = checkFile(JSON.parse(await readFile(this.#path, 'utf8')))
+      if (problem !== undefined) throw new Error(problem)
+      return value.messages
+    } catch (error) {
+      if (isMissing(error)) return []
+      this.#problem =
+        'Scheduled messages cannot be read. Fix or remove scheduled-messages.json before scheduling a message.'
+      throw new ScheduledMessagesError(this.#problem, { cause: error })
+    }
+  }
+
+  #arm() {
+    clearTimeout(this.#timer)
+    const waiting = [...this.#messages.values()].filter(({ missed }) => !missed)
+    if (waiting.length === 0 || this.#closed) return
+    const now = Date.now()
+    const next = Math.min(...waiting.filter(({ at }) => at > now).map(({ at }) => at - now), CHECK_INTERVAL)
+    this.#timer = setTimeout(() => void this.#check(), next)
+    this.#timer.unref()
+  }
+
+  async #check() {
+    const now = Date.now()
+    const due = [...this.#messages.values()].filter(({ at, missed }) => !missed && at <= now)
+    for (const message of due.sort((a, b) => a.at - b.at)) {
+      try {
+        await this.#send(message)
+      } catch (error) {
+        this.#options.warn('Could not send a scheduled message yet', error)
+      }
+    }
+    this.#arm()
+  }
+
+  async #send(message: ScheduledMessage) {
+    const { id, projectId, conversationId, prompt } = message
+    const send = await this.#options.lookup(projectId, conversationId, prompt)
+    // The person may have removed it meanwhile; from here to the send nothing else can come between.
+    if (this.#messages.get(id) !== message) return
+    if (send && !send()) return
+    this.#messages.delete(id)
+    this.#announce(message)
+  }
+
+  #announce({ projectId, conversationId }: ScheduledMessage) {
+    this.#save()
+    this.#options.changed(projectId, conversationId, this.list(projectId, conversationId))
+    this.#arm()
+  }
+
+  #save() {
+    // Whether a message was missed is decided anew at every start.
+    const messages = [...this.#messages.values()].map(({ id, projectId, conversationId, prompt, at }) => ({
+      id,
+      projectId,
+      conversationId,
+      prompt,
+      at,
+    }))
+    const text = `${JSON.stringify({ messages }, null, 2)}\n`
+    this.#saves = this.#saves.then(async () => {
+      try {
+        await writeFileAtomic(this.#path, text)
+      } catch (error) {
+        this.#options.warn('Could not save scheduled messages', error)
+      }
+    })
+  }
+}
