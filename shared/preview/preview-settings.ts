@@ -29,16 +29,16 @@ export function previewSettings(settings: PreviewSettings): PreviewSettings {
 }
 
 /** Fails with the sentence that the person sees. */
-export function validatePreviewSettings(settings: Record<string, unknown>) {
+export function validatePreviewSettings(settings: object) {
   const problem = previewSettingsProblem(settings)
   if (problem) throw new Error(problem)
 }
 
-export function validPreviewSettings(settings: Record<string, unknown>): boolean {
+export function validPreviewSettings(settings: object): settings is PreviewSettings {
   return previewSettingsProblem(settings) === undefined
 }
 
-function previewSettingsProblem(settings: Record<string, unknown>): string | undefined {
+function previewSettingsProblem(settings: { [Key in keyof PreviewSettings]?: unknown }): string | undefined {
   const { previewAutoStart, previewMode, previewCommand, previewArguments, previewPort, previewIdleMinutes } =
     settings
   if (previewAutoStart !== undefined && typeof previewAutoStart !== 'boolean')

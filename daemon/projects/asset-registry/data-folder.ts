@@ -1,0 +1,58 @@
+import { randomUUID } from 'node:crypto'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord, ownEntry } from '#shared/core/record.ts'
+import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
+import { updateProjectAssets } from './index.ts'
+import { parseOldRecords, recordsByPath, type OldRecords } from './old-records.ts'
+
+const OLD_PREVIEWS = '.data/asset-previews/'
+
+/**
+ * Merges the records that releases before beta.5.5 kept in `.data/assets.json`; may go from beta.7 and 2026-12-06.
+ * A file that can't be read stays where it is.
+ */
+export async function migrateLegacyAssetMetadata(workspace: string) {
+  const file = join(workspace, '.data/assets.json')
+  const old = await readOldRecords(file)
+  if (!old) return
+
+  const merged = await updateProjectAssets(workspace, (assets) => {
+    const { prompts, previews, origins, purposes } = old
+    for (const { path, assets: records } of recordsByPath(
+      assets,
+      [prompts, previews, origins, purposes],
+      randomUUID,
+    ))
+      for (const asset of records) {
+        const facts = {
+          prompt: asset.prompt ?? ownEntry(prompts, path),
+          preview: asset.preview ?? ownEntry(previews, path),
+          origin: asset.origin ?? ownEntry(origins, path),
+          purpose: asset.purpose ?? ownEntry(purposes, path),
+        }
+        Object.assign(
+          asset,
+          Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
+        )
+      }
+    return true
+  })
+  if (merged) await rm(file)
+}
+
+async function readOldRecords(file: string): Promise<OldRecords | undefined> {
+  try {
+    const value: unknown = JSON.parse(await readFile(file, 'utf8'))
+    if (!isRecord(value) || !isRecord(value.previews)) return parseOldRecords(value)
+    const previews = Object.entries(value.previews).map(([path, preview]) => [path, movedPreview(preview)])
+    return parseOldRecords({ ...value, previews: Object.fromEntries(previews) })
+  } catch {
+    return undefined
+  }
+}
+
+function movedPreview(preview: unknown) {
+  if (typeof preview !== 'string' || !preview.startsWith(OLD_PREVIEWS)) return preview
+  return `${ASSET_PREVIEWS_DIRECTORY}/${preview.slice(OLD_PREVIEWS.length)}`
+}

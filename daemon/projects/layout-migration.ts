@@ -1,0 +1,82 @@
+import { readdir, rename, rmdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  AGENT_ATTACHMENTS_DIRECTORY,
+  ASSET_PREVIEWS_DIRECTORY,
+  NODE_THUMBNAILS_DIRECTORY,
+  PROJECT_DATA_DIRECTORY,
+  PROJECT_DATA_GITIGNORE,
+  PROJECT_LOCAL_DIRECTORY,
+  STORY_RUNTIME_UPDATES_DIRECTORY,
+} from '#shared/projects/project-layout.ts'
+import { realFolders } from '../core/contained-path.ts'
+import { entryStatus, isRealFolder, makeRealFolder } from '../core/real-folder.ts'
+import { migrateLegacyAssetMetadata } from './asset-registry/data-folder.ts'
+
+// The moves came with beta.5.5 and may go from beta.7 and 2026-12-06; the .gitignore stays.
+const OLD_DATA = '.data'
+const OLD_THUMBNAILS = '.brivalto/thumbnails'
+const OLD_STORY_RUNTIME = '.brivalto/story-runtime'
+
+const DATA_MOVES = [
+  ['.data/asset-previews', ASSET_PREVIEWS_DIRECTORY],
+  ['.data/agent-attachments', AGENT_ATTACHMENTS_DIRECTORY],
+] as const
+const CACHE_MOVES = [
+  [OLD_THUMBNAILS, NODE_THUMBNAILS_DIRECTORY],
+  [OLD_STORY_RUNTIME, STORY_RUNTIME_UPDATES_DIRECTORY],
+] as const
+
+/**
+ * Puts the application's files in a project where this version keeps them. It replaces nothing, follows no link,
+ * and goes on where an interrupted run stopped: it is called whenever a folder may come from an earlier version.
+ */
+export async function migrateProjectLayout(workspace: string) {
+  const old = await Promise.all(
+    [OLD_DATA, OLD_THUMBNAILS, OLD_STORY_RUNTIME].map((path) => entryStatus(join(workspace, path))),
+  )
+  if (old.some(Boolean) && !(await moveOldLayout(workspace))) return
+
+  if (await isRealFolder(join(workspace, PROJECT_DATA_DIRECTORY)))
+    await writeFile(join(workspace, PROJECT_DATA_DIRECTORY, '.gitignore'), PROJECT_DATA_GITIGNORE, {
+      flag: 'wx',
+    }).catch(unless('EEXIST'))
+}
+
+/** False when the data folder isn't the project's own, so that nothing may be moved into it. */
+async function moveOldLayout(workspace: string) {
+  for (const path of [PROJECT_DATA_DIRECTORY, PROJECT_LOCAL_DIRECTORY])
+    if (!(await makeRealFolder(join(workspace, path)))) return false
+
+  // A link leads to what may be another project's.
+  const ownsData = await realFolders(workspace, OLD_DATA)
+  for (const [from, to] of ownsData ? [...DATA_MOVES, ...CACHE_MOVES] : CACHE_MOVES)
+    await moveFolder(join(workspace, from), join(workspace, to))
+  if (ownsData) {
+    await migrateLegacyAssetMetadata(workspace)
+    await removeIfEmpty(join(workspace, OLD_DATA))
+  }
+  return true
+}
+
+/** Moves what the destination doesn't have yet; the rest stays. */
+async function moveFolder(from: string, to: string) {
+  if (!(await isRealFolder(from))) return
+  const destination = await entryStatus(to)
+  if (!destination) return rename(from, to)
+  if (!destination.isDirectory()) return
+
+  const taken = new Set(await readdir(to))
+  for (const name of await readdir(from)) if (!taken.has(name)) await rename(join(from, name), join(to, name))
+  await removeIfEmpty(from)
+}
+
+async function removeIfEmpty(folder: string) {
+  await rmdir(folder).catch(unless('ENOTEMPTY', 'EEXIST', 'ENOENT'))
+}
+
+function unless(...codes: string[]) {
+  return (error: NodeJS.ErrnoException) => {
+    if (!codes.includes(error.code ?? '')) throw error
+  }
+}

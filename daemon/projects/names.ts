@@ -1,0 +1,14 @@
+import { ProjectAssetError } from './errors.ts'
+
+/** A name that the person gives a file or folder; it must do on every system. */
+export function workspaceEntryName(value: string): string {
+  const name = value.trim()
+  const isValid = !['', '.', '..'].includes(name) && !/[\\/<>:"|?*\p{Cc}]/u.test(name) && !name.endsWith('.')
+  if (!isValid) throw new ProjectAssetError('Invalid file or folder name', 400)
+  return name
+}
+
+/** Whether a stored media file or a folder of them may have this name. */
+export function isAssetName(name: string): boolean {
+  return name.length >= 1 && name.length <= 200 && !['.', '..'].includes(name) && !/[\\/\p{Cc}]/u.test(name)
+}

@@ -1,0 +1,45 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { open, readFile, rm, writeFile } from 'node:fs/promises'
+import { replaceFile } from '../core/atomic-file.ts'
+import { isMissing } from '../core/contained-path.ts'
+
+// Small files of the application in folders that the person owns: others may edit, link or remove them any time.
+
+/** The text of a regular file with one name, so that neither reading nor replacing it reaches another; nothing when it is missing. */
+export async function readPlainFile(path: string): Promise<string | undefined> {
+  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+  const file = await open(path, flags).catch((error) => {
+    if (isMissing(error)) return undefined
+    throw error
+  })
+  if (!file) return undefined
+  try {
+    const status = await file.stat()
+    if (!status.isFile() || status.nlink !== 1) throw new Error(`${path} is not a plain file`)
+    return await file.readFile('utf8')
+  } finally {
+    await file.close()
+  }
+}
+
+/** Replaces a file whose text is still `expected` (nothing: it doesn't exist). False when someone changed it meanwhile. */
+export async function replaceUnchanged(
+  path: string,
+  text: string,
+  expected: string | undefined,
+): Promise<boolean> {
+  const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`
+  try {
+    await writeFile(temporary, text, { flag: 'wx', flush: true })
+    const current = await readFile(path, 'utf8').catch((error) => {
+      if (isMissing(error)) return undefined
+      throw error
+    })
+    if (current !== expected) return false
+    await replaceFile(temporary, path)
+    return true
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}

@@ -1,0 +1,96 @@
+import { readFile, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import {
+  PROJECT_FILE_NAME,
+  PROJECT_FILE_SCHEMA_URL,
+  projectTypePlugin,
+  validateProjectFile,
+  type ProjectFile,
+  type ProjectFileResult,
+} from '#shared/projects/project-file.ts'
+import { writeFileAtomic } from '../core/atomic-file.ts'
+import { KeyedQueue } from '../core/keyed-queue.ts'
+
+/** `legacyStory`: the file names the former type "interactive-story", read as "general". */
+export type ProjectFileReading = ProjectFileResult & { legacyStory?: true }
+
+const writes = new KeyedQueue()
+
+/** A folder's project file as it is on disk now, or nothing when the folder has none. */
+export async function readProjectFile(
+  folder: string,
+  { acceptLegacyStory = false } = {},
+): Promise<ProjectFileReading | undefined> {
+  const text = await readFile(join(folder, PROJECT_FILE_NAME), 'utf8').catch((error) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (text === undefined) return undefined
+
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    return { ok: false, issues: [`${PROJECT_FILE_NAME} is not JSON`] }
+  }
+  if (acceptLegacyStory && isRecord(value) && value.type === 'interactive-story')
+    return { ...validateProjectFile({ ...value, type: 'general' }), legacyStory: true }
+  return validateProjectFile(value)
+}
+
+/**
+ * Changes a folder's project file and gives what was written; `initial` is where to start when there is none.
+ * `update` gets a copy that it may change, always with `plugins`.
+ */
+export async function writeProjectFile(
+  folder: string,
+  update: (file: ProjectFile & { plugins: Record<string, boolean | string> }) => ProjectFile,
+  initial?: ProjectFile,
+): Promise<ProjectFile> {
+  const key = await projectFolderKey(folder)
+  return withProjectFileWrite(key, async () => {
+    const current = await readProjectFile(key)
+    if (current && !current.ok)
+      throw new Error(`${PROJECT_FILE_NAME} is invalid: ${current.issues.join('; ')}`)
+    const base = current?.file ?? initial
+    if (!base) throw new Error(`${PROJECT_FILE_NAME} does not exist`)
+
+    const changed = update({ ...base, plugins: { ...base.plugins } })
+    const file = withOwnerVersion(checked(changed), base)
+    const { $schema: _, ...content } = file
+    return saveProjectFile(key, { $schema: PROJECT_FILE_SCHEMA_URL, ...content })
+  })
+}
+
+/** One identity for a project's folder, by whatever path it is reached. */
+export function projectFolderKey(folder: string): Promise<string> {
+  return realpath(folder)
+}
+
+/** Runs the action once every earlier write of this folder's project file has ended. */
+export function withProjectFileWrite<T>(folderKey: string, action: () => Promise<T>): Promise<T> {
+  return writes.run(folderKey, action)
+}
+
+export async function saveProjectFile(folder: string, file: ProjectFile): Promise<ProjectFile> {
+  await writeFileAtomic(join(folder, PROJECT_FILE_NAME), `${JSON.stringify(file, null, 2)}\n`, {
+    mode: 0o666,
+  })
+  return file
+}
+
+function checked({ ...file }: ProjectFile): ProjectFile {
+  if (Object.keys(file.plugins ?? {}).length === 0) delete file.plugins
+  const result = validateProjectFile(file)
+  if (!result.ok) throw new Error(result.issues.join('; '))
+  return result.file
+}
+
+/** Releases up to beta.5.11 open a project only when its type's plugin has an exact version; may go from beta.7. */
+function withOwnerVersion(file: ProjectFile, base: ProjectFile): ProjectFile {
+  const owner = projectTypePlugin(file.type)
+  if (!owner) return file
+  const earlier = base.plugins?.[owner]
+  return { ...file, plugins: { ...file.plugins, [owner]: typeof earlier === 'string' ? earlier : true } }
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import { readdir, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import Type from 'typebox'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { entryStatus } from '../../core/real-folder.ts'
+
+/** Notes of deletions under way, in the project's storage folder: a crash must not leave a file under a made-up name. */
+const NOTES_FOLDER = 'removals'
+
+const Removal = Type.Object({
+  path: Type.String(),
+  aside: Type.String(),
+  /** Nothing refers to the entry any more, so it can't come back. */
+  final: Type.Boolean(),
+})
+type Removal = Type.Static<typeof Removal>
+const checkRemoval = jsonCheck(Removal)
+
+interface Place {
+  storagePath: string
+  workspacePath: string
+}
+
+/**
+ * Deletes a workspace entry in two steps: it is moved aside while `release` takes away what refers to it,
+ * and comes back when that fails.
+ */
+export async function removeEntry<T>(place: Place, path: string, release: () => Promise<T>): Promise<T> {
+  const note = join(place.storagePath, NOTES_FOLDER, `${randomUUID()}.json`)
+  const removal: Removal = { path, aside: `${path}.${randomUUID()}.removed`, final: false }
+  const entry = join(place.workspacePath, path)
+  const aside = join(place.workspacePath, removal.aside)
+
+  const takeBack = (undo: () => Promise<void>) => async (error: unknown) => {
+    await undo()
+    await rm(note)
+    throw error
+  }
+
+  await writeNote(note, removal)
+  await rename(entry, aside).catch(takeBack(async () => {}))
+  const released = await release().catch(takeBack(() => rename(aside, entry)))
+  await writeNote(note, { ...removal, final: true })
+  await rm(aside, { recursive: true, force: true })
+  await rm(note, { force: true })
+  return released
+}
+
+/** Ends deletions that a crash interrupted: the entry gets its name back, or goes for good. */
+export async function recoverRemovals(place: Place) {
+  const folder = join(place.storagePath, NOTES_FOLDER)
+  const notes = await readdir(folder).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  for (const name of notes.filter((file) => file.endsWith('.json'))) {
+    const note = join(folder, name)
+    const removal = checkRemoval(JSON.parse(await readFile(note, 'utf8'))).value
+    if (removal && (await realFolders(place.workspacePath, dirname(removal.path))))
+      await recover(place, removal)
+    await rm(note)
+  }
+}
+
+async function recover({ workspacePath }: Place, { path, aside, final }: Removal) {
+  const moved = join(workspacePath, aside)
+  if (!(await entryStatus(moved))) return
+  const entry = join(workspacePath, path)
+  if (final || (await entryStatus(entry))) await rm(moved, { recursive: true, force: true })
+  else await rename(moved, entry)
+}
+
+function writeNote(path: string, removal: Removal) {
+  return writeFileAtomic(path, JSON.stringify(removal))
+}

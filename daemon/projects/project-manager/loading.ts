@@ -1,0 +1,80 @@
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { mapConcurrent } from '../../core/map-concurrent.ts'
+import { isRealFolder } from '../../core/real-folder.ts'
+import { ProjectSettingsUnknownError } from '../errors.ts'
+import { migrateProjectLayout } from '../layout-migration.ts'
+import type { ProjectCovers } from '../project-covers.ts'
+import { projectState, workspaceOf } from '../records/metadata.ts'
+import { readProject, writeProject, type SettingsLocation } from '../records/record-file.ts'
+import { isRunnableStartupWorkspace } from '../startup-folder.ts'
+import { IMPORT_STAGING_PREFIX } from './creation.ts'
+import { recoverRemovals } from './entry-removal.ts'
+import type { ProjectRegistry } from './registry.ts'
+
+const PROJECT_LOAD_CONCURRENCY = 8
+const PROJECT_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+
+/** Told about a file or folder that can't be used; the rest goes on without it. */
+export type OnLoadProblem = (path: string, cause: unknown) => void
+
+/** Registers every project of the storage folder. One that can't be read is left as it is and reported. */
+export async function loadProjects(
+  registry: ProjectRegistry,
+  covers: ProjectCovers,
+  onProblem: OnLoadProblem,
+) {
+  await mkdir(registry.storage, { recursive: true })
+  const entries = await readdir(registry.storage, { withFileTypes: true })
+  for (const { name } of entries)
+    if (name.startsWith(IMPORT_STAGING_PREFIX)) removeInBackground(join(registry.storage, name))
+
+  const ids = entries.filter((entry) => entry.isDirectory() && PROJECT_ID.test(entry.name))
+  const projects = await mapConcurrent(ids, PROJECT_LOAD_CONCURRENCY, async ({ name: id }) => {
+    try {
+      return await loadProject(id, registry, covers, onProblem)
+    } catch (error) {
+      onProblem(join(registry.storage, id), error)
+      return undefined
+    }
+  })
+  for (const project of projects) if (project) registry.register(project.record, project.settingsLocation)
+}
+
+/** What an interrupted import left can hold gigabytes, and nothing waits for it. */
+function removeInBackground(folder: string) {
+  rm(folder, { recursive: true, force: true }).catch(() => {})
+}
+
+async function loadProject(
+  id: string,
+  registry: ProjectRegistry,
+  covers: ProjectCovers,
+  onProblem: OnLoadProblem,
+): Promise<{ record: ProjectRecord; settingsLocation: SettingsLocation }> {
+  const storagePath = join(registry.storage, id)
+  const { mtime } = await stat(storagePath)
+  const fallbackUpdatedAt = mtime.toISOString()
+  const stored = await readProject({ storagePath, id, fallbackUpdatedAt, library: registry.library })
+  const { metadata, needsRewrite } = stored
+  const hasMigratedDefaults = registry.migrateMediaDefaults(metadata)
+
+  const workspacePath = workspaceOf(metadata, storagePath)
+  const workspaceAvailable = await isRealFolder(workspacePath)
+  if (workspaceAvailable) {
+    const report = (error: unknown) => onProblem(storagePath, error)
+    await covers.migrate(storagePath, join(workspacePath, PROJECT_DATA_DIRECTORY)).catch(report)
+    await migrateProjectLayout(workspacePath).catch(report)
+    await recoverRemovals({ storagePath, workspacePath }).catch(report)
+  }
+
+  let { settingsLocation } = stored
+  if (needsRewrite || settingsLocation === 'pending' || hasMigratedDefaults)
+    settingsLocation = await writeProject({ storagePath, workspacePath, metadata, settingsLocation })
+  if (hasMigratedDefaults && settingsLocation === 'unknown') throw new ProjectSettingsUnknownError()
+
+  const runnable = await isRunnableStartupWorkspace({ ...metadata, workspacePath })
+  return { record: projectState(metadata, { storagePath, runnable, workspaceAvailable }), settingsLocation }
+}

@@ -1,0 +1,70 @@
+import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { folderName } from './location.ts'
+import type { ProjectRegistry } from './registry.ts'
+
+/**
+ * Takes a project out of the application and keeps what the person made.
+ * Gives the folder that a managed workspace was moved to, for the Trash.
+ */
+export function removeProject(registry: ProjectRegistry, removedFolder: string, id: string) {
+  return leave(registry, id, async (record) => {
+    if (record.workspaceLocation === 'managed') return setAside(record, join(removedFolder, id))
+    await removeLocalFiles(record)
+    return undefined
+  })
+}
+
+/** Deletes a project; a folder that the person chose stays. */
+export async function deleteProject(
+  registry: ProjectRegistry,
+  id: string,
+  { registrationOnly = false }: { registrationOnly?: boolean },
+): Promise<ProjectRecord> {
+  const record = registry.require(id)
+  await leave(registry, id, async () => {
+    if (record.workspaceLocation === 'external' && !registrationOnly) await removeLocalFiles(record)
+  })
+  return record
+}
+
+/** After every change that was asked for earlier, so that none writes into a folder that is going. */
+async function leave<T>(
+  registry: ProjectRegistry,
+  id: string,
+  release: (record: ProjectRecord) => Promise<T>,
+) {
+  registry.require(id)
+  return registry.enqueue(id, async () => {
+    const record = registry.require(id)
+    const result = await release(record)
+    await rm(record.storagePath, { recursive: true, maxRetries: 5, retryDelay: 100 })
+    registry.forget(id)
+    return result
+  })
+}
+
+async function setAside({ name, workspacePath }: ProjectRecord, folder: string): Promise<string | undefined> {
+  await mkdir(folder, { recursive: true })
+  const target = join(folder, folderName(name))
+  try {
+    await rename(workspacePath, target)
+    return target
+  } catch (error) {
+    if (!isMissing(error)) throw error
+  }
+  // An earlier removal may have got as far as the move: then the only copy is here.
+  const [earlier] = await readdir(folder)
+  if (earlier !== undefined) return join(folder, earlier)
+  await rmdir(folder)
+  return undefined
+}
+
+/** What the folder kept for this computer only. */
+async function removeLocalFiles({ workspacePath }: ProjectRecord) {
+  if (await realFolders(workspacePath, PROJECT_LOCAL_DIRECTORY))
+    await rm(join(workspacePath, PROJECT_LOCAL_DIRECTORY), { recursive: true, force: true })
+}

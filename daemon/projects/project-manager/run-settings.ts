@@ -1,0 +1,99 @@
+import { isPreviewViewport, PROJECT_PACKAGE_MANAGERS } from '#shared/core/contracts.ts'
+import {
+  PREVIEW_SETTING_KEYS,
+  validatePreviewSettings,
+  type PreviewSettings,
+} from '#shared/preview/preview-settings.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { buildsWebPreview, isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
+import { ProjectWorkspaceError } from '../errors.ts'
+import {
+  isValidStartupDirectory,
+  normalizePreviewPath,
+  normalizeStartupDirectory,
+  normalizeStartupScript,
+  resolvePreviewWorkspace,
+  type PreviewWorkspace,
+} from '../startup-folder.ts'
+import type { ProjectChanges } from './registry.ts'
+
+/** A request to set how a project runs. A preview setting or package manager that is absent is cleared. */
+export interface RunSettings extends PreviewSettings {
+  startupDirectory: string
+  startupScript: string
+  previewPath: string
+  previewViewport: string
+  packageManager?: ProjectRecord['packageManager']
+  webPreviewEnabled?: boolean
+}
+
+/** Checks run settings against the project and its folder, and gives what to save. Writes nothing. */
+export async function checkRunSettings(
+  project: ProjectRecord,
+  settings: RunSettings,
+): Promise<{ changes: ProjectChanges; workspace?: PreviewWorkspace }> {
+  const { type, pluginType } = project
+  const isGeneral = type === 'general'
+  require(isWebRuntimeProjectType(type) ||
+    buildsWebPreview(project), 'Run settings require a Web Game or General Game project')
+  require(isGeneral ||
+    settings.webPreviewEnabled === undefined, 'Only General Game projects have a Web preview switch')
+  require(['boolean', 'undefined'].includes(
+    typeof settings.webPreviewEnabled,
+  ), 'Web preview enabled must be a boolean')
+  checkPreviewSettings(settings)
+
+  const hasWebPreview = !isGeneral || (settings.webPreviewEnabled ?? project.webPreviewEnabled ?? false)
+  require(!hasWebPreview || pluginType?.preview !== 'native', 'This project uses its plugin preview')
+
+  const { packageManager, previewViewport } = settings
+  const startupScript = normalizeStartupScript(settings.startupScript)
+  const previewPath = normalizePreviewPath(settings.previewPath)
+  require(isValidStartupDirectory(
+    settings.startupDirectory,
+  ), 'Startup directory must be a relative path inside the project workspace')
+  require(startupScript, 'Startup script must be a package.json script name')
+  require(previewPath, 'Preview route must be a local path')
+  require(isPreviewViewport(previewViewport), 'Preview device preset is not supported')
+  require(packageManager === undefined ||
+    PROJECT_PACKAGE_MANAGERS.includes(packageManager), 'Package manager is not supported')
+
+  const preview = Object.fromEntries(PREVIEW_SETTING_KEYS.map((key) => [key, settings[key]]))
+  const startupDirectory = normalizeStartupDirectory(settings.startupDirectory) ?? '.'
+  const workspace = hasWebPreview
+    ? await resolvePreviewWorkspace({
+        ...preview,
+        workspacePath: project.workspacePath,
+        startupDirectory,
+        startupScript,
+      })
+    : undefined
+
+  const changes: ProjectChanges = {
+    ...preview,
+    startupDirectory: unless('.', workspace?.relativePath ?? startupDirectory),
+    startupScript: unless('dev', startupScript),
+    packageManager,
+    previewPath: unless('/', previewPath),
+    previewViewport: unless('fit', previewViewport),
+    ...(isGeneral && { webPreviewEnabled: hasWebPreview }),
+    updatedAt: new Date().toISOString(),
+  }
+  return { changes, workspace }
+}
+
+function checkPreviewSettings(settings: RunSettings) {
+  try {
+    validatePreviewSettings(settings)
+  } catch (error) {
+    throw new ProjectWorkspaceError((error as Error).message)
+  }
+}
+
+function require(condition: unknown, message: string): asserts condition {
+  if (!condition) throw new ProjectWorkspaceError(message)
+}
+
+function unless(initial: string, value: string) {
+  return value === initial ? undefined : value
+}

@@ -1,0 +1,204 @@
+import { isAbsolute, join } from 'node:path'
+import Type from 'typebox'
+import {
+  isPreviewViewport,
+  MEDIA_MODEL_USAGES,
+  PROJECT_PACKAGE_MANAGERS,
+  PROJECT_TYPE_IDS,
+} from '#shared/core/contracts.ts'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { definedOnly } from '#shared/core/record.ts'
+import { ModelRef } from '#shared/models/model-ref.ts'
+import { previewSettings, validPreviewSettings } from '#shared/preview/preview-settings.ts'
+import { parseProjectAppearance } from '#shared/projects/project-appearance.ts'
+import type { LocalFields, PortableSettings, ProjectRecord } from '#shared/projects/project-record.ts'
+import { PublicationRecord } from '#shared/publish/publish-v1.ts'
+import {
+  isValidStartupDirectory,
+  normalizePreviewPath,
+  normalizeStartupDirectory,
+  normalizeStartupScript,
+} from '../startup-folder.ts'
+
+/** Everything that is stored of a project, here or in its folder. */
+export interface ProjectMetadata extends PortableSettings, LocalFields {
+  version: 1
+  /** Only of a project whose workspace lies outside the application's storage. */
+  workspacePath?: string
+}
+
+export const PluginProjectType = Type.Object({
+  id: Type.String(),
+  plugin: Type.String(),
+  preview: Type.Enum(['web', 'web-build', 'native']),
+})
+
+export const MediaModelDefaults = Type.Partial(
+  Type.Object(
+    {
+      image: ModelRef,
+      video: ModelRef,
+      '3d': ModelRef,
+      speech: ModelRef,
+      'sound-effect': ModelRef,
+      music: ModelRef,
+    } satisfies Record<(typeof MEDIA_MODEL_USAGES)[number], typeof ModelRef>,
+    { additionalProperties: false },
+  ),
+)
+export const MediaUsageList = Type.Array(Type.Enum([...MEDIA_MODEL_USAGES]), { uniqueItems: true })
+
+const StoredMetadata = Type.Object({
+  version: Type.Literal(1),
+  id: Type.String(),
+  name: Type.String({ pattern: '\\S' }),
+  nameSource: Type.Optional(Type.Enum(['default', 'ai', 'manual'])),
+  type: Type.Optional(Type.Enum([...PROJECT_TYPE_IDS, 'plugin'])),
+  pluginType: Type.Optional(PluginProjectType),
+  webPreviewEnabled: Type.Optional(Type.Boolean()),
+  updatedAt: Type.Optional(Type.Unknown()),
+  startupDirectory: Type.Optional(Type.String()),
+  startupScript: Type.Optional(Type.String()),
+  packageManager: Type.Optional(Type.Enum([...PROJECT_PACKAGE_MANAGERS])),
+  previewPath: Type.Optional(Type.String()),
+  previewViewport: Type.Optional(Type.String()),
+  workspacePath: Type.Optional(Type.String()),
+  mediaModelDefaults: Type.Optional(MediaModelDefaults),
+  mediaGenerationOff: Type.Optional(MediaUsageList),
+  publication: Type.Optional(PublicationRecord),
+  appearance: Type.Optional(Type.Unknown()),
+  origin: Type.Optional(Type.Enum(['opened', 'imported'])),
+  engagedAt: Type.Optional(Type.String()),
+})
+type StoredMetadata = Type.Static<typeof StoredMetadata>
+
+const checkStored = jsonCheck(StoredMetadata)
+
+const NORMALIZED_KEYS = [
+  'updatedAt',
+  'type',
+  'startupDirectory',
+  'startupScript',
+  'packageManager',
+  'previewPath',
+  'previewViewport',
+  'workspacePath',
+] as const
+
+export class InvalidMetadataError extends Error {
+  constructor() {
+    super('Invalid project metadata')
+  }
+}
+
+/** Checks stored metadata whole and brings it into one form; `changed` says that what is stored has another. */
+export function parseMetadata(
+  value: object,
+  id: string,
+  fallbackUpdatedAt: string,
+): { metadata: ProjectMetadata; changed: boolean } {
+  const stored = checkStored(value).value
+  const preview = { ...value }
+  if (!stored || stored.id !== id || !isValid(stored) || !validPreviewSettings(preview))
+    throw new InvalidMetadataError()
+
+  const type = stored.type ?? 'web-game'
+  const appearance = parseProjectAppearance(stored.appearance ?? {})
+  const { mediaModelDefaults, mediaGenerationOff, pluginType } = stored
+  const metadata: ProjectMetadata = definedOnly({
+    version: 1,
+    id,
+    name: stored.name.trim(),
+    nameSource: stored.nameSource,
+    type,
+    pluginType: pluginType && { id: pluginType.id, plugin: pluginType.plugin, preview: pluginType.preview },
+    webPreviewEnabled: type === 'general' ? (stored.webPreviewEnabled ?? false) : undefined,
+    updatedAt: isDate(stored.updatedAt) ? stored.updatedAt : fallbackUpdatedAt,
+    workspacePath: stored.workspacePath,
+    ...previewSettings(preview),
+    startupDirectory: normalizeStartupDirectory(stored.startupDirectory),
+    startupScript: unless('dev', normalizeStartupScript(stored.startupScript)),
+    packageManager: stored.packageManager,
+    previewPath: unless('/', normalizePreviewPath(stored.previewPath)),
+    previewViewport: unless('fit', stored.previewViewport),
+    mediaModelDefaults,
+    mediaGenerationOff: mediaGenerationOff?.length ? mediaGenerationOff : undefined,
+    publication: stored.publication,
+    appearance: appearance && Object.keys(appearance).length > 0 ? appearance : undefined,
+    origin: stored.origin,
+    engagedAt: stored.engagedAt,
+  })
+  return { metadata, changed: NORMALIZED_KEYS.some((key) => stored[key] !== metadata[key]) }
+}
+
+/** What a schema can't say. */
+function isValid(stored: StoredMetadata) {
+  const { pluginType, startupDirectory, startupScript, previewPath, previewViewport } = stored
+  const { workspacePath, appearance, engagedAt } = stored
+  return (
+    (!pluginType || pluginType.id.startsWith(`${pluginType.plugin}:`)) &&
+    (startupDirectory === undefined || isValidStartupDirectory(startupDirectory)) &&
+    (startupScript === undefined || normalizeStartupScript(startupScript) !== undefined) &&
+    (previewPath === undefined || normalizePreviewPath(previewPath) !== undefined) &&
+    (previewViewport === undefined || isPreviewViewport(previewViewport)) &&
+    (workspacePath === undefined || isAbsolute(workspacePath)) &&
+    (appearance === undefined || parseProjectAppearance(appearance) !== undefined) &&
+    (engagedAt === undefined || isDate(engagedAt))
+  )
+}
+
+export function isDate(value: unknown): value is string {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value))
+}
+
+function unless(initial: string, value: string | undefined) {
+  return value === initial ? undefined : value
+}
+
+export function metadataFor(record: ProjectRecord): ProjectMetadata {
+  const { storagePath: _, workspaceAvailable: __, preview: ___, workspaceLocation, ...fields } = record
+  if (workspaceLocation === 'external') return { version: 1, ...fields }
+  const { workspacePath: ____, ...managed } = fields
+  return { version: 1, ...managed }
+}
+
+/** Gives a record, which others hold, the fields of the metadata; what the metadata lacks goes. */
+export function applyMetadata(record: ProjectRecord, metadata: ProjectMetadata) {
+  const { version: _, workspacePath: __, ...fields } = metadata
+  const kept = { nameSource: record.nameSource, ...fields }
+  const isGeneral = fields.type === 'general'
+  const webPreviewEnabled = isGeneral ? (fields.webPreviewEnabled ?? false) : undefined
+  for (const key of Object.keys(metadataFor(record)))
+    if (key !== 'version' && key !== 'workspacePath') Reflect.deleteProperty(record, key)
+  Object.assign(record, definedOnly({ ...kept, webPreviewEnabled }))
+}
+
+export function managedWorkspace(storagePath: string): string {
+  return join(storagePath, 'workspace')
+}
+
+export function workspaceOf({ workspacePath }: ProjectMetadata, storagePath: string): string {
+  return workspacePath ?? managedWorkspace(storagePath)
+}
+
+interface RecordState {
+  storagePath: string
+  /** Whether the workspace can start a preview. */
+  runnable: boolean
+  workspaceAvailable: boolean
+}
+
+export function projectState(
+  metadata: ProjectMetadata,
+  { storagePath, runnable, workspaceAvailable }: RecordState,
+): ProjectRecord {
+  const { version: _, ...fields } = metadata
+  return {
+    ...fields,
+    workspacePath: workspaceOf(metadata, storagePath),
+    storagePath,
+    workspaceLocation: metadata.workspacePath === undefined ? 'managed' : 'external',
+    workspaceAvailable,
+    preview: { status: runnable ? 'stopped' : 'waiting' },
+  }
+}

@@ -1,0 +1,134 @@
+import { readFile, realpath, stat } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { isInside } from '../core/contained-path.ts'
+import { ProjectWorkspaceError } from './errors.ts'
+import { isNonServerDevCommand } from './non-server-command.ts'
+
+export type StartupSettings = Pick<
+  ProjectRecord,
+  'workspacePath' | 'startupDirectory' | 'startupScript' | 'previewMode' | 'previewCommand'
+>
+
+/** `error` says to the person why the folder can't run, `issue` says it to programs. */
+export interface PreviewWorkspaceStatus {
+  runnable: boolean
+  error?: string
+  issue?: string
+}
+
+export interface PreviewWorkspace extends PreviewWorkspaceStatus {
+  absolutePath: string
+  /** From the workspace's root, with "/"; "." for the root. */
+  relativePath: string
+  mode: 'command' | 'static' | 'script'
+}
+
+/** The folder as it is stored, or nothing for the workspace's root and for what is no folder inside it. */
+export function normalizeStartupDirectory(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined
+  const segments = value.trim().replaceAll('\\', '/').split('/')
+  const leaves = segments.some((segment) => segment === '' || segment === '.' || segment === '..')
+  return leaves || (/^[a-z]:$/i.test(segments[0]!) && segments.length > 1) ? undefined : segments.join('/')
+}
+
+export function isValidStartupDirectory(value: unknown): value is string {
+  if (typeof value !== 'string') return false
+  return ['', '.'].includes(value.trim()) || normalizeStartupDirectory(value) !== undefined
+}
+
+export function normalizeStartupScript(value: unknown): string | undefined {
+  const name = typeof value === 'string' ? value.trim() : ''
+  return /^[a-zA-Z0-9][a-zA-Z0-9:._-]*$/.test(name) ? name : undefined
+}
+
+/** A route of the game that begins with "/", or nothing for an address elsewhere. */
+export function normalizePreviewPath(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined
+  const path = value.trim().replaceAll('\\', '/')
+  return /^[a-z][a-z0-9+.-]*:/i.test(path) ? undefined : `/${path.replace(/^\/+/, '')}`
+}
+
+/** Finds the startup folder; links are followed as long as they stay in the workspace. */
+export async function resolveStartupDirectory(workspacePath: string, startupDirectory: string) {
+  if (!isValidStartupDirectory(startupDirectory))
+    throw new ProjectWorkspaceError('Startup directory must be a relative path inside the project workspace')
+
+  const root = await realpath(workspacePath).catch(failWith('The project workspace is not available'))
+  const candidate = resolve(root, normalizeStartupDirectory(startupDirectory) ?? '.')
+  const absolutePath = await realpath(candidate).catch(failWith('Startup directory does not exist'))
+  if (!isInside(absolutePath, root))
+    throw new ProjectWorkspaceError('Startup directory must be inside the project workspace')
+  if (!(await stat(absolutePath)).isDirectory())
+    throw new ProjectWorkspaceError('Startup directory must be a folder')
+  return { absolutePath, relativePath: relative(root, absolutePath).split(sep).join('/') || '.' }
+}
+
+/** What a project's preview would run, or why it can't. Fails only when the startup folder can't be found. */
+export async function resolvePreviewWorkspace(project: StartupSettings): Promise<PreviewWorkspace> {
+  const folder = await resolveStartupDirectory(project.workspacePath, project.startupDirectory ?? '.')
+  const mode = project.previewMode ?? 'auto'
+  if (mode === 'command') return { ...folder, mode, runnable: Boolean(project.previewCommand?.trim()) }
+
+  const script = await previewWorkspaceStatus(folder.absolutePath, project.startupScript)
+  if (mode === 'script' || (mode === 'auto' && script.runnable))
+    return { ...folder, ...script, mode: 'script' }
+
+  const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
+  if (page?.isFile()) return { ...folder, mode: 'static', runnable: true }
+  if (mode === 'auto') return { ...folder, ...script, mode: 'script' }
+  return { ...folder, mode, runnable: false, error: 'This folder has no index.html to preview.' }
+}
+
+/** Whether a folder's package.json has a script that starts a preview server. */
+export async function previewWorkspaceStatus(
+  folder: string,
+  startupScript = 'dev',
+): Promise<PreviewWorkspaceStatus> {
+  const script = normalizeStartupScript(startupScript) ?? 'dev'
+  const label = script === 'dev' ? 'dev script' : `${script} script`
+  const cannot = (error: string, issue?: string) => ({ runnable: false, error, ...(issue && { issue }) })
+
+  let text: string
+  try {
+    text = await readFile(join(folder, 'package.json'), 'utf8')
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (code !== 'ENOENT') return cannot(`This folder's package.json can't be read: ${message}`)
+    return cannot(`This folder has no package.json ${label} that starts a preview server.`, 'no-web-project')
+  }
+
+  let manifest: unknown
+  try {
+    manifest = JSON.parse(text)
+  } catch (error) {
+    return cannot(`This folder's package.json isn't valid JSON: ${(error as Error).message}`)
+  }
+  const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
+  const command = Object.hasOwn(scripts, script) ? scripts[script] : undefined
+  if (typeof command !== 'string' || !command.trim())
+    return cannot(`This folder has no ${label} that starts a preview server.`)
+  if (isNonServerDevCommand(command))
+    return cannot(`This folder's ${label} runs a non-server task: ${command.trim()}`)
+  return { runnable: true }
+}
+
+/** Whether the project can start a preview now; never fails. */
+export async function isRunnableStartupWorkspace(
+  project: StartupSettings & Pick<ProjectRecord, 'type' | 'pluginType' | 'webPreviewEnabled'>,
+): Promise<boolean> {
+  if (buildsWebPreview(project)) return true
+  if (project.type === 'general' && !supportsWebPreview(project)) return false
+  return resolvePreviewWorkspace(project).then(
+    ({ runnable }) => runnable,
+    () => false,
+  )
+}
+
+function failWith(message: string) {
+  return (cause: unknown): never => {
+    throw new ProjectWorkspaceError(message, undefined, { cause })
+  }
+}

@@ -1,0 +1,26 @@
+import {
+  CONVERSATION_REFERENCES_DIRECTORY,
+  isProjectDataPath,
+  PROJECT_MEDIA_DIRECTORY,
+  PROJECT_PLUGINS_DIRECTORY,
+} from '#shared/projects/project-layout.ts'
+import { ProjectAssetError } from '../errors.ts'
+
+/** The parts of the application's data folder that the file browser shows. */
+export const SHOWN_DATA_FOLDERS = [
+  PROJECT_PLUGINS_DIRECTORY,
+  PROJECT_MEDIA_DIRECTORY,
+  CONVERSATION_REFERENCES_DIRECTORY,
+]
+
+/** Keeps git's and the application's own files from being made, renamed or deleted by hand in the file browser. */
+export function assertEditableWorkspacePath(path: string) {
+  // File systems that ignore letter case reach the same folders by other spellings.
+  const plain = path
+    .replaceAll('\\', '/')
+    .replace(/^(?:\.\/)+/, '')
+    .toLowerCase()
+  const isShownData = SHOWN_DATA_FOLDERS.some((folder) => plain.startsWith(`${folder}/`))
+  if (plain.split('/').includes('.git') || (isProjectDataPath(plain) && !isShownData))
+    throw new ProjectAssetError('This file or folder belongs to the project and cannot be changed here', 400)
+}
