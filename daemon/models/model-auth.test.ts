@@ -104,15 +104,14 @@ test('a sign-in that takes too long ends with its reason', async () => {
   expect(await event(operation, 'error')).toMatchObject({ error: 'Device code expired' })
 })
 
-test.each(['!touch hacked', '$HOME', 'a$$b!c'])(
+test.each(['!touch-hacked', '$HOME', 'a$$b!c'])(
   'the key %s is stored as it was typed, never run',
   async (key) => {
     const operation = await auth.start('anthropic', 'api_key')
     const { promptId } = await event(operation, 'prompt')
     for (const refused of ['  ', 'schlüssel', 'a b'])
       expect(() => auth.respond(operation, promptId, refused)).toThrow('only printable ASCII characters')
-    const typed = key.replace(' ', '-')
-    auth.respond(operation, promptId, ` ${typed} `)
+    auth.respond(operation, promptId, ` ${key} `)
     await event(operation, 'completed')
     expect((await runtime.getAuth('anthropic'))?.auth.apiKey).toBe(key)
     expect(await readFile(join(folder, 'auth.json'), 'utf8')).not.toContain('"!')

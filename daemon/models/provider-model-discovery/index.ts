@@ -1,0 +1,257 @@
+import type { CustomModelApi } from '#shared/core/contracts.ts'
+import { isRecord } from '#shared/core/record.ts'
+import type { ImageGenerationOption } from '#shared/media/image-models.ts'
+import { MODEL_3D_PRESETS, isNative3DProvider, usesModel3DPresets } from '#shared/media/model3d-presets.ts'
+import type { ModelUsages, VideoReferenceMode } from '#shared/models/custom-models/index.ts'
+import type { CustomModelCatalog } from '../custom-model-capabilities.ts'
+import {
+  DEFAULT_CONTEXT_WINDOW,
+  DEFAULT_MAX_TOKENS,
+  MAX_MODELS,
+  normalizeCustomProvider,
+  type CustomProviderInput,
+  type ProviderAuthentication,
+} from '../custom-provider-validation.ts'
+import { discoveredModel, imageUsage, type DiscoveredModel } from './discovered-model.ts'
+
+export type { DiscoveredModel } from './discovered-model.ts'
+
+const MAX_PAGES = 20
+const PAGE_SIZE = 100
+const TIME_LIMIT = 15_000
+const MAX_PAGE_BYTES = 32 * 1024 * 1024
+
+export interface ModelDiscoveryResult {
+  /** The vendor has no list; these are its documented versions. */
+  source?: 'presets'
+  models: DiscoveredModel[]
+  /** More models were offered than are listed. */
+  truncated?: true
+  warnings?: string[]
+}
+
+export interface MediaConnection {
+  baseUrl: string
+  apiKey: string
+  headers: Record<string, string>
+  authentication: ProviderAuthentication
+}
+
+/** OpenRouter lists what makes images and videos apart from its other models. */
+export interface OpenRouterCatalogs {
+  images(connection: MediaConnection, request: typeof fetch, signal: AbortSignal): Promise<ListedImageModel[]>
+  videos(connection: MediaConnection, request: typeof fetch, signal: AbortSignal): Promise<ListedVideoModel[]>
+}
+
+interface ListedImageModel {
+  id: string
+  name: string
+  generationOptions: ImageGenerationOption[]
+  maxReferenceImages?: number
+  maxOutputs: number
+}
+
+interface ListedVideoModel {
+  id: string
+  name: string
+  resolutions: string[]
+  aspectRatios: string[]
+  durations: number[]
+  maxImageReferences: number
+  imageReferenceMode?: VideoReferenceMode
+  referenceModes?: VideoReferenceMode[]
+}
+
+interface Discovery {
+  request?: typeof fetch
+  /** The models that are known already, which complete what a list leaves out. */
+  catalog?: CustomModelCatalog
+  openRouter?: OpenRouterCatalogs
+}
+
+interface Page {
+  entries: unknown[]
+  next: string | undefined
+}
+
+/** Asks an endpoint which models it offers, before anything is saved; fails with a sentence for the person. */
+export async function discoverProviderModels(
+  value: unknown,
+  { request = fetch, catalog = new Map(), openRouter }: Discovery = {},
+): Promise<ModelDiscoveryResult> {
+  if (!isRecord(value)) throw new Error('Invalid provider connection')
+  const connection = normalizeCustomProvider({
+    ...value,
+    name: 'Model discovery',
+    models: undefined,
+    hiddenModelIds: undefined,
+  })
+  const { api, authentication, apiKey, preset } = connection
+  if (authentication === 'api_key' && !apiKey) throw new Error('API key is required')
+  if (usesModel3DPresets(connection.baseUrl, preset)) return officialPresets(connection)
+  if (api === 'google-vertex')
+    throw new Error('This protocol does not offer a compatible model list. Add model IDs manually.')
+
+  const signal = AbortSignal.timeout(TIME_LIMIT)
+  const models = new Map<string, DiscoveredModel>()
+  const cursors = new Set<string>()
+  let cursor: string | undefined
+  do {
+    if (cursors.size === MAX_PAGES) return { models: [...models.values()], truncated: true }
+    const page = await readPage(connection, cursor, request, signal)
+    for (const entry of page.entries) {
+      const model = discoveredModel(entry, { api, preset, catalog })
+      if (model) models.set(model.id, model)
+      if (models.size === MAX_MODELS) return { models: [...models.values()], truncated: true }
+    }
+    if (page.next !== undefined && cursors.has(page.next)) throw invalidPage()
+    cursor = page.next
+    if (cursor !== undefined) cursors.add(cursor)
+  } while (cursor !== undefined)
+
+  if (preset !== 'openrouter' || !openRouter) return { models: [...models.values()] }
+  const media = {
+    baseUrl: connection.baseUrl,
+    apiKey: apiKey ?? '',
+    headers: {},
+    authentication,
+  }
+  const [images, videos] = await Promise.allSettled([
+    openRouter.images(media, request, signal),
+    openRouter.videos(media, request, signal),
+  ])
+  return withMediaModels(models, images, videos, (entry) => discoveredModel(entry, { api, preset, catalog }))
+}
+
+function officialPresets({ api, preset }: CustomProviderInput): ModelDiscoveryResult {
+  const presets = isNative3DProvider(preset) ? MODEL_3D_PRESETS[preset] : []
+  return {
+    source: 'presets',
+    models: presets.map(({ id, name, settings }) => ({
+      id,
+      name,
+      api,
+      contextWindow: DEFAULT_CONTEXT_WINDOW,
+      maxTokens: DEFAULT_MAX_TOKENS,
+      usages: { '3d': settings },
+      reasoning: false,
+      supportsImages: false,
+    })),
+    warnings: [
+      'Loaded official presets. This does not check API-key access; add other compatible versions manually.',
+    ],
+  }
+}
+
+async function readPage(
+  connection: CustomProviderInput,
+  cursor: string | undefined,
+  request: typeof fetch,
+  signal: AbortSignal,
+): Promise<Page> {
+  const { api, baseUrl } = connection
+  const url = `${baseUrl}/models${pageQuery(api, cursor)}`
+  const response = await request(url, { headers: listHeaders(connection), redirect: 'error', signal }).catch(
+    () => {
+      throw new Error(
+        signal.aborted
+          ? 'Fetching models timed out. Retry or add a model manually.'
+          : 'Could not reach the model endpoint. Check the Base URL or add a model manually.',
+      )
+    },
+  )
+  if (!response.ok) {
+    await response.body?.cancel()
+    throw new Error(
+      `Fetching models failed (HTTP ${response.status}). Check the endpoint and API key, or add a model manually.`,
+    )
+  }
+  const body = await readJson(response).catch(() => {
+    throw new Error('The endpoint did not return a model list. Add model IDs manually.')
+  })
+  const entries = isRecord(body) ? body[api === 'google-generative-ai' ? 'models' : 'data'] : undefined
+  if (!isRecord(body) || !Array.isArray(entries))
+    throw new Error('The endpoint did not return a compatible model list. Add model IDs manually.')
+  return { entries, next: nextCursor(api, body) }
+}
+
+function pageQuery(api: CustomModelApi, cursor: string | undefined): string {
+  const after = cursor === undefined ? '' : encodeURIComponent(cursor)
+  if (api === 'anthropic-messages') return `?limit=${PAGE_SIZE}${after && `&after_id=${after}`}`
+  if (api === 'google-generative-ai') return `?pageSize=${PAGE_SIZE}${after && `&pageToken=${after}`}`
+  return ''
+}
+
+function listHeaders({ api, authentication, apiKey }: CustomProviderInput): Record<string, string> {
+  const headers: Record<string, string> = { accept: 'application/json' }
+  if (api === 'anthropic-messages') headers['anthropic-version'] = '2023-06-01'
+  if (authentication === 'none' || !apiKey) return headers
+  if (api === 'anthropic-messages') return { ...headers, 'x-api-key': apiKey }
+  if (api === 'google-generative-ai') return { ...headers, 'x-goog-api-key': apiKey }
+  return { ...headers, authorization: `Bearer ${apiKey}` }
+}
+
+/** An endless reply must not fill the memory. */
+async function readJson(response: Response): Promise<unknown> {
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const chunk of response.body ?? []) {
+    size += chunk.byteLength
+    if (size > MAX_PAGE_BYTES) throw new Error('The model list is too large')
+    text += decoder.decode(chunk, { stream: true })
+  }
+  return JSON.parse(text + decoder.decode())
+}
+
+function nextCursor(api: CustomModelApi, body: Record<string, unknown>): string | undefined {
+  if (api === 'google-generative-ai') return filledText(body.nextPageToken)
+  if (api !== 'anthropic-messages' || body.has_more !== true) return undefined
+  const last = filledText(body.last_id)
+  if (!last) throw invalidPage()
+  return last
+}
+
+function filledText(value: unknown): string | undefined {
+  return (typeof value === 'string' && value.trim()) || undefined
+}
+
+function invalidPage() {
+  return new Error('The endpoint returned an invalid model page. Add model IDs manually.')
+}
+
+function withMediaModels(
+  models: Map<string, DiscoveredModel>,
+  images: PromiseSettledResult<ListedImageModel[]>,
+  videos: PromiseSettledResult<ListedVideoModel[]>,
+  detect: (entry: { id: string; name: string }) => DiscoveredModel | undefined,
+): ModelDiscoveryResult {
+  const warnings: string[] = []
+  const listed: { id: string; name: string; usages: ModelUsages }[] = []
+  if (images.status === 'rejected') warnings.push('Could not fetch image models. Add their IDs manually.')
+  else {
+    for (const image of images.value)
+      listed.push({ ...image, usages: { image: imageUsage('openrouter-images', image) } })
+  }
+  if (videos.status === 'rejected') warnings.push('Could not fetch video models. Add their IDs manually.')
+  else for (const video of videos.value) listed.push({ ...video, usages: { video: videoUsage(video) } })
+
+  for (const { id, name, usages } of listed) {
+    if (models.size === MAX_MODELS && !models.has(id))
+      return { models: [...models.values()], truncated: true, warnings }
+    const model = models.get(id) ?? detect({ id, name })
+    if (model) models.set(model.id, { ...model, usages: { ...model.usages, ...usages } })
+  }
+  return { models: [...models.values()], ...(warnings.length > 0 && { warnings }) }
+}
+
+function videoUsage(video: ListedVideoModel): ModelUsages['video'] {
+  return {
+    protocol: 'openrouter-videos',
+    resolutions: video.resolutions,
+    aspectRatios: video.aspectRatios,
+    durations: video.durations,
+    maxReferenceImages: video.maxImageReferences,
+    referenceModes: video.referenceModes ?? [video.imageReferenceMode ?? 'reference'],
+  }
+}
