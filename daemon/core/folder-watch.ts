@@ -1,0 +1,28 @@
+import { realpath } from 'node:fs/promises'
+import { relative } from 'node:path'
+
+export interface FolderWatchListener {
+  /** Paths from the folder, with the platform's separator. */
+  changed(paths: string[]): void
+  /** Changes went unseen, or the watch ended. */
+  lost(cause: Error): void
+}
+
+/** Watches a folder with everything below it but the ignored names; gives the function that ends the watch. */
+export async function watchFolder(
+  folder: string,
+  ignoredNames: readonly string[],
+  listener: FolderWatchListener,
+): Promise<() => Promise<void>> {
+  const { default: watcher } = await import('@parcel/watcher') // native code, loaded with the first watch
+  const root = await realpath(folder)
+  const subscription = await watcher.subscribe(
+    root,
+    (error, events) => {
+      if (error) listener.lost(error)
+      else listener.changed(events.map(({ path }) => relative(root, path)))
+    },
+    { ignore: ignoredNames.map((name) => `**/${name}`) },
+  )
+  return () => subscription.unsubscribe()
+}
