@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { recommendedAgentModel } from '#shared/agent/agent-models.ts'
+import { StartingModels, type CodingAgents } from './starting-model.ts'
+
+const [small, large] = [
+  { provider: 'test', id: 'small' },
+  { provider: 'test', id: 'large' },
+]
+const codex = { provider: 'codex-cli', id: 'codex' }
+
+function choose({ visible = [small, large], configured = large, agents }: Setup = {}) {
+  const builtIn = {
+    visible: async () => visible,
+    configuredDefault: async () => configured,
+    startingReasoningLevel: async () => 'medium' as const,
+  }
+  return new StartingModels(builtIn, agents).choose()
+}
+
+interface Setup {
+  visible?: (typeof small)[]
+  configured?: typeof small
+  agents?: CodingAgents
+}
+
+function codingAgents(efforts: string[] | undefined): CodingAgents {
+  return {
+    defaultModel: () => ({ model: codex, nativeReasoningLevel: 'ultra' }),
+    model: async () => efforts && { nativeReasoningLevels: efforts },
+    models: async () => [codex],
+    defaultProfileId: () => 'work',
+  }
+}
+
+test.each([
+  { name: 'the saved default', setup: {}, start: { model: large, reasoningLevel: 'medium' } },
+  {
+    name: 'the first visible model when the default is hidden',
+    setup: { visible: [small] },
+    start: { model: small, reasoningLevel: 'medium' },
+  },
+  {
+    name: "the coding agents' default before that",
+    setup: { agents: codingAgents(['ultra']) },
+    start: {
+      model: codex,
+      nativeReasoningLevel: 'ultra',
+      accountProfile: { runtime: 'codex-cli', profileId: 'work' },
+    },
+  },
+  {
+    name: 'an effort that is no longer offered is left out',
+    setup: { agents: codingAgents(['low']) },
+    start: { model: codex, accountProfile: { runtime: 'codex-cli', profileId: 'work' } },
+  },
+  {
+    name: 'the first coding agent model when there is nothing else',
+    setup: { visible: [], agents: codingAgents(undefined) },
+    start: { model: codex, accountProfile: { runtime: 'codex-cli', profileId: 'work' } },
+  },
+  { name: 'nothing', setup: { visible: [] }, start: undefined },
+])('a conversation starts with $name', async ({ setup, start }) => {
+  expect(await choose(setup)).toEqual(start)
+})
+
+test('recommends a known model of a provider, else its first', () => {
+  const models = [{ provider: 'openai', id: 'other' }, { provider: 'openai', id: 'gpt-5.5' }, small]
+  expect(recommendedAgentModel(models, 'openai')).toBe(models[1])
+  expect(recommendedAgentModel(models, 'test')).toBe(small)
+  expect(recommendedAgentModel(models, 'none')).toBeUndefined()
+})
