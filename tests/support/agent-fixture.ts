@@ -34,7 +34,8 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
   const events = new RuntimeEventBus({ capacity: 10_000 })
   const published: RuntimeEvent[] = []
   events.subscribeAll((event) => published.push(event))
-  const conversations = new ConversationManager(new ConversationImageStore(join(folder, 'images')))
+  const images = new ConversationImageStore(join(folder, 'images'))
+  const conversations = new ConversationManager(images)
   const agentFolder = new AgentFolder(join(folder, 'agent'))
 
   const agents = new AgentManager(events, {
@@ -58,6 +59,8 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
     events,
     published,
     conversations,
+    images,
+    modelRuntime,
     agents,
     /** The next event of a type from now on. */
     next: (type: RuntimeEvent['type'], matches: (event: RuntimeEvent) => boolean = () => true) =>

@@ -1,0 +1,80 @@
+import type { Model } from '@earendil-works/pi-ai'
+import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
+import type { AgentSettings } from '../models/agent-settings.ts'
+import { customModelCatalog } from '../models/custom-model-capabilities.ts'
+import type { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
+import type { OutsideAgents } from './outside-agents.ts'
+
+interface ConversationModelsServices {
+  modelRuntime: () => Promise<ModelRuntime>
+  preferences: Pick<ProviderModelSettingsStore, 'isEnabled' | 'isVisible' | 'resolveModel'>
+  settings: Pick<AgentSettings, 'configuredDefaultModel' | 'defaultReasoningLevel'>
+  outsideAgents?: OutsideAgents
+}
+
+/** The models that conversations can run on, and how hard they think. */
+export class ConversationModels {
+  readonly #services: ConversationModelsServices
+
+  constructor(services: ConversationModelsServices) {
+    this.#services = services
+  }
+
+  isProviderEnabled(provider: string): boolean {
+    const { preferences, outsideAgents } = this.#services
+    return isAgentRuntimeId(provider)
+      ? (outsideAgents?.isEnabled(provider) ?? false)
+      : preferences.isEnabled(provider)
+  }
+
+  /** A model of the built-in agent whose provider is on and signed in. */
+  async available({ provider, id }: ModelRef): Promise<Model<string> | undefined> {
+    if (!this.#services.preferences.isEnabled(provider)) return undefined
+    const runtime = await this.#services.modelRuntime()
+    const model = (await runtime.getAvailable(provider)).find((each) => each.id === id)
+    return model && this.#resolve(runtime, model)
+  }
+
+  /** A model of the built-in agent as it is described, whether or not it can be used now. */
+  async described({ provider, id }: ModelRef): Promise<Model<string> | undefined> {
+    const runtime = await this.#services.modelRuntime()
+    const model = runtime.getModel(provider, id)
+    return model && this.#resolve(runtime, model)
+  }
+
+  /** Those that the person can choose, in the order shown. */
+  async visible(): Promise<Model<string>[]> {
+    const { modelRuntime, preferences } = this.#services
+    const runtime = await modelRuntime()
+    const models = await runtime.getAvailable()
+    return models
+      .filter((model) => preferences.isEnabled(model.provider) && preferences.isVisible(model))
+      .map((model) => this.#resolve(runtime, model))
+  }
+
+  configuredDefault(): Promise<ModelRef | undefined> {
+    return this.#services.settings.configuredDefaultModel()
+  }
+
+  startingReasoningLevel(model: Model<string>): Promise<AgentReasoningLevel> {
+    return this.reasoningLevel(model)
+  }
+
+  /** The level wanted, else the default that holds in a folder, as far as the model has it. */
+  async reasoningLevel(
+    model: Model<string>,
+    wanted?: AgentReasoningLevel,
+    folder?: string,
+  ): Promise<AgentReasoningLevel> {
+    const level = wanted ?? (await this.#services.settings.defaultReasoningLevel(folder))
+    return clampReasoningLevel(level, supportedReasoningLevels(model))
+  }
+
+  #resolve(runtime: ModelRuntime, model: Model<string>): Model<string> {
+    return this.#services.preferences.resolveModel(model, customModelCatalog(runtime.getModels()))
+  }
+}

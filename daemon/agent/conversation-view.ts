@@ -1,0 +1,110 @@
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import {
+  groupThreadItems,
+  type ConversationSummary,
+  type ConversationTurn,
+  type ThreadItem,
+} from '#shared/agent/turns.ts'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { CHECKPOINT_UNDONE_ENTRY, TURN_END_ENTRY } from '../history/checkpoint-extension.ts'
+import type { AgentState } from './agent-manager/active-turn.ts'
+import type { AgentManager, PendingPrompt } from './agent-manager/index.ts'
+import type { AgentNoticeLog } from './agent-notices.ts'
+import type { ConversationSettings, ConversationSettingsService } from './conversation-settings.ts'
+import type { ConversationImageStore } from './conversations/conversation-images.ts'
+import { conversationItems } from './conversations/conversation-items.ts'
+import type { ConversationManager, StoredConversation } from './conversations/index.ts'
+import type { ListedMessage, ScheduledMessages } from './scheduled-messages.ts'
+
+/** A conversation at one moment. The interface shows it, and replays the events after `cursor`. */
+export interface ConversationView {
+  conversation: ConversationSummary
+  agent: AgentState
+  settings: ConversationSettings
+  turns: ConversationTurn[]
+  cursor: number
+  /** The cursor holds only as long as the service runs. */
+  eventEpoch: string
+  pendingPrompts: PendingPrompt[]
+  scheduledMessages: ListedMessage[]
+  nativeActivity?: unknown
+}
+
+export interface ConversationViewServices {
+  conversations: ConversationManager
+  images: ConversationImageStore
+  agents: AgentManager
+  settings: ConversationSettingsService
+  scheduledMessages: ScheduledMessages
+  events: RuntimeEventBus
+  notices: AgentNoticeLog
+  /** When the project's file history was last cleared, in milliseconds. */
+  historyCleared?: (project: ProjectRecord) => Promise<number | undefined>
+}
+
+export async function readConversation(
+  services: ConversationViewServices,
+  project: ProjectRecord,
+  conversation: StoredConversation,
+): Promise<ConversationView> {
+  const { agents, images, events, notices, scheduledMessages } = services
+  const { id } = conversation.summary
+  const settings = await services.settings.read(project, conversation)
+  const clearedBefore = await services.historyCleared?.(project)
+  const branch = await readSettledBranch(services, project, conversation)
+
+  // From here on nothing waits: items, state and cursor belong to the same moment.
+  const start = agents.activeStart(project.id, id)
+  const items: ThreadItem[] = [
+    ...conversationItems(start ? entriesBefore(branch, start.timestamp) : branch, {
+      markInterrupted: !start,
+      clearedBefore,
+    }),
+    ...(start ? agents.activeItems(project.id, id) : []),
+  ]
+  const nativeActivity = agents.nativeActivity(project.id, id)
+  return {
+    conversation: conversation.summary,
+    agent: agents.agentState(conversation),
+    settings,
+    turns: groupThreadItems(
+      id,
+      items.map((item) => images.item(project.id, item)),
+      agents.activeTurnId(project.id, id),
+    ),
+    cursor: events.cursor,
+    eventEpoch: notices.epoch,
+    pendingPrompts: agents.pendingPrompts(project.id, id).map((prompt) => ({
+      ...prompt,
+      images: prompt.images.map((image) => images.project(project.id, image)),
+    })),
+    scheduledMessages: scheduledMessages.list(project.id, id),
+    ...(nativeActivity !== undefined && { nativeActivity }),
+  }
+}
+
+/** The branch of a moment in which no turn began or was closed: reading takes time. */
+async function readSettledBranch(
+  { conversations, agents }: ConversationViewServices,
+  project: ProjectRecord,
+  conversation: StoredConversation,
+): Promise<readonly SessionEntry[]> {
+  const { id } = conversation.summary
+  for (;;) {
+    const start = agents.activeStart(project.id, id)
+    const ends = agents.turnEndsRecorded(project.id, id)
+    const branch = (await conversations.view(project, conversation)).getBranch()
+    const isSameRun = !start || agents.activeStart(project.id, id)?.id === start.id
+    if (isSameRun && agents.turnEndsRecorded(project.id, id) === ends) return branch
+  }
+}
+
+/** What a running turn has stored so far is shown from memory; the end of an earlier one may be as young. */
+function entriesBefore(branch: readonly SessionEntry[], start: string): SessionEntry[] {
+  return branch.filter(
+    (entry) =>
+      Date.parse(entry.timestamp) < Date.parse(start) ||
+      (entry.type === 'custom' && [TURN_END_ENTRY, CHECKPOINT_UNDONE_ENTRY].includes(entry.customType)),
+  )
+}

@@ -1,0 +1,262 @@
+import { posix } from 'node:path'
+import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../../core/error-reply.ts'
+import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/resolve.ts'
+import type { AgentAttachmentStore, ResolvedAttachment } from '../agent-attachments/index.ts'
+import type { AgentManager } from '../agent-manager/index.ts'
+import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
+import { promptContextBlock, type EditorContext } from '../prompt-context.ts'
+import type { TurnRequest } from './turn-request.ts'
+
+export type PromptLocale = 'en' | 'zh-CN'
+
+export interface MessageIntakeServices {
+  projects: {
+    touch(id: string): Promise<void>
+    engage(id: string): Promise<boolean>
+    addMedia(
+      id: string,
+      name: string,
+      source: { bytes: Uint8Array },
+      options: { placement: 'reference' },
+    ): Promise<string>
+  }
+  conversations: ConversationManager
+  agents: Pick<AgentManager, 'turnsClosed' | 'prompt' | 'sessionRuntime'>
+  attachments: AgentAttachmentStore
+  events: Pick<RuntimeEventBus, 'publish'>
+  isProviderEnabled: (provider: string) => Promise<boolean> | boolean
+  /** Gives a conversation without a model the one that a new conversation would have. */
+  startOnDefault: (project: ProjectRecord, conversation: StoredConversation) => Promise<ModelRef | undefined>
+  plugins?: PluginMessages
+  designDocuments?: DesignDocuments
+  /** Names a project after its first message, in the background. */
+  nameProject?: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
+  startPreview?: (project: ProjectRecord) => Promise<unknown>
+  warn: (message: string, error: unknown) => void
+}
+
+export interface PluginMessages {
+  /** The mentions with the names that the plugins go by; refuses a plugin that isn't there or is off. */
+  validateMentions(mentions: readonly PluginMention[]): Promise<PluginMention[]>
+  /** Ids ("publisher/name") of the plugins that are on in a project. */
+  activeIn(project: ProjectRecord): Promise<ReadonlySet<string>>
+  /** What keeps a project of a plugin's type from being worked on. */
+  notReady(
+    project: ProjectRecord,
+    locale: PromptLocale,
+  ): Promise<{ message?: string; panel: string } | undefined>
+}
+
+export interface DesignDocuments {
+  /** A snapshot of a canvas document, of the project's main one when no id is given. */
+  snapshot(project: ProjectRecord, id?: string): Promise<{ id: string; context: EditorContext } | undefined>
+}
+
+const NO_DOCUMENT = 'This project does not have a game design document yet'
+const DOCUMENT_PATH = /^canvas\/documents\/([A-Za-z0-9_-]{1,100})\.md$/
+const IMAGE_EXTENSIONS = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+}
+
+/** Takes a person's message in: checks it, makes of it what the agent gets, and hands it over. */
+export class MessageIntake {
+  readonly #services: MessageIntakeServices
+
+  constructor(services: MessageIntakeServices) {
+    this.#services = services
+  }
+
+  async receive(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    request: TurnRequest,
+    locale: PromptLocale = 'en',
+  ): Promise<{ turnId: string; queued: boolean }> {
+    const { prompt, mode } = request
+    const recorded = await this.assertProviderEnabled(project, conversation)
+    if (isEmpty(request)) throw new RequestError(400, 'Prompt or attachment is required')
+    const model = recorded ?? (await this.#defaultModel(project, conversation))
+
+    const mentions = await this.#mentions(project, request)
+    await this.#assertReady(project, locale)
+    const files = await Promise.all((request.references ?? []).map((each) => checkReference(project, each)))
+    const { contexts, references } = await this.#contexts(project, request.contexts ?? [], files)
+    const attachments = await this.#attachments(project, request.attachments ?? [])
+    const images = [...(request.images ?? []), ...(await this.#attachmentImages(attachments))]
+    await this.#keepImages(project, images)
+
+    const isFirst = await this.#recordActivity(project)
+    const { agents } = this.#services
+    await agents.turnsClosed(project.id)
+    const sent = agents.prompt(project, conversation, {
+      prompt,
+      mode,
+      references,
+      images,
+      mentions,
+      attachmentContext: this.#services.attachments.promptContext(attachments) + promptContextBlock(contexts),
+      attachments: this.#services.attachments.conversationAttachments(attachments),
+    })
+    if (isFirst) this.#services.startPreview?.(project).catch(() => {}) // the preview tells of its own failure
+    await this.#claim(project, attachments)
+    if (sent.queued) await sent.result
+    this.#nameFromMessage(project, conversation, prompt, mentions, model)
+    return { turnId: sent.turnId, queued: sent.queued }
+  }
+
+  /** Gives the conversation's model, when it has one. */
+  async assertProviderEnabled(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+  ): Promise<ModelRef | undefined> {
+    const model = await this.#services.conversations.model(project, conversation)
+    if (model && !(await this.#services.isProviderEnabled(model.provider)))
+      throw new RequestError(409, 'The selected provider is disabled. Enable it in Settings to continue.')
+    return model
+  }
+
+  async #defaultModel(project: ProjectRecord, conversation: StoredConversation) {
+    const { agents, startOnDefault } = this.#services
+    if (agents.sessionRuntime(project.id, conversation.summary.id)) return undefined
+    return startOnDefault(project, conversation)
+  }
+
+  /** A mention counts only while its text stands in the message, and its plugin must be on in the project. */
+  async #mentions(
+    project: ProjectRecord,
+    { prompt, mentions: given = [] }: TurnRequest,
+  ): Promise<PluginMention[]> {
+    const [first] = given
+    if (!first) return []
+    const { plugins } = this.#services
+    if (!plugins) throw new RequestError(400, `Plugin ${first.displayName} is not installed`)
+    const mentions = await plugins.validateMentions(given).catch(badRequest)
+    if (!mentions.every((mention) => hasPluginMentionToken(prompt, mention)))
+      throw new RequestError(400, 'Plugin mention is missing from the prompt')
+    const active = await plugins.activeIn(project).catch((): ReadonlySet<string> => new Set())
+    const off = mentions.find(({ marketplaceId, name }) => !active.has(`${marketplaceId}/${name}`))
+    if (off) throw new RequestError(409, `Turn ${off.displayName} on in this project first`)
+    return mentions
+  }
+
+  async #assertReady(project: ProjectRecord, locale: PromptLocale) {
+    const problem = project.pluginType && (await this.#services.plugins?.notReady(project, locale))
+    if (!problem) return
+    const { message = 'Finish setting up this project in its panel first', panel } = problem
+    throw new RequestError(409, message, { code: 'project-not-ready', panel })
+  }
+
+  /** The agent gets design documents as they are saved now, not as the interface last saw them. */
+  async #contexts(project: ProjectRecord, given: EditorContext[], references: PromptReference[]) {
+    const contexts = given.filter(({ kind }) => kind !== 'design-document')
+    if (contexts.length === given.length) return { contexts, references }
+
+    const named = references.flatMap(({ path }) => DOCUMENT_PATH.exec(path)?.[1] ?? [])[0]
+    const document = await this.#services.designDocuments?.snapshot(project, named)
+    if (!document) throw new RequestError(404, NO_DOCUMENT)
+    const path = `canvas/documents/${document.id}.md`
+    const isReferenced = references.some((reference) => reference.path === path)
+    return {
+      contexts: [...contexts, document.context],
+      references: isReferenced ? references : [...references, { type: 'workspace-file' as const, path }],
+    }
+  }
+
+  #attachments(project: ProjectRecord, given: { id: string; batchId: string }[]) {
+    return Promise.all(given.map((each) => this.#services.attachments.resolve(project, each))).catch(
+      badRequest,
+    )
+  }
+
+  async #attachmentImages(attachments: ResolvedAttachment[]): Promise<PromptImage[]> {
+    const images = await Promise.all(
+      attachments.map((attachment) => this.#services.attachments.promptImage(attachment)),
+    ).catch(badRequest)
+    return images.filter((image) => image !== undefined)
+  }
+
+  /** Images of a message stay with the project, where later work can refer to them. */
+  async #keepImages({ id }: ProjectRecord, images: PromptImage[]) {
+    const add = (image: PromptImage, index: number) =>
+      this.#services.projects.addMedia(
+        id,
+        referenceName(image, index),
+        { bytes: Buffer.from(image.data, 'base64') },
+        { placement: 'reference' },
+      )
+    await Promise.all(images.map(add)).catch(badRequest)
+  }
+
+  /** Says whether this is the first message in a project from elsewhere. */
+  async #recordActivity({ id }: ProjectRecord): Promise<boolean> {
+    await this.#services.projects.touch(id)
+    return this.#services.projects.engage(id).catch((error) => {
+      this.#services.warn('Could not record the first use of the project', error)
+      return false
+    })
+  }
+
+  async #claim(project: ProjectRecord, attachments: ResolvedAttachment[]) {
+    try {
+      await this.#services.attachments.claim(project, attachments)
+    } catch (error) {
+      this.#services.warn('failed to retain agent attachments', error)
+    }
+  }
+
+  #nameFromMessage(
+    project: ProjectRecord,
+    { summary: { id: conversationId } }: StoredConversation,
+    prompt: string,
+    mentions: PluginMention[],
+    model: ModelRef | undefined,
+  ) {
+    const { conversations, events, nameProject } = this.#services
+    const conversation = conversations.setInitialTitle(project, conversationId, prompt)
+    if (conversation) events.publish(project.id, 'conversation.renamed', { conversation }, { conversationId })
+    const words = splitPluginMentions(prompt, mentions).map((piece) =>
+      typeof piece === 'string' ? piece : ' ',
+    )
+    nameProject?.(project, words.join(''), model)
+  }
+}
+
+/** A request to save a skill carries its own instruction, so it may travel without text. */
+function isEmpty({ prompt, images = [], attachments = [], contexts = [] }: TurnRequest): boolean {
+  const asksForSkill = contexts.some(({ kind }) => kind === 'skill-request')
+  return !prompt.trim() && images.length === 0 && attachments.length === 0 && !asksForSkill
+}
+
+/** A reference as the workspace names it; refuses one that is no file there any more. */
+export async function checkReference(
+  { workspacePath }: ProjectRecord,
+  { type, path }: PromptReference,
+): Promise<PromptReference> {
+  try {
+    return { type, path: await validateWorkspaceFile(workspacePath, path) }
+  } catch (error) {
+    if (error instanceof WorkspaceError) throw new RequestError(400, error.message)
+    throw error
+  }
+}
+
+/** The image's own name with the extension of its type, else its place in the message. */
+function referenceName({ name = '', mediaType }: PromptImage, index: number): string {
+  const file = posix.basename(name.replaceAll('\\', '/'))
+  const stem = file.slice(0, file.length - posix.extname(file).length).trim()
+  return `${stem || `Image ${index + 1}`}.${IMAGE_EXTENSIONS[mediaType]}`
+}
+
+/** What a service refuses keeps its status; whatever else goes wrong with a message's content is the message's fault. */
+function badRequest(error: unknown): never {
+  if (error instanceof Error && 'statusCode' in error) throw error
+  throw new RequestError(400, error instanceof Error ? error.message : String(error))
+}

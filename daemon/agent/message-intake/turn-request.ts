@@ -1,0 +1,62 @@
+import Type from 'typebox'
+import { PROMPT_IMAGE_MEDIA_TYPES } from '#shared/agent/turns.ts'
+import { CONTEXT_KINDS } from '../prompt-context.ts'
+
+const MAX_ATTACHMENTS = 1000
+const closed = { additionalProperties: false }
+const shortText = Type.String({ minLength: 1, maxLength: 200 })
+const attachmentId = Type.String({ pattern: '^[0-9a-fA-F-]{36}$' })
+
+/** A message as the interface sends it. */
+export const TurnRequest = Type.Object(
+  {
+    prompt: Type.String(),
+    mode: Type.Optional(Type.Enum(['normal', 'planning'])),
+    mentions: Type.Optional(
+      Type.Array(Type.Object({ name: shortText, displayName: shortText, marketplaceId: shortText }, closed), {
+        maxItems: 20,
+      }),
+    ),
+    references: Type.Optional(
+      Type.Array(
+        Type.Object(
+          { type: Type.Literal('workspace-file'), path: Type.String({ minLength: 1, maxLength: 1000 }) },
+          closed,
+        ),
+        { maxItems: 20 },
+      ),
+    ),
+    contexts: Type.Optional(
+      Type.Array(
+        Type.Object(
+          {
+            kind: Type.Enum([...CONTEXT_KINDS]),
+            label: shortText,
+            text: Type.String({ minLength: 1, maxLength: 16_000 }),
+          },
+          closed,
+        ),
+        { maxItems: 12 },
+      ),
+    ),
+    images: Type.Optional(
+      Type.Array(
+        Type.Object(
+          {
+            mediaType: Type.Enum([...PROMPT_IMAGE_MEDIA_TYPES]),
+            data: Type.String({ minLength: 1 }),
+            name: Type.Optional(Type.String({ minLength: 1, maxLength: 255 })),
+          },
+          closed,
+        ),
+      ),
+    ),
+    attachments: Type.Optional(
+      Type.Array(Type.Object({ id: attachmentId, batchId: attachmentId }, closed), {
+        maxItems: MAX_ATTACHMENTS,
+      }),
+    ),
+  },
+  closed,
+)
+export type TurnRequest = Type.Static<typeof TurnRequest>

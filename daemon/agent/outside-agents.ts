@@ -1,0 +1,25 @@
+import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+
+/** A model as an outside coding agent lists it. */
+export interface OutsideAgentModel extends ModelRef {
+  name: string
+  /** The agent's own names for how hard to think. */
+  nativeReasoningLevels?: readonly string[]
+  fastMode?: boolean
+}
+
+/** What conversations ask of the outside coding agents. An account is named where the agent has several. */
+export interface OutsideAgents {
+  isEnabled(runtime: string): boolean
+  model(reference: ModelRef, profileId?: string): Promise<OutsideAgentModel | undefined>
+  /** From the catalog that was read last: starts nothing and waits for nothing. */
+  cachedModel(reference: ModelRef, profileId?: string): OutsideAgentModel | undefined
+  /** Nothing when the account's list can't be read soon enough. */
+  offeredModels(runtime: string, profileId: string): Promise<OutsideAgentModel[] | undefined>
+  /** Usage windows that the account last reported. */
+  cachedLimits(runtime: string, profileId?: string): unknown[] | undefined
+  defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
+  defaultProfileId(runtime: AccountRuntimeId): string | undefined
+  hasProfile(runtime: AccountRuntimeId, profileId: string): boolean
+}

@@ -1,0 +1,257 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
+import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { createHttpServer } from '../../core/http-server.ts'
+import { AgentSettings } from '../../models/agent-settings.ts'
+import { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
+import { AgentAttachmentStore } from '../agent-attachments/index.ts'
+import { AgentInstructionsStore } from '../agent-instructions.ts'
+import { AgentNoticeLog } from '../agent-notices.ts'
+import { ConversationModels } from '../conversation-models.ts'
+import { ConversationSettingsService } from '../conversation-settings.ts'
+import { LimitContinuations } from '../limit-continuation.ts'
+import { MessageIntake } from '../message-intake/index.ts'
+import { ScheduledMessages } from '../scheduled-messages.ts'
+import { startConversationOnDefault, StartingModels } from '../starting-model.ts'
+import { conversationRoutes } from './conversation-routes.ts'
+import { turnControlRoutes } from './turn-control-routes.ts'
+import { turnRoutes } from './turn-routes.ts'
+
+/** The conversation routes over real services, with the scripted model as the only one. */
+async function startRoutes(steps: ScriptedStep[] = []) {
+  const folder = await temporaryFolder()
+  const fixture = await startAgentFixture(folder, { steps })
+  const { project, conversations, agents, events, images, modelRuntime } = fixture
+  const preferences = new ProviderModelSettingsStore(folder, join(folder, 'agent'))
+  await preferences.load()
+  const models = new ConversationModels({
+    modelRuntime: async () => modelRuntime,
+    preferences,
+    settings: new AgentSettings(folder, join(folder, 'agent')),
+  })
+  const startingModels = new StartingModels(models)
+  const projects = {
+    get: (id: string) => (id === project.id ? project : undefined),
+    touch: async () => {},
+    engage: async () => true,
+    addMedia: vi.fn(async () => 'reference.png'),
+  }
+  const intake = new MessageIntake({
+    projects,
+    conversations,
+    agents,
+    events,
+    attachments: new AgentAttachmentStore(),
+    isProviderEnabled: (provider) => models.isProviderEnabled(provider),
+    startOnDefault: (...talk) => startConversationOnDefault(startingModels, conversations, ...talk),
+    warn: console.warn,
+  })
+  const services = {
+    projects,
+    conversations,
+    agents,
+    events,
+    images,
+    intake,
+    models,
+    startingModels,
+    settings: new ConversationSettingsService({ conversations, agents, models, events }),
+    notices: new AgentNoticeLog(() => 'Game'),
+    scheduledMessages: new ScheduledMessages({
+      dataDirectory: folder,
+      lookup: async () => undefined,
+      changed: () => {},
+      warn: console.warn,
+    }),
+    continuations: new LimitContinuations({ lookup: async () => undefined, warn: console.warn }),
+    instructions: new AgentInstructionsStore(folder),
+  }
+  const server = createHttpServer()
+  conversationRoutes(server, services)
+  turnRoutes(server, services)
+  turnControlRoutes(server, services)
+  onTestFinished(async () => {
+    await server.close()
+    await fixture[Symbol.asyncDispose]()
+  })
+  const call = async (
+    method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
+    path: string,
+    payload?: object,
+  ) => {
+    const reply = await server.inject({ method, url: `/projects/game/conversations${path}`, payload })
+    return { status: reply.statusCode, body: reply.body && JSON.parse(reply.body) }
+  }
+  return { ...fixture, ...services, served: fixture.models, call }
+}
+
+test('a conversation is created, talked to, read, renamed, branched and archived', async () => {
+  const { call, agents, served } = await startRoutes([{ text: 'Hello!' }])
+  const { status, body: created } = await call('POST', '')
+  expect([status, created]).toMatchObject([201, { title: 'New conversation', messageCount: 0 }])
+  const talk = `/${created.id}`
+
+  const sent = await call('POST', `${talk}/turns`, { prompt: 'Say hello' })
+  expect(sent).toMatchObject({ status: 202, body: { queued: false } })
+  await agents.turnsClosed('game')
+  await vi.waitFor(() => expect(agents.isProjectBusy('game')).toBe(false))
+
+  const { body: view } = await call('GET', talk)
+  expect(view).toMatchObject({
+    conversation: { title: 'Say hello' },
+    agent: { status: 'idle' },
+    settings: { model: { provider: 'test', id: 'scripted' }, reasoningLevel: 'medium' },
+    turns: [
+      {
+        status: 'completed',
+        items: [
+          { type: 'userMessage', text: 'Say hello' },
+          { type: 'agentMessage', text: 'Hello!' },
+        ],
+      },
+    ],
+    pendingPrompts: [],
+  })
+  expect(await call('PATCH', talk, { title: ' Greeting  game ' })).toMatchObject({
+    body: { title: 'Greeting game' },
+  })
+  const entryId = view.turns[0].items[1].branchEntryId
+  expect(await call('POST', `${talk}/branch`, { entryId })).toMatchObject({
+    status: 201,
+    body: { title: 'Greeting game (branch)' },
+  })
+  expect((await call('GET', '')).body).toHaveLength(2)
+  expect(await call('GET', `${talk}/context-usage`)).toMatchObject({
+    body: { contextUsage: { contextWindow: 100_000, lastResponse: { outputTokens: 10 } } },
+  })
+  expect(await call('GET', `${talk}/instructions`)).toMatchObject({
+    body: { kind: 'brivalto', started: true },
+  })
+
+  expect((await call('POST', `${talk}/archive`)).status).toBe(204)
+  expect(await call('GET', talk)).toEqual({ status: 404, body: { error: 'Conversation not found' } })
+  expect((await call('GET', '/archived')).body).toMatchObject([{ id: created.id }])
+  expect((await call('POST', `${talk}/unarchive`)).status).toBe(200)
+  expect((await call('DELETE', `/archived/${created.id}`)).status).toBe(404)
+  expect(served.requests).toHaveLength(1)
+})
+
+test('a message carries references, contexts and images to the agent', async () => {
+  const { call, project, served, projects } = await startRoutes([{ text: 'Seen.' }])
+  await mkdir(join(project.workspacePath, 'src'))
+  await writeFile(join(project.workspacePath, 'src/game.js'), '')
+  const { body } = await call('POST', '')
+  const sent = await call('POST', `/${body.id}/turns`, {
+    prompt: 'Look',
+    references: [{ type: 'workspace-file', path: 'src\\game.js' }],
+    contexts: [{ kind: 'preview-element', label: 'Button', text: '<button>' }],
+    images: [{ mediaType: 'image/png', data: PIXEL, name: 'shots/start.PNG' }],
+  })
+  expect(sent.status).toBe(202)
+  const { body: asked } = await served.request(0)
+  const text = JSON.stringify(asked.messages.at(-1))
+  expect(text).toContain('src/game.js')
+  expect(text).toContain('preview-element')
+  expect(projects.addMedia).toHaveBeenCalledWith('game', 'start.png', expect.anything(), {
+    placement: 'reference',
+  })
+  expect((await call('GET', `/${body.id}`)).body.turns[0].items[0]).toMatchObject({
+    text: 'Look',
+    contexts: [{ kind: 'preview-element', label: 'Button' }],
+    images: [{ data: '', url: expect.stringContaining('/conversation-images/') }],
+  })
+})
+
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+const ID = '0b6c1a52-9d5c-4f43-8d3c-6f1b7c8a9e10'
+
+test.each([
+  { body: { prompt: ' ' }, status: 400, error: 'Prompt or attachment is required' },
+  {
+    body: {
+      prompt: 'Use @Tiles',
+      mentions: [{ name: 'tiles', displayName: 'Tiles', marketplaceId: 'acme' }],
+    },
+    status: 400,
+    error: 'Plugin Tiles is not installed',
+  },
+  {
+    body: { prompt: 'See', references: [{ type: 'workspace-file', path: '../secret' }] },
+    status: 400,
+    error: 'Invalid workspace path',
+  },
+  {
+    body: { prompt: 'See', contexts: [{ kind: 'design-document', label: 'Design', text: 'Old' }] },
+    status: 404,
+    error: 'This project does not have a game design document yet',
+  },
+  {
+    body: { prompt: 'See', attachments: [{ id: ID, batchId: ID }] },
+    status: 404,
+    error: 'Attachment is no longer available',
+  },
+])('a message is refused: $error', async ({ body, status, error }) => {
+  const { call } = await startRoutes()
+  const { body: created } = await call('POST', '')
+  expect(await call('POST', `/${created.id}/turns`, body)).toEqual({ status, body: { error } })
+})
+
+test('a running turn is followed, steered and stopped over HTTP', async () => {
+  const { call, served, next } = await startRoutes([{ text: 'Working', until: new Promise(() => {}) }])
+  const { body } = await call('POST', '')
+  const talk = `/${body.id}`
+  const { body: first } = await call('POST', `${talk}/turns`, { prompt: 'First' })
+  await served.request(0)
+  const { body: second } = await call('POST', `${talk}/turns`, { prompt: 'Second' })
+  expect(second.queued).toBe(true)
+  expect((await call('POST', `${talk}/queue/${second.turnId}/steer`)).status).toBe(204)
+  expect((await call('GET', talk)).body).toMatchObject({
+    agent: { status: 'running' },
+    turns: [{ id: first.turnId, status: 'inProgress' }],
+    pendingPrompts: [{ prompt: 'Second', steering: true }],
+  })
+  expect((await call('DELETE', `${talk}/queue/${second.turnId}`)).status).toBe(204)
+  expect(await call('DELETE', `${talk}/queue/${second.turnId}`)).toEqual({
+    status: 409,
+    body: { error: 'Queued message has already started' },
+  })
+  expect(await call('PUT', `${talk}/model`, { provider: 'test', id: 'scripted' })).toEqual({
+    status: 409,
+    body: { error: 'Wait for the agent to finish before changing models' },
+  })
+  const cancelled = next('agent.cancelled')
+  expect(await call('POST', `${talk}/turns/${first.turnId}/cancel`)).toMatchObject({ status: 202 })
+  await cancelled
+})
+
+test('model and reasoning are checked against what is offered', async () => {
+  const { call, published } = await startRoutes()
+  const { body } = await call('POST', '', {
+    model: { provider: 'test', id: 'scripted' },
+    reasoningLevel: 'low',
+  })
+  const talk = `/${body.id}`
+  expect(await call('PUT', `${talk}/reasoning`, { level: 'high' })).toEqual({
+    status: 200,
+    body: { level: 'high' },
+  })
+  expect(await call('PUT', `${talk}/model`, { provider: 'test', id: 'scripted' })).toMatchObject({
+    body: { reasoningLevel: 'high' },
+  })
+  const refused = await Promise.all([
+    call('PUT', `${talk}/reasoning`, { level: 'HIGH' }),
+    call('PUT', `${talk}/fast-mode`, { enabled: true }),
+    call('POST', '', { model: { provider: 'test', id: 'none' } }),
+    call('POST', '', { other: 1 }),
+  ])
+  expect(refused.map(({ status }) => status)).toEqual([400, 409, 400, 400])
+  expect(published.map(({ type }) => type)).toEqual([
+    'conversation.settings.changed',
+    'conversation.settings.changed',
+  ])
+})
