@@ -86,3 +86,24 @@ test('a damaged file is left as it is, and refuses new messages', async () => {
   await messages.close()
   expect(await readFile(path, 'utf8')).toBe('{"messages":[{"id":"a"')
 })
+
+test('a message that waited behind a turn comes back when it never began', async () => {
+  const folder = await temporaryFolder()
+  const { messages, sent } = await scheduler(folder)
+  const place = { projectId: 'game', conversationId: 'talk' }
+  for (const id of ['begun', 'stopped', 'waiting']) messages.keep({ id, ...place, prompt: `${id} text` })
+  expect(messages.list('game', 'talk')).toEqual([])
+  messages.forget('begun')
+  messages.giveBack('stopped')
+  expect(messages.list('game', 'talk')).toMatchObject([{ prompt: 'stopped text', missed: true }])
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  await messages.close()
+
+  const next = await scheduler(folder)
+  await next.messages.load()
+  expect(next.messages.list('game', 'talk').map(({ prompt, missed }) => [prompt, missed])).toEqual([
+    ['stopped text', true],
+    ['waiting text', true],
+  ])
+  expect(sent).toEqual([])
+})

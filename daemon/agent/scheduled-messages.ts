@@ -22,6 +22,8 @@ const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) })
 interface ScheduledMessage extends StoredMessage {
   /** Its time passed while the application was closed: it is left to the person. */
   missed: boolean
+  /** It waits behind a running turn, and is here only so that its text outlives the service. */
+  queued?: boolean
 }
 
 /** A message as its conversation shows it. */
@@ -79,6 +81,7 @@ export class ScheduledMessages {
   list(projectId: string, conversationId: string): ListedMessage[] {
     return [...this.#messages.values()]
       .filter((message) => message.projectId === projectId && message.conversationId === conversationId)
+      .filter(({ queued }) => !queued)
       .sort((a, b) => a.at - b.at)
       .map(({ id, prompt, at, missed }) => ({ id, prompt, at, ...(missed && { missed }) }))
   }
@@ -99,6 +102,27 @@ export class ScheduledMessages {
     this.#messages.delete(id)
     this.#announce(message)
     return true
+  }
+
+  /** Keeps the text of a message that waits behind a turn: should the service die, it is found as missed. */
+  keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
+    if (this.#problem || this.#closed || !message.prompt.trim()) return
+    this.#messages.set(message.id, { ...message, at: Date.now(), missed: false, queued: true })
+    this.#save()
+  }
+
+  /** The waiting message began, or the person took it back. */
+  forget(id: string) {
+    if (this.#messages.delete(id)) this.#save()
+  }
+
+  /** The waiting message won't begin: its conversation lists it as missed. */
+  giveBack(id: string) {
+    const message = this.#messages.get(id)
+    if (!message) return
+    const missed = { ...message, missed: true, queued: false }
+    this.#messages.set(id, missed)
+    this.#announce(missed)
   }
 
   /** What waits stays in the file. */
@@ -124,7 +148,7 @@ export class ScheduledMessages {
 
   #arm() {
     clearTimeout(this.#timer)
-    const waiting = [...this.#messages.values()].filter(({ missed }) => !missed)
+    const waiting = [...this.#messages.values()].filter(({ missed, queued }) => !missed && !queued)
     if (waiting.length === 0 || this.#closed) return
     const now = Date.now()
     const next = Math.min(...waiting.filter(({ at }) => at > now).map(({ at }) => at - now), CHECK_INTERVAL)
@@ -134,7 +158,9 @@ export class ScheduledMessages {
 
   async #check() {
     const now = Date.now()
-    const due = [...this.#messages.values()].filter(({ at, missed }) => !missed && at <= now)
+    const due = [...this.#messages.values()].filter(
+      ({ at, missed, queued }) => !missed && !queued && at <= now,
+    )
     for (const message of due.sort((a, b) => a.at - b.at)) {
       try {
         await this.#send(message)
