@@ -1,13 +1,19 @@
-import { CUSTOM_MODEL_APIS, DISCOVERED_LANGUAGE_FIELDS, type CustomModelApi } from '#shared/core/contracts.ts'
+import { CUSTOM_MODEL_APIS, DISCOVERED_LANGUAGE_FIELDS } from '#shared/core/contracts.ts'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { modelUsageList, type ModelUsages } from '#shared/models/custom-models/index.ts'
+import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import { normalizeEndpoint, normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
+import {
+  PROVIDER_PRESETS,
+  THINKING_MODES,
+  type CustomProviderInput,
+  type CustomProviderModel,
+  type DiscoveredLanguageField,
+} from '#shared/models/custom-provider.ts'
 import { isModelId } from '#shared/models/model-ref.ts'
 import {
   automaticThinkingLevelMap,
   supportedReasoningLevels,
-  type ReasoningCapabilities,
   type ThinkingLevelMap,
 } from '#shared/models/reasoning.ts'
 import {
@@ -17,60 +23,10 @@ import {
   type CustomModelCatalog,
 } from './custom-model-capabilities.ts'
 
-export const PROVIDER_PRESETS = [
-  'gateway',
-  'ollama',
-  'lmstudio',
-  'google',
-  'openrouter',
-  'seedance',
-  'meshy',
-  'tripo',
-  'hyper3d',
-] as const
-export type ProviderPreset = (typeof PROVIDER_PRESETS)[number]
-export type ProviderAuthentication = 'api_key' | 'none'
-export type DiscoveredLanguageField = (typeof DISCOVERED_LANGUAGE_FIELDS)[number]
-const THINKING_MODES = ['automatic', 'adaptive', 'budget'] as const
-
 export const MAX_MODELS = 2000
 const MAX_CONTEXT_WINDOW = 100_000_000
 export const DEFAULT_CONTEXT_WINDOW = 128_000
 export const DEFAULT_MAX_TOKENS = 16_384
-
-export interface CustomProviderModel {
-  id: string
-  name: string
-  api: string
-  /** What discovery filled in, and may fill in again. */
-  automaticFields?: DiscoveredLanguageField[]
-  /** Of Anthropic models only, as is the next. */
-  thinkingMode?: (typeof THINKING_MODES)[number]
-  reportedAdaptiveThinking?: boolean
-  baseUrl?: string
-  contextWindow: number
-  maxTokens: number
-  reasoning: boolean
-  /** The person's own choice of levels. */
-  thinkingLevelMap?: ThinkingLevelMap
-  reasoningCapabilities?: ReasoningCapabilities
-  supportsImages: boolean
-  usages?: ModelUsages
-}
-
-/** What a person submits for a custom provider, made valid. */
-export interface CustomProviderInput {
-  name: string
-  api: CustomModelApi
-  baseUrl: string
-  authentication: ProviderAuthentication
-  preset?: ProviderPreset
-  /** With 2 the saved model list is the provider's, uses included; older providers have language models only. */
-  modelConfigurationVersion?: 2
-  apiKey?: string
-  models?: CustomProviderModel[]
-  hiddenModelIds?: string[]
-}
 
 const NO_CATALOG: CustomModelCatalog = new Map()
 

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { ModelAuthManager, type ModelAuthEvent } from './model-auth.ts'
+import type { ModelAuthEvent } from '#shared/models/sign-in.ts'
+import { ModelAuthManager } from './model-auth.ts'
 
 type Login = NonNullable<Parameters<ModelRuntime['registerProvider']>[1]['oauth']>['login']
 

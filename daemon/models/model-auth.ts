@@ -1,6 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import type { AuthEvent, AuthPrompt, AuthType } from '@earendil-works/pi-ai'
+import type { AuthEvent, AuthPrompt } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import type {
+  ModelAuthEvent,
+  SignInEnd,
+  SignInMethod,
+  SignInNotification,
+  SignInPrompt,
+  SignInStep,
+} from '#shared/models/sign-in.ts'
 import { literalConfigValue } from './literal-key.ts'
 
 const MAX_OPERATIONS = 32
@@ -19,32 +27,19 @@ export class ModelAuthError extends Error {
   }
 }
 
-type AuthEventBody =
-  | { type: 'notification'; notification: AuthEvent }
-  | { type: 'prompt'; promptId: string; prompt: PublicPrompt }
-  | TerminalEvent
-type TerminalEvent = { type: 'completed' } | { type: 'cancelled' } | { type: 'error'; error: string }
-
-/** What the interface sees of a sign-in, numbered from 1 in each operation. */
-export type ModelAuthEvent = AuthEventBody & { id: number; operationId: string }
-
-export type PublicPrompt =
-  | Pick<Extract<AuthPrompt, { type: 'select' }>, 'type' | 'message' | 'options'>
-  | { type: Exclude<AuthPrompt['type'], 'select'>; message: string; placeholder?: string; optional?: true }
-
 export interface AuthProvider {
   id: string
   name: string
   configured: boolean
   source?: string
-  credentialType?: AuthType
-  methods: { type: AuthType; label: string }[]
+  credentialType?: SignInMethod
+  methods: { type: SignInMethod; label: string }[]
 }
 
 interface Operation {
   id: string
   providerId: string
-  method: AuthType
+  method: SignInMethod
   cancel: AbortController
   events: ModelAuthEvent[]
   listeners: Set<(event: ModelAuthEvent) => void>
@@ -101,7 +96,7 @@ export class ModelAuthManager {
   }
 
   /** Begins a sign-in and gives the id to follow it by. */
-  async start(providerId: string, method: AuthType): Promise<string> {
+  async start(providerId: string, method: SignInMethod): Promise<string> {
     const runtime = await this.#getRuntime()
     const provider = runtime.getProvider(providerId)
     if (!provider) throw new ModelAuthError('Model provider not found', 404)
@@ -226,20 +221,20 @@ async function ask(operation: Operation, prompt: AuthPrompt): Promise<string> {
   return promise
 }
 
-function publish(operation: Operation, body: AuthEventBody) {
+function publish(operation: Operation, body: SignInStep) {
   if (operation.isFinished) return
   const event = { ...body, id: operation.events.length + 1, operationId: operation.id }
   operation.events.push(event)
   for (const listener of operation.listeners) listener(event)
 }
 
-function finish(operation: Operation, event: TerminalEvent) {
+function finish(operation: Operation, event: SignInEnd) {
   operation.pending = undefined
   publish(operation, event)
   operation.isFinished = true
 }
 
-function publicPrompt(operation: Operation, prompt: AuthPrompt): PublicPrompt {
+function publicPrompt(operation: Operation, prompt: AuthPrompt): SignInPrompt {
   const { type, message } = prompt
   if (type === 'select') return { type, message, options: prompt.options.map((option) => ({ ...option })) }
   // GitHub's own address is meant when its enterprise address is left empty.
@@ -256,7 +251,7 @@ function publicPrompt(operation: Operation, prompt: AuthPrompt): PublicPrompt {
   }
 }
 
-function publicNotification(event: AuthEvent): AuthEvent {
+function publicNotification(event: AuthEvent): SignInNotification {
   if (event.type !== 'info') return { ...event }
   const { type, message, links } = event
   return { type, message, ...(links && { links: links.map((link) => ({ ...link })) }) }

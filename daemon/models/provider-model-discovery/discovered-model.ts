@@ -11,36 +11,20 @@ import {
   type ImageUsageSettings,
   type ModelUsages,
 } from '#shared/models/custom-models/index.ts'
+import type {
+  DiscoveredLanguageField,
+  DiscoveredModel,
+  ProviderPreset,
+} from '#shared/models/custom-provider.ts'
 import { isModelId } from '#shared/models/model-ref.ts'
-import type { ReasoningCapabilities } from '#shared/models/reasoning.ts'
 import {
   automaticCustomReasoning,
   knownCustomModel,
   type CatalogModel,
   type CustomModelCatalog,
 } from '../custom-model-capabilities.ts'
-import {
-  DEFAULT_CONTEXT_WINDOW,
-  DEFAULT_MAX_TOKENS,
-  type DiscoveredLanguageField,
-  type ProviderPreset,
-} from '../custom-provider-validation.ts'
+import { DEFAULT_CONTEXT_WINDOW, DEFAULT_MAX_TOKENS } from '../custom-provider-validation.ts'
 import { reportedThinkingLevels, supportFlag } from './reported-levels.ts'
-
-export interface DiscoveredModel {
-  id: string
-  name: string
-  api: CustomModelApi
-  contextWindow: number
-  maxTokens: number
-  usages: ModelUsages
-  /** What the endpoint itself said, rather than the catalog or a usual value. */
-  reportedFields?: DiscoveredLanguageField[]
-  reasoning: boolean
-  supportsImages: boolean
-  reasoningCapabilities?: ReasoningCapabilities
-  reportedAdaptiveThinking?: boolean
-}
 
 interface Context {
   api: CustomModelApi

@@ -3,32 +3,25 @@ import { isRecord } from '#shared/core/record.ts'
 import type { ImageGenerationOption } from '#shared/media/image-models.ts'
 import { MODEL_3D_PRESETS, isNative3DProvider, usesModel3DPresets } from '#shared/media/model3d-presets.ts'
 import type { ModelUsages, VideoReferenceMode } from '#shared/models/custom-models/index.ts'
+import type {
+  CustomProviderInput,
+  DiscoveredModel,
+  ModelDiscoveryResult,
+  ProviderAuthentication,
+} from '#shared/models/custom-provider.ts'
 import type { CustomModelCatalog } from '../custom-model-capabilities.ts'
 import {
   DEFAULT_CONTEXT_WINDOW,
   DEFAULT_MAX_TOKENS,
   MAX_MODELS,
   normalizeCustomProvider,
-  type CustomProviderInput,
-  type ProviderAuthentication,
 } from '../custom-provider-validation.ts'
-import { discoveredModel, imageUsage, type DiscoveredModel } from './discovered-model.ts'
-
-export type { DiscoveredModel } from './discovered-model.ts'
+import { discoveredModel, imageUsage } from './discovered-model.ts'
 
 const MAX_PAGES = 20
 const PAGE_SIZE = 100
 const TIME_LIMIT = 15_000
 const MAX_PAGE_BYTES = 32 * 1024 * 1024
-
-export interface ModelDiscoveryResult {
-  /** The vendor has no list; these are its documented versions. */
-  source?: 'presets'
-  models: DiscoveredModel[]
-  /** More models were offered than are listed. */
-  truncated?: true
-  warnings?: string[]
-}
 
 export interface MediaConnection {
   baseUrl: string

@@ -1,31 +1,18 @@
 import type { CustomModelApi } from '#shared/core/contracts.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { modelUsages } from '#shared/models/custom-models/index.ts'
+import type {
+  CustomProviderInput,
+  CustomProviderModel,
+  CustomProviderSettings,
+  ProviderPreset,
+} from '#shared/models/custom-provider.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
 import { adaptiveThinking, type CustomModelCatalog } from '../custom-model-capabilities.ts'
-import {
-  normalizeCustomProviderModel,
-  type CustomProviderInput,
-  type CustomProviderModel,
-  type ProviderAuthentication,
-  type ProviderPreset,
-} from '../custom-provider-validation.ts'
+import { normalizeCustomProviderModel } from '../custom-provider-validation.ts'
 import { editJsoncList, modifyFormattedJsonc } from './formatted-jsonc.ts'
 import { providerModels, type ModelFile } from './model-file.ts'
 import { without, type CustomProviderEntry } from './preferences.ts'
-
-/** A custom provider as the settings show it; its key is never part of it. */
-export interface CustomProviderSettings {
-  id: string
-  name: string
-  api: CustomModelApi
-  baseUrl: string
-  authentication: ProviderAuthentication
-  preset?: ProviderPreset
-  modelConfigurationVersion?: 2
-  models: CustomProviderModel[]
-  hiddenModelIds: string[]
-}
 
 /** A language model as the model runtime's file holds it. */
 export function modelDefinition(model: CustomProviderModel, api?: string, baseUrl?: string) {

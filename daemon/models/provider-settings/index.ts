@@ -14,6 +14,11 @@ import {
   type Native3DProvider,
   type NativeModel3D,
 } from '#shared/media/model3d-presets.ts'
+import type {
+  CustomProviderInput,
+  CustomProviderModel,
+  CustomProviderSettings,
+} from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
 import { writeFileAtomic } from '../../core/atomic-file.ts'
@@ -23,13 +28,11 @@ import {
   type CatalogModel,
   type CustomModelCatalog,
 } from '../custom-model-capabilities.ts'
-import type { CustomProviderInput, CustomProviderModel } from '../custom-provider-validation.ts'
 import {
   customProviderEntry,
   customProviderView,
   editCustomProvider,
   modelDefinition,
-  type CustomProviderSettings,
 } from './custom-provider.ts'
 import { modifyFormattedJsonc } from './formatted-jsonc.ts'
 import { legacyImageUsages, type LegacyImageModel } from './legacy-image-models.ts'
@@ -45,8 +48,6 @@ import {
   type Preferences,
   type SavedModels3D,
 } from './preferences.ts'
-
-export type { CustomProviderSettings } from './custom-provider.ts'
 
 /** A step of the caller that belongs to a change: when it fails, both files are put back. */
 type Apply = () => Promise<void>

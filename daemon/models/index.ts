@@ -1,0 +1,113 @@
+import type { EventStreams } from '../core/event-stream.ts'
+import type { HttpServer } from '../core/http-server.ts'
+import type { OnboardingStore } from '../core/onboarding-store.ts'
+import type { SettingsWrites } from '../core/settings-writes.ts'
+import { AgentSettings } from './agent-settings.ts'
+import { migrateAzureProviderId } from './azure-provider-migration.ts'
+import { ModelAuthManager } from './model-auth.ts'
+import { ModelCatalogRefresh } from './model-catalog-refresh.ts'
+import { ModelChoices, type CodingAgents } from './model-choices.ts'
+import { ModelEndpointSettingsStore, OPENAI_BASE_URL } from './model-endpoint-settings.ts'
+import { modelRoutes, type TextModels } from './model-routes.ts'
+import { ModelRuntimeHolder } from './model-runtime.ts'
+import { ProviderConnections } from './provider-connections.ts'
+import { providerSummaries, type ProviderLocale } from './provider-list.ts'
+import { ProviderModels } from './provider-models.ts'
+import { providerRoutes } from './provider-routes.ts'
+import { ProviderModelSettingsStore } from './provider-settings/index.ts'
+import { providerSwitch } from './vendor-connections.ts'
+
+interface Options {
+  dataDirectory: string
+  agentDirectory: string
+  settingsWrites: SettingsWrites
+  /** The agent framework's own switch against network access is set. */
+  isOffline: boolean
+  /** Lets the next turn of every conversation begin with changed providers. */
+  invalidateSessions: () => void
+  discoveryFetch?: typeof fetch
+  codingAgents?: CodingAgents
+}
+
+export type ModelServices = ReturnType<typeof createModelServices>
+
+/** Everything about model providers, in the order in which its parts need each other. */
+export function createModelServices(options: Options) {
+  const { dataDirectory, agentDirectory, settingsWrites, isOffline, invalidateSessions } = options
+  const settings = new ProviderModelSettingsStore(dataDirectory, agentDirectory, settingsWrites)
+  const agentSettings = new AgentSettings(dataDirectory, agentDirectory)
+  const openAIEndpoint = new ModelEndpointSettingsStore(
+    dataDirectory,
+    'openai-endpoint.json',
+    OPENAI_BASE_URL,
+    'OpenAI',
+  )
+  const isEnabled = providerSwitch({ settings })
+  const catalogRefresh = new ModelCatalogRefresh({
+    isEnabled: (provider) => isEnabled(provider) && !settings.isCustom(provider),
+    isOffline,
+  })
+  const runtime = new ModelRuntimeHolder({ agentDirectory, openAIEndpoint, catalogRefresh })
+  const getModelRuntime = runtime.get
+  const modelAuth = new ModelAuthManager(getModelRuntime, {
+    getDeviceId: () => agentSettings.deviceId(),
+    onCredentialsChanged: runtime.credentialsChanged,
+  })
+  const summaries = (locale?: ProviderLocale) => providerSummaries({ modelAuth, settings, isEnabled }, locale)
+  const connections = new ProviderConnections({
+    getModelRuntime,
+    settings,
+    catalogRefresh,
+    openAIEndpoint,
+    syncOpenAIEndpoint: runtime.syncOpenAIEndpoint,
+    providerSummaries: summaries,
+    invalidateSessions,
+    discoveryFetch: options.discoveryFetch,
+  })
+  return {
+    settings,
+    agentSettings,
+    openAIEndpoint,
+    isEnabled,
+    catalogRefresh,
+    getModelRuntime,
+    modelAuth,
+    providerSummaries: summaries,
+    connections,
+    providerModels: new ProviderModels({ getModelRuntime, settings, catalogRefresh }),
+    choices: new ModelChoices({
+      getModelRuntime,
+      settings,
+      isEnabled,
+      catalogRefresh,
+      agentSettings,
+      codingAgents: options.codingAgents,
+    }),
+
+    /** A failed migration is for the log: what the files hold is read all the same. */
+    async load(warn: (error: unknown, message: string) => void) {
+      await migrateAzureProviderId(agentDirectory, dataDirectory).catch((error: unknown) =>
+        warn(error, 'Could not migrate Azure provider settings'),
+      )
+      await Promise.all([settings.load(), openAIEndpoint.load()])
+    },
+
+    async close() {
+      catalogRefresh.close()
+      modelAuth.close()
+      await runtime.close()
+    },
+  }
+}
+
+interface RouteServices {
+  streams: EventStreams
+  onboarding: OnboardingStore
+  projects: { list(): readonly unknown[] }
+  textModels?: TextModels
+}
+
+export function registerModelRoutes(server: HttpServer, models: ModelServices, services: RouteServices) {
+  providerRoutes(server, { ...models, ...services })
+  modelRoutes(server, { ...models, ...services })
+}

@@ -1,0 +1,127 @@
+import Type from 'typebox'
+import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
+import { AGENT_REASONING_LEVELS, PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { OnboardingStatus, OnboardingStep } from '#shared/core/onboarding.ts'
+import { ModelRef } from '#shared/models/model-ref.ts'
+import type { ProviderSummary } from '#shared/models/provider-views.ts'
+import { RequestError, withErrorReplies } from '../core/error-reply.ts'
+import type { HttpServer } from '../core/http-server.ts'
+import type { OnboardingStore } from '../core/onboarding-store.ts'
+import type { AccountProfiles, ModelChoices } from './model-choices.ts'
+
+const IDEA_TIME_LIMIT = 30_000
+/** An outside agent starts a program first. */
+const AGENT_IDEA_TIME_LIMIT = 60_000
+
+const strict = { additionalProperties: false }
+const ListQuery = Type.Object({
+  runtimes: Type.Optional(Type.Unknown()),
+  background: Type.Optional(Type.Unknown()),
+  profiles: Type.Optional(Type.Unknown()),
+})
+const profileId = Type.Optional(Type.String({ pattern: '^[a-zA-Z0-9_-]{1,80}$' }))
+const checkProfiles = jsonCheck(
+  Type.Object(Object.fromEntries(ACCOUNT_RUNTIME_IDS.map((id) => [id, profileId])), strict),
+)
+const AgentDefaults = Type.Object(
+  {
+    model: ModelRef,
+    reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
+    nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
+  },
+  strict,
+)
+const GameIdea = Type.Object(
+  {
+    type: Type.Enum([...PROJECT_TYPE_IDS]),
+    locale: Type.String({ minLength: 1, maxLength: 20 }),
+    model: Type.Optional(ModelRef),
+    avoid: Type.Optional(Type.String({ maxLength: 2000 })),
+  },
+  strict,
+)
+type GameIdea = Type.Static<typeof GameIdea>
+const Onboarding = Type.Object({ status: OnboardingStatus, step: OnboardingStep }, strict)
+
+interface Services {
+  choices: ModelChoices
+  onboarding: OnboardingStore
+  providerSummaries: () => Promise<ProviderSummary[]>
+  projects: { list(): readonly unknown[] }
+  textModels?: TextModels
+}
+
+/** One-off answers outside a conversation. */
+export interface TextModels {
+  /** The named model while it can answer, else the default one. */
+  choose(model?: ModelRef): Promise<{ kind: string } | undefined>
+  gameIdea(
+    model: { kind: string },
+    request: Omit<GameIdea, 'model'>,
+    signal: AbortSignal,
+  ): Promise<string | undefined>
+}
+
+/** The models that can be chosen, the default one, and the first set-up. */
+export function modelRoutes(server: HttpServer, services: Services) {
+  const { choices, onboarding, textModels } = services
+  withErrorReplies(server, (scope) => {
+    scope.get('/models', { schema: { querystring: ListQuery } }, ({ query }) =>
+      choices.list({
+        withAgents: query.runtimes === '1',
+        background: query.background === '1',
+        profiles: accountProfiles(query.profiles),
+      }),
+    )
+    scope.put('/models/default', { schema: { body: AgentDefaults } }, async ({ body }, reply) => {
+      await choices.setDefault(body)
+      return reply.code(204).send()
+    })
+    scope.post('/ideas/game', { schema: { body: GameIdea } }, async ({ body }, reply) => {
+      const { model: wanted, ...request } = body
+      const model = (await textModels?.choose(wanted)) ?? (await textModels?.choose())
+      if (!textModels || !model) throw new RequestError(409, 'No language model is available')
+      const timeLimit = model.kind === 'agent' ? AGENT_IDEA_TIME_LIMIT : IDEA_TIME_LIMIT
+      const idea = await textModels
+        .gameIdea(model, request, AbortSignal.timeout(timeLimit))
+        .catch(() => undefined)
+      if (!idea) return reply.code(502).send({ error: 'The language model returned no idea' })
+      return { idea }
+    })
+
+    scope.get('/settings/onboarding', () =>
+      onboarding.initialized ? onboarding.get() : beginOnboarding(services),
+    )
+    scope.put('/settings/onboarding', { schema: { body: Onboarding } }, async ({ body }) => {
+      if (body.status === 'completed' && !(await choices.hasLanguageModel()))
+        throw new RequestError(409, 'Connect a language model before completing setup.')
+      return onboarding.update(body.status, body.step)
+    })
+  })
+}
+
+function accountProfiles(text: unknown): AccountProfiles | undefined {
+  if (text === undefined) return undefined
+  const { value, problem } = checkProfiles(parsed(text))
+  if (problem !== undefined) throw new RequestError(400, 'Invalid account profile selections')
+  return value as AccountProfiles
+}
+
+function parsed(text: unknown): unknown {
+  try {
+    return typeof text === 'string' ? JSON.parse(text) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Who was here before there was a first set-up has done it already. */
+async function beginOnboarding({ onboarding, projects, providerSummaries }: Services) {
+  const isSetUp = projects.list().length > 0 || (await providerSummaries()).some(answers)
+  return isSetUp ? onboarding.initialize('completed', 'connect') : onboarding.initialize('pending', 'welcome')
+}
+
+function answers({ configured, languageConfigured = configured, capabilities }: ProviderSummary) {
+  return languageConfigured && capabilities.includes('language')
+}

@@ -1,0 +1,127 @@
+import { CUSTOM_IMAGE_MODEL_APIS } from '#shared/core/contracts.ts'
+import { modelUsageList } from '#shared/models/custom-models/index.ts'
+import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
+import type {
+  PluginProviderInfo,
+  ProviderCapability,
+  ProviderSummary,
+} from '#shared/models/provider-views.ts'
+import type { AuthProvider, ModelAuthManager } from './model-auth.ts'
+import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
+import type { VendorConnection } from './vendor-connections.ts'
+
+export type ProviderLocale = 'en' | 'zh-CN'
+
+export interface ProviderSources {
+  modelAuth: Pick<ModelAuthManager, 'providers'>
+  settings: Pick<ProviderModelSettingsStore, 'customProviderCatalog'>
+  isEnabled: (provider: string) => boolean
+  plugins?: PluginProviders
+  vendors?: readonly VendorConnection[]
+  openAIImages?: { get(): { mode: 'connection' | 'separate' | 'disabled'; configured: boolean } }
+  /** The Codex tool's last known state; asks for a new one in the background. */
+  codexImages?: { summarySnapshot(isEnabled: boolean): ProviderSummary }
+  cloudModels?: {
+    refresh(): Promise<unknown>
+    providersSnapshot(isEnabled: (provider: string) => boolean): ProviderSummary[]
+  }
+}
+
+interface PluginProviders {
+  /** After the providers of a plugin that was just installed or removed are known. */
+  settled(): Promise<void>
+  list(): { id: string; configured: boolean }[]
+  has(id: string): boolean
+  title(id: string, locale: ProviderLocale): string | undefined
+  info(id: string, locale: ProviderLocale): PluginProviderInfo | undefined
+  capabilities(id: string): ProviderCapability[]
+  /** Stays out of sight until the built-in connection's key has moved to it. */
+  isWaiting(id: string): boolean
+}
+
+/** Every provider there is, whether it is connected and on, and what it makes. Never waits for the network. */
+export async function providerSummaries(
+  sources: ProviderSources,
+  locale: ProviderLocale = 'en',
+): Promise<ProviderSummary[]> {
+  const { modelAuth, settings, isEnabled, plugins, vendors = [], codexImages, cloudModels } = sources
+  await plugins?.settled()
+  const [providers, customProviders] = await Promise.all([
+    modelAuth.providers(),
+    settings.customProviderCatalog(),
+  ])
+  const custom = new Map(customProviders.map((provider) => [provider.id, provider]))
+  const known = new Set(providers.map(({ id }) => id))
+  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !plugins?.isWaiting(id))
+  cloudModels?.refresh().catch(() => {}) // its state says what failed
+
+  const summaries = [
+    ...providers.map((provider) => runtimeProvider(provider, custom.get(provider.id), sources, locale)),
+    ...pluginsOnly.map(({ id, configured }) =>
+      runtimeProvider({ id, name: id, configured, methods: [] }, undefined, sources, locale),
+    ),
+    ...vendors.filter(({ retired }) => !retired).map((vendor) => vendorProvider(vendor, isEnabled)),
+    ...(codexImages ? [codexImages.summarySnapshot(isEnabled('codex-cli'))] : []),
+    ...(cloudModels?.providersSnapshot(isEnabled) ?? []),
+  ]
+  return summaries.toSorted((one, other) => one.name.localeCompare(other.name))
+}
+
+function runtimeProvider(
+  provider: AuthProvider,
+  custom: CustomProviderSettings | undefined,
+  { isEnabled, plugins, openAIImages }: ProviderSources,
+  locale: ProviderLocale,
+): ProviderSummary {
+  const { id } = provider
+  const plugin = plugins?.info(id, locale)
+  const openAI = id === 'openai' ? openAIConnections(provider, openAIImages?.get()) : undefined
+  const configured = openAI ? openAI.languageConfigured || openAI.imageConfigured : provider.configured
+  return {
+    ...provider,
+    ...(plugin && { name: plugins?.title(id, locale) ?? provider.name, methods: [], plugin }),
+    ...openAI,
+    configured,
+    enabled: isEnabled(id),
+    custom: custom !== undefined,
+    ...(custom?.preset && { preset: custom.preset }),
+    status: configured ? 'connected' : 'not_configured',
+    capabilities: plugins?.has(id) ? plugins.capabilities(id) : capabilities(id, custom),
+  }
+}
+
+/** An account's sign-in doesn't make images; a key does, the same one or a separate one. */
+function openAIConnections(
+  { configured, credentialType }: AuthProvider,
+  images: { mode: 'connection' | 'separate' | 'disabled'; configured: boolean } | undefined,
+) {
+  const byConnection = configured && credentialType !== 'oauth'
+  const mode = images?.mode ?? 'connection'
+  const imageConfigured = mode === 'separate' ? images!.configured : mode === 'connection' && byConnection
+  return { languageConfigured: configured, imageConfigured }
+}
+
+function capabilities(id: string, custom: CustomProviderSettings | undefined): ProviderCapability[] {
+  if (custom?.modelConfigurationVersion === 2) return [...new Set(custom.models.flatMap(modelUsageList))]
+  if (id === 'openrouter') return ['language', 'image', 'video']
+  const returnsImages = CUSTOM_IMAGE_MODEL_APIS.some((api) => api === custom?.api)
+  return id === 'openai' || returnsImages ? ['language', 'image'] : ['language']
+}
+
+function vendorProvider(
+  { id, name, keys, capabilities: made }: VendorConnection,
+  isEnabled: (provider: string) => boolean,
+): ProviderSummary {
+  const { configured } = keys.get()
+  return {
+    id,
+    name,
+    configured,
+    enabled: isEnabled(id),
+    custom: false,
+    status: configured ? 'connected' : 'not_configured',
+    credentialType: 'api_key',
+    methods: [{ type: 'api_key', label: `${name} API key` }],
+    capabilities: made,
+  }
+}

@@ -1,0 +1,153 @@
+import Type from 'typebox'
+import { RequestError, withErrorReplies } from '../core/error-reply.ts'
+import type { HttpServer } from '../core/http-server.ts'
+import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
+import { findVendor, type VendorConnection } from './vendor-connections.ts'
+
+const ROOT = '/settings/models/providers'
+const strict = { additionalProperties: false }
+const Provider = Type.Object({ providerId: Type.String() })
+const ApiKey = Type.String({ minLength: 1, maxLength: 10_000 })
+const KeyBody = Type.Object({ apiKey: ApiKey }, strict)
+const VoiceId = Type.String({ minLength: 1, maxLength: 256, pattern: '^[A-Za-z0-9_-]+$' })
+const DoubaoSettings = Type.Object(
+  { apiKey: Type.Optional(ApiKey), defaultVoiceId: Type.Optional(Type.Union([VoiceId, Type.Null()])) },
+  { ...strict, minProperties: 1 },
+)
+const DoubaoSample = Type.Object(
+  {
+    text: Type.String({ minLength: 1, maxLength: 500 }),
+    model: Type.Optional(Type.Enum(['seed-tts-2.0', 'seed-audio-1.0'])),
+    voiceId: Type.Optional(VoiceId),
+    language: Type.Optional(Type.String({ minLength: 1, maxLength: 40 })),
+    style: Type.Optional(Type.String({ minLength: 1, maxLength: 500 })),
+    speed: Type.Optional(Type.Number({ minimum: -50, maximum: 100 })),
+  },
+  strict,
+)
+type DoubaoSample = Type.Static<typeof DoubaoSample>
+
+interface Services {
+  vendors: readonly VendorConnection[]
+  isEnabled: (provider: string) => boolean
+  catalogRefresh: Pick<ModelCatalogRefresh, 'invalidate'>
+  doubao?: DoubaoVoice
+  doubaoSpeech?: DoubaoSpeech
+}
+
+interface DoubaoVoice {
+  get(): { configured: boolean; distinctKeys: boolean; defaultVoiceId?: string }
+  update(apiKey: string): Promise<unknown>
+  setDefaultVoice(id: string | null): Promise<unknown>
+}
+
+interface DoubaoSpeech {
+  generate(request: Record<string, unknown>): Promise<{
+    bytes: Uint8Array
+    mediaType: string
+    metadata?: { providerRequestId?: string }
+  }>
+}
+
+/** The keys of media vendors that have a connection of their own. */
+export function vendorRoutes(server: HttpServer, services: Services) {
+  refuseRetiredProviders(server, services)
+  withErrorReplies(server, (scope) => {
+    for (const vendor of services.vendors.filter(({ kind }) => kind === '3d' || kind === 'elevenlabs'))
+      ownKeyRoutes(scope, vendor, services)
+    regionKeyRoutes(scope, 'seedance', 'Seedance provider not found', services)
+    regionKeyRoutes(scope, 'minimax', 'MiniMax provider not found', services)
+    doubaoRoutes(scope, services)
+  })
+}
+
+/** Also for routes that others register there: once a vendor is a plugin's, its old settings have no readers. */
+function refuseRetiredProviders(server: HttpServer, { vendors }: Services) {
+  server.addHook('preHandler', async (request, reply) => {
+    const route = request.routeOptions.url
+    if (!route?.startsWith(`${ROOT}/`)) return
+    const { providerId } = request.params as { providerId?: string }
+    const vendor = findVendor(vendors, providerId ?? route.slice(ROOT.length + 1).split('/')[0]!)
+    if (vendor?.retired && !isRegion(vendor)) return reply.code(409).send({ error: vendor.retired })
+  })
+}
+
+function isRegion({ kind }: VendorConnection) {
+  return kind === 'seedance' || kind === 'minimax'
+}
+
+function ownKeyRoutes(
+  server: HttpServer,
+  { id, kind, keys }: VendorConnection,
+  { catalogRefresh }: Services,
+) {
+  server.get(`${ROOT}/${id}`, async () => keys.get())
+  server.put(`${ROOT}/${id}`, { schema: { body: KeyBody } }, async ({ body }) => {
+    const state = await saveKey(keys.update(body.apiKey))
+    if (kind === 'elevenlabs') catalogRefresh.invalidate(id)
+    return state
+  })
+  if (kind !== 'elevenlabs') return
+  server.delete(`${ROOT}/${id}/credential`, async (_request, reply) => {
+    await keys.clear()
+    catalogRefresh.invalidate(id)
+    return reply.code(204).send()
+  })
+}
+
+function regionKeyRoutes(
+  server: HttpServer,
+  kind: 'seedance' | 'minimax',
+  notFound: string,
+  { vendors }: Services,
+) {
+  const path = `${ROOT}/:providerId/${kind}-key`
+  const region = (id: string) => {
+    const vendor = vendors.find((each) => each.kind === kind && each.id === id)
+    if (!vendor) throw new RequestError(404, notFound)
+    if (vendor.retired) throw new RequestError(409, vendor.retired)
+    return vendor
+  }
+  server.put(path, { schema: { params: Provider, body: KeyBody } }, async ({ params, body }) =>
+    saveKey(region(params.providerId).keys.update(body.apiKey)),
+  )
+  server.delete(path, { schema: { params: Provider } }, async ({ params }, reply) => {
+    await region(params.providerId).keys.clear()
+    return reply.code(204).send()
+  })
+}
+
+function doubaoRoutes(server: HttpServer, { doubao, doubaoSpeech, isEnabled }: Services) {
+  const path = `${ROOT}/volcengine-tts`
+  if (doubao) {
+    server.get(path, async () => doubao.get())
+    server.put(path, { schema: { body: DoubaoSettings } }, async ({ body }) => {
+      if (body.apiKey !== undefined) await saveKey(doubao.update(body.apiKey))
+      if (body.defaultVoiceId !== undefined) await saveKey(doubao.setDefaultVoice(body.defaultVoiceId))
+      return doubao.get()
+    })
+  }
+  if (doubaoSpeech) {
+    server.post(`${path}/preview`, { schema: { body: DoubaoSample } }, async ({ body }, reply) => {
+      if (!isEnabled('volcengine-tts')) throw new RequestError(409, 'Doubao Speech is disabled')
+      const { bytes, mediaType, metadata } = await doubaoSpeech.generate(sampleRequest(body))
+      reply.headers({ 'content-type': mediaType, 'cache-control': 'no-store' })
+      if (metadata?.providerRequestId) reply.header('x-provider-request-id', metadata.providerRequestId)
+      return reply.send(Buffer.from(bytes))
+    })
+  }
+}
+
+/** The vendor bills a sample, so it is as short as the model allows. */
+function sampleRequest({ text, model = 'seed-tts-2.0', ...speech }: DoubaoSample) {
+  const request = { model: { provider: 'volcengine-tts', id: model }, prompt: text }
+  return model === 'seed-audio-1.0'
+    ? { ...request, durationSeconds: 2, output: { format: 'mp3', sampleRate: 48_000 } }
+    : { ...request, ...speech, output: { format: 'mp3', sampleRate: 24_000 } }
+}
+
+async function saveKey<T>(work: Promise<T>): Promise<T> {
+  return work.catch((error: Error) => {
+    throw new RequestError(400, error.message)
+  })
+}

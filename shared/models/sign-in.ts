@@ -1,0 +1,24 @@
+export type SignInMethod = 'api_key' | 'oauth'
+
+export type SignInNotification =
+  | { type: 'info'; message: string; links?: readonly { url: string; label?: string }[] }
+  | { type: 'auth_url'; url: string; instructions?: string }
+  | { type: 'device_code'; userCode: string; verificationUri: string }
+  | { type: 'progress'; message: string }
+
+export type SignInPrompt =
+  | {
+      type: 'select'
+      message: string
+      options: readonly { id: string; label: string; description?: string }[]
+    }
+  | { type: 'text' | 'secret' | 'manual_code'; message: string; placeholder?: string; optional?: true }
+
+export type SignInStep =
+  | { type: 'notification'; notification: SignInNotification }
+  | { type: 'prompt'; promptId: string; prompt: SignInPrompt }
+  | SignInEnd
+export type SignInEnd = { type: 'completed' } | { type: 'cancelled' } | { type: 'error'; error: string }
+
+/** What the interface sees of a sign-in, numbered from 1 in each operation. */
+export type ModelAuthEvent = SignInStep & { id: number; operationId: string }
