@@ -6,6 +6,7 @@ import type {
   DynamicToolCallItem,
   McpToolCallItem,
   ThreadItem,
+  ToolOutput,
   UserInputRequestItem,
   UserMessageItem,
 } from '#shared/agent/turns.ts'
@@ -471,7 +472,13 @@ function shownOutput(
   message: ToolResultMessage,
   full: boolean | undefined,
 ) {
-  const { webSearch: _, exitCode, lineChanges, fileDiff, ...output } = toolOutput(message, full)
+  const {
+    webSearch: _,
+    exitCode,
+    lineChanges,
+    fileDiff,
+    ...output
+  } = full ? toolOutput(message, true) : boundedOutput(message)
   if (type === 'mcpToolCall') return output
   return {
     ...output,
@@ -479,6 +486,17 @@ function shownOutput(
     ...(lineChanges && { lineChanges }),
     ...(fileDiff && { fileDiff }),
   }
+}
+
+/** Reading a result's changed lines takes most of the time; a conversation is read again after every turn. */
+const boundedOutputs = new WeakMap<ToolResultMessage, ToolOutput>()
+
+function boundedOutput(message: ToolResultMessage): ToolOutput {
+  const known = boundedOutputs.get(message)
+  if (known) return known
+  const output = toolOutput(message)
+  boundedOutputs.set(message, output)
+  return output
 }
 
 /** What a run that never reached its end left open. */
