@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { copyFile, readFile, rm } from 'node:fs/promises'
+import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../core/atomic-file.ts'
@@ -70,8 +70,9 @@ export class ProjectCovers {
   /** Takes over the files that releases before beta.5.5 kept beside the project's record; may go from beta.7. */
   migrate(storagePath: string, folder: string): Promise<void> {
     return this.#queue.run(folder, async () => {
+      const old = new Set(await readdir(storagePath))
       for (const file of [CUSTOM_COVER, AUTOMATIC_COVER, FROZEN_COVER, COVER_STATE, LOGO])
-        await takeOver(join(storagePath, basename(file)), folder, file)
+        if (old.has(basename(file))) await takeOver(join(storagePath, basename(file)), folder, file)
     })
   }
 }
@@ -106,7 +107,6 @@ async function remove(folder: string, file: string) {
 }
 
 async function takeOver(source: string, folder: string, file: string) {
-  if (!(await entryStatus(source))) return
   await ensureFolders(folder, file)
   try {
     // Copied, since the data directory and the workspace may lie on different volumes.

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
 import { cp, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
@@ -150,6 +151,7 @@ export async function duplicateProject(registry: ProjectRegistry, id: string): P
 async function copyWorkspace(from: string, to: string) {
   await cp(from, to, {
     recursive: true,
+    mode: constants.COPYFILE_FICLONE,
     verbatimSymlinks: true,
     filter: (path) =>
       basename(path) !== 'node_modules' &&

@@ -156,21 +156,29 @@ function unless(initial: string, value: string | undefined) {
 }
 
 export function metadataFor(record: ProjectRecord): ProjectMetadata {
-  const { storagePath: _, workspaceAvailable: __, preview: ___, workspaceLocation, ...fields } = record
-  if (workspaceLocation === 'external') return { version: 1, ...fields }
-  const { workspacePath: ____, ...managed } = fields
-  return { version: 1, ...managed }
+  const { workspaceLocation, workspacePath } = record
+  return { version: 1, ...storedFields(record), ...(workspaceLocation === 'external' && { workspacePath }) }
 }
 
 /** Gives a record, which others hold, the fields of the metadata; what the metadata lacks goes. */
 export function applyMetadata(record: ProjectRecord, metadata: ProjectMetadata) {
-  const { version: _, workspacePath: __, ...fields } = metadata
-  const kept = { nameSource: record.nameSource, ...fields }
-  const isGeneral = fields.type === 'general'
-  const webPreviewEnabled = isGeneral ? (fields.webPreviewEnabled ?? false) : undefined
-  for (const key of Object.keys(metadataFor(record)))
-    if (key !== 'version' && key !== 'workspacePath') Reflect.deleteProperty(record, key)
-  Object.assign(record, definedOnly({ ...kept, webPreviewEnabled }))
+  const { version: _version, workspacePath: _workspacePath, ...fields } = metadata
+  const nameSource = fields.nameSource ?? record.nameSource
+  const webPreviewEnabled = fields.type === 'general' ? (fields.webPreviewEnabled ?? false) : undefined
+  for (const key of Object.keys(storedFields(record))) Reflect.deleteProperty(record, key)
+  Object.assign(record, definedOnly({ ...fields, nameSource, webPreviewEnabled }))
+}
+
+/** A record without what is known only while the service runs. */
+function storedFields({
+  workspacePath: _workspacePath,
+  storagePath: _storagePath,
+  workspaceLocation: _workspaceLocation,
+  workspaceAvailable: _workspaceAvailable,
+  preview: _preview,
+  ...fields
+}: ProjectRecord): PortableSettings & LocalFields {
+  return fields
 }
 
 export function managedWorkspace(storagePath: string): string {
