@@ -1,0 +1,107 @@
+import { expect, test, vi } from 'vitest'
+import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
+import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { conversationItems } from '../conversations/conversation-items.ts'
+import type { UndoResult } from './rewind.ts'
+
+const commit = (letter: string) => letter.repeat(40)
+
+/** A conversation with two finished turns; snapshots are named a, b, c and so on. */
+async function startTalk(...more: ScriptedStep[]) {
+  let snapshots = 0
+  const snapshot = async () => commit(String.fromCharCode(97 + snapshots++))
+  const fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [{ text: 'One.' }, { text: 'Two.' }, ...more],
+    manager: { checkpoints: { snapshot, changed: async () => ({ files: 0 }) } },
+    session: { snapshotBeforeMessage: snapshot },
+  })
+  const { agents, conversations, project, published } = fixture
+  const conversation = await conversations.create(project)
+  await agents.prompt(project, conversation, { prompt: 'First' }).result
+  await agents.prompt(project, conversation, { prompt: 'Second' }).result
+  /** What the conversation's file shows, as after a restart. */
+  const shown = async () => {
+    const stored = (await conversations.get(project, conversation.summary.id))!
+    return conversationItems((await conversations.open(project, stored)).getBranch())
+  }
+  const checkpoints = published
+    .filter(({ type }) => type === 'checkpoint.created')
+    .map(({ data }) => data.checkpointId as string)
+  return {
+    ...fixture,
+    conversation,
+    checkpoints,
+    shown,
+    texts: async () => (await shown()).flatMap((item) => ('text' in item ? item.text : [])),
+  }
+}
+
+test('an edited message takes the place of the last one', async () => {
+  await using talk = await startTalk({ text: 'Three.' })
+  const { agents, project, conversation, published } = talk
+  const sent = await agents.rewind.reviseLast(project, conversation, 'Third', async (reference) => reference)
+  expect(await sent.result).toBe('completed')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Third', 'Three.'])
+  expect(published.findLast(({ type }) => type === 'agent.started')?.data).toMatchObject({
+    revision: 'last-turn',
+  })
+  // The first turn keeps its end, which was written after the message that is gone.
+  expect((await talk.shown())[0]).toMatchObject({ changes: { files: 0 } })
+})
+
+test('a restore takes files and conversation back together', async () => {
+  await using talk = await startTalk({ text: 'Again.' })
+  const { agents, project, conversation, checkpoints } = talk
+  const restored = vi.fn(async (_commit: string, rewind: (before: string) => Promise<void>) =>
+    rewind(commit('f')),
+  )
+  await agents.rewind.restoreCheckpoint(project, conversation, checkpoints[1]!, restored)
+  expect(restored).toHaveBeenCalledWith(commit('c'), expect.anything())
+  expect(await talk.texts()).toEqual(['First', 'One.'])
+
+  expect(await agents.prompt(project, conversation, { prompt: 'Again' }).result).toBe('completed')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Again', 'Again.'])
+})
+
+test('a conversation stays where it was when its files could not be restored', async () => {
+  await using talk = await startTalk()
+  const { agents, project, conversation, checkpoints } = talk
+  const restore = agents.rewind.restoreCheckpoint(project, conversation, checkpoints[0]!, async () => {
+    expect(() => agents.prompt(project, conversation, { prompt: 'Now' })).toThrow('files have been put back')
+    throw new Error('Disk full')
+  })
+  await expect(restore).rejects.toThrow('Disk full')
+  await expect(
+    agents.rewind.restoreCheckpoint(project, conversation, 'none', async () => {}),
+  ).rejects.toThrow('Checkpoint not found')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Second', 'Two.'])
+  expect(agents.isProjectBusy('game')).toBe(false)
+})
+
+test("a turn's changes are undone and put back, and its conversation stays", async () => {
+  await using talk = await startTalk()
+  const { agents, project, conversation, checkpoints } = talk
+  const change = (result: Partial<UndoResult>, direction: 'undo' | 'reapply') =>
+    agents.rewind.undoCheckpoint(
+      project,
+      conversation,
+      checkpoints[0]!,
+      async (range) => {
+        expect(range).toEqual({ before: commit('a'), after: commit('b') })
+        return { changed: [], conflicts: [], previous: commit('e'), ...result }
+      },
+      direction,
+    )
+  await expect(change({}, 'reapply')).rejects.toThrow('There are no undone changes to reapply')
+  // An undo that met only conflicts can be asked for again.
+  await change({ conflicts: ['game.js'] }, 'undo')
+  expect((await talk.shown())[0]).not.toHaveProperty('changes.undone')
+
+  const undone = await change({ changed: ['src/a.js', 'src'] }, 'undo')
+  expect(undone).toMatchObject({ kept: 0, reapply: { 'src/a.js': commit('e'), src: commit('e') } })
+  expect((await talk.shown())[0]).toMatchObject({ changes: { undone: true } })
+  expect(await change({ changed: ['src/a.js', 'src'] }, 'reapply')).toMatchObject({ reapply: {} })
+  expect((await talk.shown())[0]).not.toHaveProperty('changes.undone')
+  expect(await talk.texts()).toHaveLength(4)
+})
