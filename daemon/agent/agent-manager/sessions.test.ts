@@ -1,0 +1,164 @@
+import { SessionManager } from '@earendil-works/pi-coding-agent'
+import { afterEach, expect, test, vi } from 'vitest'
+import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { AgentSession, AgentSessionEvent, StartAgentTurn } from './agent-session.ts'
+import { AgentManager } from './index.ts'
+import type { AgentManagerOptions } from './options.ts'
+
+const MINUTE = 60_000
+const project = { id: 'game', workspacePath: '/game', storagePath: '/store' } as ProjectRecord
+const conversation = (id: string) => ({
+  summary: { id, projectId: 'game', title: '', createdAt: '', updatedAt: '', messageCount: 0 },
+  sessionPath: '',
+})
+
+afterEach(() => void vi.useRealTimers())
+
+/** Sessions that run until they are told to end, as an outside coding agent's would. */
+function startManager(options: Partial<AgentManagerOptions> = {}, runtime?: string) {
+  const sessions: ReturnType<typeof fakeSession>[] = []
+  const events = new RuntimeEventBus()
+  const published: RuntimeEvent[] = []
+  events.subscribeAll((event) => published.push(event))
+  const agents = new AgentManager(events, {
+    createSession: async () => {
+      const session = fakeSession(runtime)
+      sessions.push(session)
+      return session
+    },
+    ...options,
+  })
+  const send = (id = 'talk') => agents.prompt(project, conversation(id), { prompt: 'Go' })
+  return { agents, sessions, send, types: () => published.map(({ type }) => type) }
+}
+
+function fakeSession(runtime?: string) {
+  let run = Promise.withResolvers<void>()
+  const listeners = new Set<(event: AgentSessionEvent) => void>()
+  const session = {
+    runtime,
+    messages: [],
+    sessionManager: SessionManager.inMemory('/game'),
+    prompt: vi.fn(() => (run = Promise.withResolvers<void>()).promise),
+    followUp: vi.fn(async () => {}),
+    clearQueue: vi.fn(),
+    abort: vi.fn(async () => run.resolve()),
+    compact: vi.fn(() => (run = Promise.withResolvers<void>()).promise),
+    dispose: vi.fn(async () => {}),
+    subscribe(listener: (event: AgentSessionEvent) => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    end: () => run.resolve(),
+    emit: (event: AgentSessionEvent & Record<string, unknown>) =>
+      listeners.forEach((listen) => listen(event)),
+    offer: undefined as ((start: StartAgentTurn) => void) | undefined,
+    onAgentTurnReady(schedule: (start: StartAgentTurn) => void) {
+      session.offer = schedule
+    },
+  }
+  return session satisfies AgentSession
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve))
+
+test('a built-in session goes after fifteen idle minutes, an outside one never', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  const builtIn = startManager()
+  const outside = startManager({}, 'codex-cli')
+  for (const { send, sessions } of [builtIn, outside]) {
+    const { result } = send()
+    await vi.waitFor(() => expect(sessions[0]?.prompt).toHaveBeenCalled())
+    vi.advanceTimersByTime(20 * MINUTE)
+    expect(sessions[0]?.dispose).not.toHaveBeenCalled()
+    sessions[0]?.end()
+    await result
+    vi.advanceTimersByTime(16 * MINUTE)
+  }
+  expect(builtIn.sessions[0]?.dispose).toHaveBeenCalledOnce()
+  expect(outside.sessions[0]?.dispose).not.toHaveBeenCalled()
+})
+
+test("a project's sessions are made anew once its turn is over", async () => {
+  const { agents, sessions, send } = startManager()
+  const { result } = send()
+  await settled()
+  agents.invalidateProjectSessions('game')
+  expect(sessions[0]?.dispose).not.toHaveBeenCalled()
+  sessions[0]?.end()
+  await result
+  expect(sessions[0]?.dispose).toHaveBeenCalledOnce()
+  send()
+  await settled()
+  expect(sessions).toHaveLength(2)
+  await agents.close()
+})
+
+test('two questions to an unloaded conversation load one session', async () => {
+  const { agents, sessions } = startManager()
+  await Promise.all([
+    agents.skills(project, conversation('a')),
+    agents.contextUsage(project, conversation('a')),
+  ])
+  expect(sessions).toHaveLength(1)
+})
+
+test('a message sent during a compaction follows it', async () => {
+  const { agents, sessions, send, types } = startManager()
+  const { result } = await agents.changes.compact(project, conversation('talk'))
+  await expect(agents.changes.compact(project, conversation('talk'))).rejects.toThrow(
+    'Wait for the agent to finish',
+  )
+  const sent = send()
+  expect(sent.queued).toBe(true)
+  await sent.result
+  sessions[0]?.end()
+  expect(await result).toBe('completed')
+  expect(agents.activeTurnId('game', 'talk')).toBe(sent.turnId)
+  expect(types()).toEqual(['prompt.queued', 'agent.completed', 'prompt.removed', 'agent.started'])
+  await agents.close()
+})
+
+test("an agent's own turn waits for the project, and is a turn like any other", async () => {
+  const checkpoints = { snapshot: async () => 'a'.repeat(40), changed: async () => ({ files: 0 }) }
+  const { agents, sessions, send, types } = startManager({ checkpoints }, 'codex-cli')
+  const first = send('one')
+  await settled()
+  sessions[0]?.end()
+  await first.result
+
+  const other = send('two')
+  await settled()
+  const done = Promise.withResolvers<void>()
+  sessions[0]?.offer?.(() => {
+    sessions[0]?.emit({ type: 'agent_turn_start', done: done.promise })
+    return true
+  })
+  expect(agents.activeTurnId('game', 'one')).toBeUndefined()
+  sessions[1]?.end()
+  await other.result
+
+  const turnId = agents.activeTurnId('game', 'one')
+  expect(turnId).toBeDefined()
+  const stopped = agents.cancel('game', 'one', turnId!)
+  done.resolve()
+  await stopped
+  await agents.turnsClosed('game')
+  expect(types().slice(-2)).toEqual(['item.completed', 'agent.cancelled'])
+  expect(agents.isProjectBusy('game')).toBe(false)
+})
+
+test('a conversation is archived only when nothing holds it, and refuses messages meanwhile', async () => {
+  const { agents, sessions, send } = startManager()
+  const { result } = send()
+  await settled()
+  const archive = (move: () => Promise<void>) => agents.changes.release('game', 'talk', move)
+  await expect(archive(async () => {})).rejects.toThrow('Wait for the agent to finish before archiving')
+  sessions[0]?.end()
+  await result
+  await archive(async () => {
+    expect(send).toThrow('This conversation is being archived')
+    expect(sessions[0]?.dispose).toHaveBeenCalledOnce()
+  })
+})
