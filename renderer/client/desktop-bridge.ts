@@ -1,14 +1,5 @@
 import type { ProjectFileOpenMode } from '#shared/core/contracts.ts'
-
-export interface RuntimeServiceState {
-  status: 'starting' | 'recovering' | 'ready' | 'error' | 'stopped'
-  /** Grows by one with each start of the service. */
-  generation: number
-  recovered: boolean
-  runtime?: { url: string; token: string }
-  error?: string
-  safeMode?: boolean
-}
+import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 
 export type ServiceDownload =
   | { status: 'saved' | 'canceled' }

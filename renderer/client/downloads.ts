@@ -1,3 +1,4 @@
+import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import { apiErrorFromResponse, readApiError } from './api-error.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { authHeaders, serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
@@ -75,10 +76,4 @@ async function downloadArchive(projectId: string, kind: 'web' | 'project', versi
   })
   if (!response.ok) throw await readApiError(response)
   return response.blob()
-}
-
-/** "brivalto-diagnostics-20260131-094500.zip", in UTC. */
-function diagnosticsFileName(time: Date) {
-  const digits = time.toISOString().replace(/\D/g, '')
-  return `brivalto-diagnostics-${digits.slice(0, 8)}-${digits.slice(8, 14)}.zip`
 }

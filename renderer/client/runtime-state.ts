@@ -1,6 +1,8 @@
-import { desktopBridge, type RuntimeServiceState } from './desktop-bridge.ts'
+import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
+import { desktopBridge } from './desktop-bridge.ts'
 
 // One state per window. State objects are replaced, never changed, so that readers can compare them.
+// Until the shell reports one, the service counts as ready at the address that the page was opened with.
 let current: RuntimeServiceState = { status: 'ready', generation: 0, recovered: false }
 let readyGeneration = 0
 let started: Promise<void> | undefined
@@ -26,12 +28,7 @@ export function subscribeRuntimeState(listener: () => void): () => void {
 }
 
 async function start(followService: boolean) {
-  const bridge = desktopBridge()
-  if (!bridge) return
-
-  const { daemonUrl, token } = bridge.runtime
-  current = { status: 'ready', generation: 0, recovered: false, runtime: { url: daemonUrl, token } }
-  const service = bridge.runtimeService
+  const service = desktopBridge()?.runtimeService
   if (!followService || !service) return
 
   let pushed = false

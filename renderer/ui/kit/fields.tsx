@@ -1,0 +1,111 @@
+import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { CloseIcon, SearchIcon } from '../icons/icon-set.tsx'
+import { classes } from './classes.ts'
+import './texts.ts'
+
+interface TextInputProps extends Omit<ComponentProps<'input'>, 'size' | 'prefix'> {
+  size?: 'sm' | 'md'
+  prefix?: ReactNode
+  suffix?: ReactNode
+}
+
+export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: TextInputProps) {
+  return (
+    <span className={classes('ui-input', `ui-input-${size}`, className)}>
+      {prefix && <span className="ui-input-affix">{prefix}</span>}
+      <input {...rest} />
+      {suffix && <span className="ui-input-affix">{suffix}</span>}
+    </span>
+  )
+}
+
+export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
+  return <textarea className={classes('ui-textarea', className)} {...rest} />
+}
+
+interface FieldProps {
+  label: ReactNode
+  hint?: ReactNode
+  error?: ReactNode
+  inline?: boolean
+  /** Draws the control and gives it these attributes. */
+  children: (control: { id: string; 'aria-describedby'?: string; 'aria-invalid'?: true }) => ReactNode
+}
+
+export function Field({ label, hint, error, inline = false, children }: FieldProps) {
+  const id = useId()
+  const note = error || hint
+  return (
+    <div className={classes('ui-field', inline && 'ui-field-inline')}>
+      <label className="ui-field-label" htmlFor={id}>
+        {label}
+      </label>
+      <div className="ui-field-control">
+        {children({
+          id,
+          'aria-describedby': note ? `${id}-note` : undefined,
+          'aria-invalid': error ? true : undefined,
+        })}
+      </div>
+      {note && (
+        <span id={`${id}-note`} className={error ? 'ui-field-error' : 'ui-field-hint'}>
+          {note}
+        </span>
+      )}
+    </div>
+  )
+}
+
+interface SearchInputProps {
+  value: string
+  onChange: (value: string) => void
+  placeholder?: string
+  label?: string
+  size?: 'sm' | 'md'
+  id?: string
+  /** An open modal focuses this field first. */
+  initialFocus?: boolean
+}
+
+export function SearchInput({
+  value,
+  onChange,
+  placeholder = t('ui.search'),
+  label = t('ui.search'),
+  size = 'md',
+  id,
+  initialFocus = false,
+}: SearchInputProps) {
+  const clearOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !value) return
+    event.stopPropagation() // only a second Escape closes the dialog around it
+    onChange('')
+  }
+  return (
+    <TextInput
+      type="search"
+      id={id}
+      size={size}
+      value={value}
+      placeholder={placeholder}
+      aria-label={label}
+      data-modal-initial-focus={initialFocus || undefined}
+      onChange={(event) => onChange(event.target.value)}
+      onKeyDown={clearOnEscape}
+      prefix={<SearchIcon size="sm" />}
+      suffix={
+        value && (
+          <button
+            type="button"
+            className="ui-input-clear"
+            aria-label={t('common.clear')}
+            onClick={() => onChange('')}
+          >
+            <CloseIcon size="xs" />
+          </button>
+        )
+      }
+    />
+  )
+}

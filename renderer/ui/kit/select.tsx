@@ -1,0 +1,168 @@
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { CheckIcon, ChevronDownIcon } from '../icons/icon-set.tsx'
+import { Popover } from '../overlays/popover.tsx'
+import type { Option } from './choices.tsx'
+import { classes } from './classes.ts'
+import './texts.ts'
+
+interface SelectProps<Value extends string> {
+  value: Value | undefined
+  options: readonly Option<Value>[]
+  onChange: (value: Value) => void
+  label: string
+  placeholder?: string
+  size?: 'sm' | 'md'
+  id?: string
+  disabled?: boolean
+}
+
+export function Select<Value extends string>({
+  value,
+  options,
+  onChange,
+  label,
+  placeholder = t('ui.selectPlaceholder'),
+  size = 'md',
+  id,
+  disabled = false,
+}: SelectProps<Value>) {
+  const trigger = useRef<HTMLButtonElement>(null)
+  const listId = useId()
+  const [open, setOpen] = useState(false)
+  const chosen = options.findIndex((option) => option.value === value)
+  const choose = (index: number) => {
+    onChange(options[index]!.value)
+    setOpen(false)
+    trigger.current!.focus()
+  }
+  const { active, setActive, onKeyDown } = useListNavigation(options, choose)
+  const show = () => {
+    setActive(chosen)
+    setOpen(true)
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    if (open) return onKeyDown(event)
+    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
+    event.preventDefault()
+    show()
+  }
+  const option = options[chosen]
+  return (
+    <>
+      <button
+        ref={trigger}
+        id={id}
+        type="button"
+        role="combobox"
+        className={classes('ui-select', `ui-select-${size}`)}
+        aria-label={label}
+        aria-describedby={`${listId}-value`}
+        aria-haspopup="listbox"
+        aria-expanded={open}
+        aria-controls={open && options.length > 0 ? listId : undefined}
+        aria-activedescendant={open && active >= 0 ? `${listId}-${active}` : undefined}
+        disabled={disabled}
+        onClick={() => (open ? setOpen(false) : show())}
+        onKeyDown={handleKey}
+      >
+        {option?.icon}
+        <span id={`${listId}-value`} className={option ? 'ui-select-value' : 'ui-select-placeholder'}>
+          {option?.label ?? placeholder}
+        </span>
+        <ChevronDownIcon size="xs" className="ui-select-caret" />
+      </button>
+      <Popover open={open} onClose={() => setOpen(false)} anchor={trigger} matchWidth label={label}>
+        <OptionListbox
+          id={listId}
+          label={label}
+          options={options}
+          value={value}
+          onPick={(picked) => choose(options.findIndex((candidate) => candidate.value === picked))}
+          active={active}
+          setActive={setActive}
+        />
+      </Popover>
+    </>
+  )
+}
+
+/** Keyboard choice in a list whose focus stays on another element: a trigger or a search field. */
+export function useListNavigation(options: readonly { disabled?: boolean }[], pick: (index: number) => void) {
+  const [active, setActive] = useState(-1)
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return // the key belongs to an input method
+    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      event.preventDefault()
+      const enabled = options.flatMap((option, index) => (option.disabled ? [] : [index]))
+      const next =
+        event.key === 'ArrowDown'
+          ? enabled.find((index) => index > active)
+          : (enabled.findLast((index) => index < active) ?? (active < 0 ? enabled[0] : undefined))
+      if (next !== undefined) setActive(next)
+    }
+    const option = options[active]
+    if (event.key === 'Enter' && option && !option.disabled) {
+      event.preventDefault()
+      pick(active)
+    }
+  }
+  return { active, setActive, onKeyDown }
+}
+
+interface OptionListboxProps<Value extends string> {
+  id: string
+  label: string
+  options: readonly Option<Value>[]
+  value: Value | undefined
+  onPick: (value: Value) => void
+  active: number
+  setActive: (index: number) => void
+}
+
+export function OptionListbox<Value extends string>({
+  id,
+  label,
+  options,
+  value,
+  onPick,
+  active,
+  setActive,
+}: OptionListboxProps<Value>) {
+  const pointed = useRef(-1)
+  useEffect(() => {
+    // What the pointer is on is in view already; scrolling would move it away from under the pointer.
+    if (active >= 0 && active !== pointed.current)
+      document.getElementById(`${id}-${active}`)?.scrollIntoView({ block: 'nearest' })
+  }, [id, active])
+
+  if (options.length === 0) return <div className="ui-listbox-empty">{t('ui.noMatchingOptions')}</div>
+  return (
+    <div id={id} className="ui-listbox" role="listbox" aria-label={label}>
+      {options.map((option, index) => (
+        <button
+          key={option.value}
+          id={`${id}-${index}`}
+          type="button"
+          role="option"
+          className={classes('ui-option', index === active && 'is-active')}
+          aria-selected={option.value === value}
+          disabled={option.disabled}
+          tabIndex={-1}
+          onClick={() => onPick(option.value)}
+          onPointerMove={() => {
+            pointed.current = index
+            setActive(index)
+          }}
+        >
+          {option.icon && <span className="ui-option-icon">{option.icon}</span>}
+          <span className="ui-option-text">
+            {option.label}
+            {option.description && <small>{option.description}</small>}
+          </span>
+          {option.value === value && <CheckIcon size="sm" className="ui-option-check" />}
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+
+/** The root elements of the open modals, in the order in which they opened. */
+export const openModals: HTMLElement[] = []
+
+/** The modal that a key press belongs to: the innermost around its target, else the last that opened. */
+export function modalForTarget(target: EventTarget | null): HTMLElement | undefined {
+  const around = openModals.filter((modal) => modal.contains(target as Node))
+  return (
+    around.find((modal) => !around.some((other) => other !== modal && modal.contains(other))) ??
+    openModals.at(-1)
+  )
+}
+
+const FOCUSABLE = 'button, [href], input, select, textarea, [tabindex]'
+
+/** What Tab reaches inside an element, in order. */
+export function focusableElements(root: HTMLElement): HTMLElement[] {
+  return [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) =>
+      !element.matches(':disabled, [tabindex="-1"]') && element.checkVisibility({ visibilityProperty: true }),
+  )
+}
+
+/** Keeps the focus inside a modal while it is open, and gives it back afterwards. The result goes on the modal's root. */
+export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(open: boolean, onClose: () => void) {
+  const root = useRef<Root>(null)
+  const close = useEffectEvent(onClose)
+
+  useEffect(() => {
+    const modal = root.current
+    if (!open || !modal) return
+    const before = document.activeElement
+    openModals.push(modal)
+    if (!modal.contains(before)) firstFocus(modal).focus()
+
+    const handleKey = (event: KeyboardEvent) => {
+      if (modalForTarget(event.target) !== modal) return
+      if (event.key === 'Escape' && !event.isComposing) {
+        event.stopImmediatePropagation() // the modal below may own the next press, not this one
+        close()
+      }
+      if (event.key === 'Tab') keepInside(modal, event)
+    }
+    document.addEventListener('keydown', handleKey)
+    return () => {
+      document.removeEventListener('keydown', handleKey)
+      openModals.splice(openModals.indexOf(modal), 1)
+      if (before instanceof HTMLElement) before.focus()
+    }
+  }, [open])
+  return root
+}
+
+function firstFocus(modal: HTMLElement): HTMLElement {
+  return (
+    modal.querySelector<HTMLElement>('[data-modal-initial-focus]') ??
+    modal.querySelector<HTMLElement>('[autofocus], input, textarea, select, button:not(.ui-dialog-close)') ??
+    modal
+  )
+}
+
+function keepInside(modal: HTMLElement, event: KeyboardEvent) {
+  const focused = document.activeElement
+  const elements = focusableElements(modal)
+  const [first, last] = [elements[0], elements.at(-1)]
+  const nowhere = elements.length === 0 || focused === modal || focused === document.body
+  if (!nowhere && focused !== (event.shiftKey ? first : last)) return // between them the platform moves the focus
+
+  event.preventDefault()
+  const next = event.shiftKey ? last : first
+  ;(next ?? modal).focus()
+}

@@ -1,0 +1,9 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  commandMenu: {
+    empty: ['Nothing matches “{{query}}”', '没有与“{{query}}”匹配的内容'],
+    label: ['Commands', '命令'],
+    placeholder: ['Search commands…', '搜索命令…'],
+  },
+})

@@ -1,0 +1,53 @@
+import { createContext, use, useCallback, useRef, useState, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+
+interface ToastMessage {
+  title: string
+  description?: string
+  tone?: 'default' | 'success' | 'warning' | 'danger'
+  action?: { label: string; onClick: () => void }
+}
+type ShowToast = (message: ToastMessage) => void
+
+const TOAST_TIME = 4000
+const MAX_TOASTS = 3
+
+const ToastContext = createContext<ShowToast>(() => {})
+
+/** Reports an outcome without getting in the way: `toast({ title: t('common.saved'), tone: 'success' })`. */
+export function useToast(): ShowToast {
+  return use(ToastContext)
+}
+
+export function ToastProvider({ children }: { children: ReactNode }) {
+  const [toasts, setToasts] = useState<(ToastMessage & { id: number })[]>([])
+  const lastId = useRef(0)
+  const show = useCallback((message: ToastMessage) => {
+    const id = ++lastId.current
+    setToasts((shown) => [...shown.slice(1 - MAX_TOASTS), { ...message, id }])
+    setTimeout(() => setToasts((shown) => shown.filter((toast) => toast.id !== id)), TOAST_TIME)
+  }, [])
+  return (
+    <ToastContext value={show}>
+      {children}
+      {createPortal(
+        <ol className="ui-toasts" aria-live="polite">
+          {toasts.map(({ id, title, description, tone = 'default', action }) => (
+            <li key={id}>
+              <div className={`ui-toast ui-toast-${tone}`} role="status">
+                <strong>{title}</strong>
+                {description && <span>{description}</span>}
+                {action && (
+                  <button type="button" className="ui-toast-action" onClick={action.onClick}>
+                    {action.label}
+                  </button>
+                )}
+              </div>
+            </li>
+          ))}
+        </ol>,
+        document.body,
+      )}
+    </ToastContext>
+  )
+}

@@ -1,0 +1,112 @@
+import {
+  cloneElement,
+  isValidElement,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+} from 'react'
+import { createPortal } from 'react-dom'
+import type { Placement } from './placement.ts'
+import { usePopoverPosition } from './popover.tsx'
+
+interface TooltipProps {
+  content: ReactNode
+  placement?: Placement
+  /** One element. Anything else is drawn without a tooltip. */
+  children: ReactNode
+}
+
+interface AnchorProps {
+  href?: string
+  onClick?: (event: MouseEvent<HTMLElement>) => void
+  onFocus?: (event: FocusEvent<HTMLElement>) => void
+  onBlur?: (event: FocusEvent<HTMLElement>) => void
+  onPointerEnter?: (event: PointerEvent<HTMLElement>) => void
+  onPointerLeave?: (event: PointerEvent<HTMLElement>) => void
+  onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void
+  'aria-describedby'?: string
+}
+
+/** A tooltip with more than a line of text. For plain text a `title` is enough: the kit draws those itself. */
+export function Tooltip({ content, placement = 'top', children }: TooltipProps) {
+  const id = useId()
+  const [anchor, setAnchor] = useState<HTMLElement>()
+  if (!isValidElement(children)) return children
+
+  const child = children as ReactElement<AnchorProps>
+  const { href, onClick, onFocus, onBlur, onPointerEnter, onPointerLeave, onKeyDown } = child.props
+  const hide = () => setAnchor(undefined)
+  return (
+    <>
+      {cloneElement(child, {
+        'aria-describedby': anchor ? id : child.props['aria-describedby'],
+        onPointerEnter(event) {
+          setAnchor(event.currentTarget)
+          onPointerEnter?.(event)
+        },
+        onPointerLeave(event) {
+          hide()
+          onPointerLeave?.(event)
+        },
+        onFocus(event) {
+          setAnchor(event.currentTarget)
+          onFocus?.(event)
+        },
+        onBlur(event) {
+          hide()
+          onBlur?.(event)
+        },
+        onKeyDown(event) {
+          if (event.key === 'Escape') hide()
+          onKeyDown?.(event)
+        },
+        onClick(event) {
+          // A tap on something that does nothing else is a wish to read.
+          setAnchor(onClick || href ? undefined : event.currentTarget)
+          onClick?.(event)
+        },
+      })}
+      {anchor && (
+        <FloatingTooltip id={id} anchor={anchor} placement={placement} className="ui-tooltip">
+          {content}
+        </FloatingTooltip>
+      )}
+    </>
+  )
+}
+
+/** A line of text below an element, or above it where there is no room. */
+export function TooltipBubble({ text, anchor }: { text: string; anchor: HTMLElement }) {
+  return (
+    <FloatingTooltip anchor={anchor} placement="bottom" className="ui-tooltip ui-tooltip-text">
+      {text}
+    </FloatingTooltip>
+  )
+}
+
+interface FloatingTooltipProps {
+  id?: string
+  anchor: HTMLElement
+  placement: Placement
+  className: string
+  children: ReactNode
+}
+
+function FloatingTooltip({ id, anchor, placement, className, children }: FloatingTooltipProps) {
+  const bubble = useRef<HTMLDivElement>(null)
+  const anchorRef = useMemo(() => ({ current: anchor }), [anchor])
+  const position = usePopoverPosition(true, anchorRef, bubble, placement)
+  return createPortal(
+    <div ref={bubble} id={id} role="tooltip" className={className} style={position}>
+      {children}
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityProblems, openInterface, overflowingElements } from '../support/browser.ts'
+
+let app: Awaited<ReturnType<typeof openInterface>>
+beforeAll(async () => {
+  app = await openInterface()
+})
+afterAll(() => app[Symbol.asyncDispose]())
+
+test.each([
+  { colorScheme: 'light' },
+  { colorScheme: 'dark', locale: 'zh-CN', viewport: { width: 1024, height: 700 } },
+  { colorScheme: 'light', viewport: { width: 720, height: 450 } }, // 1440 × 900 at 200 % zoom
+] as const)('the kit is readable and fits: %j', async (options) => {
+  const { page, errors } = await app.openPage('kit.html', options)
+  await page.getByRole('heading', { name: 'The kit' }).waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+  expect(await overflowingElements(page)).toEqual([])
+
+  for (const name of ['Menu', 'Popover', 'Dialog', 'Sheet', 'Commands', 'Confirm']) {
+    await page.getByRole('button', { name, exact: true }).click()
+    await page.getByRole('dialog').waitFor()
+    expect(await accessibilityProblems(page, '[role=dialog]'), name).toEqual([])
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  expect(errors).toEqual([])
+})
+
+test('the keyboard alone works a select, a menu and a search in a popover', async () => {
+  const { page } = await app.openPage('kit.html')
+  const focused = () => page.evaluate(() => document.activeElement?.textContent)
+
+  const device = page.getByRole('combobox', { name: 'Device' })
+  await device.focus()
+  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  expect(await device.textContent()).toBe('Tablet') // the phone below it is disabled
+
+  await page.getByRole('button', { name: 'Menu', exact: true }).focus()
+  await page.keyboard.press('Enter')
+  expect(await focused()).toBe('Open')
+  await page.keyboard.press('ArrowUp')
+  expect(await focused()).toBe('Delete')
+  await page.keyboard.press('Enter')
+  expect(await focused()).toBe('Menu')
+
+  await page.getByRole('button', { name: 'Popover' }).focus()
+  for (const key of ['Enter', 'Tab', 'a', 'Escape']) await page.keyboard.press(key)
+  const search = page.getByRole('dialog').getByRole('searchbox')
+  expect(await search.inputValue()).toBe('') // the first Escape clears, the second closes
+  await page.keyboard.press('Escape')
+  expect(await focused()).toBe('Popover')
+})
+
+test('keys go to the innermost dialog, and focus comes back', async () => {
+  const { page } = await app.openPage('kit.html')
+  const open = page.getByRole('button', { name: 'Dialog', exact: true })
+  await open.click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Dialog' }).click()
+  const inner = page.getByRole('dialog').last()
+  expect(await inner.getByRole('textbox').evaluate((field) => field === document.activeElement)).toBe(true)
+
+  for (let press = 0; press < 7; press++) {
+    await page.keyboard.press('Tab')
+    expect(await inner.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true)
+  }
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  expect(await open.evaluate((button) => button === document.activeElement)).toBe(true)
+})
+
+test('a title shows as our tooltip, and only while nobody presses', async () => {
+  const { page } = await app.openPage('kit.html')
+  const button = page.getByRole('button', { name: 'Reload the game' })
+  const tooltip = page.getByRole('tooltip')
+  await button.hover()
+  await tooltip.waitFor()
+  expect([await tooltip.textContent(), await button.getAttribute('title')]).toEqual(['Reload the game', ''])
+  await button.click()
+  await tooltip.waitFor({ state: 'detached' })
+  expect(await button.getAttribute('title')).toBe('Reload the game')
+})
