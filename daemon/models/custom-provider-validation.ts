@@ -41,7 +41,7 @@ export function normalizeCustomProvider(
     throw new Error('Provider name is required (up to 100 characters)')
   const { api, authentication, preset, modelConfigurationVersion } = value
   if (!isOneOf(CUSTOM_MODEL_APIS, api)) throw new Error('Unsupported provider API')
-  const baseUrl = normalizeEndpoint(value.baseUrl)
+  const baseUrl = requestBase(api, normalizeEndpoint(value.baseUrl))
   if (authentication !== 'api_key' && authentication !== 'none')
     throw new Error('Invalid authentication method')
   if (preset !== undefined && !isOneOf(PROVIDER_PRESETS, preset)) throw new Error('Invalid provider preset')
@@ -70,6 +70,11 @@ export function normalizeCustomProvider(
     ...(models && { models }),
     ...(hiddenModelIds && { hiddenModelIds }),
   }
+}
+
+/** Requests add "/v1" to an Anthropic address themselves; whoever typed it too meant the same address. */
+export function requestBase(api: string, baseUrl: string): string {
+  return api === 'anthropic-messages' ? baseUrl.replace(/\/v1$/, '') : baseUrl
 }
 
 function providerModels(value: unknown, api: string, baseUrl: string, catalog: CustomModelCatalog) {
@@ -127,7 +132,7 @@ export function normalizeCustomProviderModel(
   if (supportedReasoningLevels({ reasoning: reasoning === true, thinkingLevelMap: offered }).length === 0)
     throw new Error('Enable at least one reasoning level')
 
-  const baseUrl = value.baseUrl ? normalizeEndpoint(value.baseUrl) : undefined
+  const baseUrl = value.baseUrl ? requestBase(api, normalizeEndpoint(value.baseUrl)) : undefined
   if (!baseUrl && !defaultBaseUrl) throw new Error('Model Base URL is required for this provider')
   const isAnthropic = api === 'anthropic-messages'
   return {

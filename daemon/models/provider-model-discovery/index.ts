@@ -143,7 +143,8 @@ async function readPage(
   signal: AbortSignal,
 ): Promise<Page> {
   const { api, baseUrl } = connection
-  const url = `${baseUrl}/models${pageQuery(api, cursor)}`
+  const path = api === 'anthropic-messages' ? '/v1/models' : '/models'
+  const url = baseUrl + path + pageQuery(api, cursor)
   const response = await request(url, { headers: listHeaders(connection), redirect: 'error', signal }).catch(
     () => {
       throw new Error(

@@ -157,7 +157,7 @@ describe('custom providers', () => {
         'custom-1': {
           name: 'Relay',
           api: 'anthropic-messages',
-          baseUrl: 'http://localhost:1/v1',
+          baseUrl: 'http://localhost:1',
           models: [
             {
               id: 'chat',
