@@ -91,7 +91,8 @@ test('a message that waited behind a turn comes back when it never began', async
   const folder = await temporaryFolder()
   const { messages, sent } = await scheduler(folder)
   const place = { projectId: 'game', conversationId: 'talk' }
-  for (const id of ['begun', 'stopped', 'waiting']) messages.keep({ id, ...place, prompt: `${id} text` })
+  for (const id of ['begun', 'stopped', 'waiting'])
+    await messages.keep({ id, ...place, prompt: `${id} text` })
   expect(messages.list('game', 'talk')).toEqual([])
   messages.forget('begun')
   messages.giveBack('stopped')

@@ -7,7 +7,7 @@ import { writeFileAtomic } from '../core/atomic-file.ts'
 import { isMissing } from '../core/contained-path.ts'
 
 /** The longest wait between two looks at what is due. */
-const CHECK_INTERVAL = 30_000
+const CHECK_MS = 30_000
 
 const StoredMessage = Type.Object({
   id: Type.String(),
@@ -104,11 +104,15 @@ export class ScheduledMessages {
     return true
   }
 
-  /** Keeps the text of a message that waits behind a turn: should the service die, it is found as missed. */
-  keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
+  /**
+   * Keeps the text of a message that waits behind a turn; settles once it is on the disk. Should the service die, the
+   * message is found as missed.
+   */
+  async keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
     if (this.#problem || this.#closed || !message.prompt.trim()) return
     this.#messages.set(message.id, { ...message, at: Date.now(), missed: false, queued: true })
     this.#save()
+    await this.#saves
   }
 
   /** The waiting message began, or the person took it back. */
@@ -151,7 +155,7 @@ export class ScheduledMessages {
     const waiting = [...this.#messages.values()].filter(({ missed, queued }) => !missed && !queued)
     if (waiting.length === 0 || this.#closed) return
     const now = Date.now()
-    const next = Math.min(...waiting.filter(({ at }) => at > now).map(({ at }) => at - now), CHECK_INTERVAL)
+    const next = Math.min(...waiting.filter(({ at }) => at > now).map(({ at }) => at - now), CHECK_MS)
     this.#timer = setTimeout(() => void this.#check(), next)
     this.#timer.unref()
   }

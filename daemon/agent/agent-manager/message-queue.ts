@@ -45,11 +45,17 @@ export class MessageQueue {
     ]
   }
 
-  add(projectId: string, conversationId: string, message: QueuedPrompt) {
+  /** Settles once the message would outlive the service. */
+  async add(projectId: string, conversationId: string, message: QueuedPrompt): Promise<void> {
     const key = conversationKey(projectId, conversationId)
     const { steering, pending } = this.#get(key)
     this.#set(key, { steering, pending: [...pending, message] })
-    this.#waitingMessages?.keep({ id: message.turnId, projectId, conversationId, prompt: message.prompt })
+    await this.#waitingMessages?.keep({
+      id: message.turnId,
+      projectId,
+      conversationId,
+      prompt: message.prompt,
+    })
   }
 
   /** The message that the session begins next. */

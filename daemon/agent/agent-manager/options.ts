@@ -52,7 +52,8 @@ export interface AgentManagerOptions {
  * stopped or the service died, comes back to the person in its conversation.
  */
 export interface WaitingMessages {
-  keep(message: { id: string; projectId: string; conversationId: string; prompt: string }): void
+  /** Settles once the text is on the disk. */
+  keep(message: { id: string; projectId: string; conversationId: string; prompt: string }): Promise<void>
   /** It began, or the person took it back. */
   forget(id: string): void
   giveBack(id: string): void

@@ -292,7 +292,7 @@ export class TurnRunner {
     const scope = { conversationId, turnId }
     const event = this.#parts.events.publish(projectId, 'prompt.queued', data, scope, replayData)
     const queued = { ...waiting, queuedEventId: event.id }
-    this.#parts.queue.add(projectId, conversationId, queued)
+    await this.#parts.queue.add(projectId, conversationId, queued)
     return queued
   }
 

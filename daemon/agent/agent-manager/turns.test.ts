@@ -12,7 +12,7 @@ const COMMITS = ['a', 'b', 'c', 'd', 'e'].map((letter) => letter.repeat(40))
 async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions> = {}) {
   const commits = [...COMMITS]
   const snapshot = async () => commits.shift()!
-  const waitingMessages = { keep: vi.fn(), forget: vi.fn(), giveBack: vi.fn() }
+  const waitingMessages = { keep: vi.fn(async () => {}), forget: vi.fn(), giveBack: vi.fn() }
   const fixture = await startAgentFixture(await temporaryFolder(), {
     steps,
     manager: {
