@@ -2,7 +2,7 @@ import { limitResumeAt, type UsageLimit } from '#shared/agent/limit-resume.ts'
 import { conversationKey } from './conversation-key.ts'
 
 /** How often a continuation that is due looks whether the project is free. */
-const PROJECT_BUSY_RETRY = 30_000
+const PROJECT_BUSY_RETRY_MS = 30_000
 /** A longer timer would fire at once. */
 const MAX_TIMEOUT = 2 ** 31 - 1
 
@@ -128,7 +128,7 @@ export class LimitContinuations {
     const left = (schedule.at ?? 0) - Date.now()
     if (left > 0) return this.#wait(schedule, left)
     const willSend = snapshot.enabled && !schedule.skipped
-    if (willSend && snapshot.projectBusy) return this.#wait(schedule, PROJECT_BUSY_RETRY)
+    if (willSend && snapshot.projectBusy) return this.#wait(schedule, PROJECT_BUSY_RETRY_MS)
     this.#end(conversationKey(schedule.projectId, schedule.conversationId))
     if (willSend) snapshot.send()
   }

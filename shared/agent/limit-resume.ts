@@ -10,7 +10,7 @@ export interface UsageLimit {
 
 export const LIMIT_RESUME_PROMPT = 'Continue where you left off.'
 /** A request right at the reset may still be refused. */
-const LIMIT_RESUME_MARGIN = 30_000
+const LIMIT_RESUME_MARGIN_MS = 30_000
 
 /** When a turn that a usage limit stopped can go on, or nothing when no window tells. */
 export function limitResumeAt(
@@ -24,5 +24,5 @@ export function limitResumeAt(
     // A window that began later was used up by later work, which says nothing about this turn.
     return resetsAt * 1000 > now && began <= failedAt ? [resetsAt * 1000] : []
   })
-  return resets.length > 0 ? Math.max(...resets) + LIMIT_RESUME_MARGIN : undefined
+  return resets.length > 0 ? Math.max(...resets) + LIMIT_RESUME_MARGIN_MS : undefined
 }

@@ -3,7 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../core/contained-path.ts'
 
-const UNCLAIMED_LIFETIME = 24 * 60 * 60 * 1000
+const UNCLAIMED_ATTACHMENT_TTL_MS = 24 * 60 * 60 * 1000
 
 export interface AttachmentUsage {
   projectBytes: number
@@ -33,7 +33,7 @@ export async function removeUnclaimedBatches(folder: string, spared: string): Pr
     const names = (await entriesOf(path)).map(({ name }) => name)
     if (batch === spared || names.includes('.claimed')) continue
     const { mtimeMs } = await stat(path)
-    if (Date.now() - mtimeMs > UNCLAIMED_LIFETIME) await rm(path, { recursive: true, force: true })
+    if (Date.now() - mtimeMs > UNCLAIMED_ATTACHMENT_TTL_MS) await rm(path, { recursive: true, force: true })
   }
 }
 

@@ -24,7 +24,7 @@ export function updateAssistantMessage(items: LiveItems, turn: ActiveTurn, event
       startReasoning(items, turn)
       return
     case 'thinking_delta':
-      return items.appendText(turn, turn.thinkingItemId ?? startReasoning(items, turn), event.delta)
+      return items.appendItemText(turn, turn.thinkingItemId ?? startReasoning(items, turn), event.delta)
     case 'thinking_end':
       return endReasoning(items, turn, event.content)
     case 'toolcall_start':
@@ -102,7 +102,7 @@ function showText(items: LiveItems, turn: ActiveTurn, contentIndex: number, adde
     turn.assistantItemIds.set(contentIndex, itemId)
     items.startItem(turn, item)
   }
-  if (added) return items.appendText(turn, itemId, added)
+  if (added) return items.appendItemText(turn, itemId, added)
   const item = turn.items.get(itemId)
   // What was shown turned out to lead into thinking, or the provider replaced it.
   if (item?.type === 'agentMessage' && item.text !== text) items.updateItem(turn, { ...item, text })

@@ -51,7 +51,7 @@ export class LiveItems {
   }
 
   /** Streamed text goes out as pieces, never as a whole item again. */
-  appendText(turn: ActiveTurn, itemId: string, delta: string) {
+  appendItemText(turn: ActiveTurn, itemId: string, delta: string) {
     const item = turn.items.get(itemId)
     if (item?.type !== 'agentMessage' && item?.type !== 'reasoning') return
     turn.items.set(itemId, { ...item, text: item.text + delta })
