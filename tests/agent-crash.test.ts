@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { conversationItems } from '../daemon/agent/conversations/conversation-items.ts'
-import { ScheduledMessages } from '../daemon/agent/scheduled-messages.ts'
+import { ScheduledMessages } from '../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { startAgentFixture } from './support/agent-fixture.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 

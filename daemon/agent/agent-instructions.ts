@@ -6,7 +6,7 @@ import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructio
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../core/atomic-file.ts'
 import { isMissing } from '../core/contained-path.ts'
-import { textContent } from './message-content.ts'
+import { textContent } from './messages/message-content.ts'
 
 const checkFile = jsonCheck(Type.Object({ version: Type.Literal(1), text: Type.String() }))
 

@@ -3,7 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { AgentManager } from './agent-manager/index.ts'
 import type { ConversationModels } from './conversation-models.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
-import type { LimitContinuations } from './limit-continuation.ts'
+import type { LimitContinuations } from './deferred-messages/limit-continuation.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 
 interface ContextUsageServices {

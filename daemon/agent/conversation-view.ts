@@ -15,7 +15,7 @@ import type { ConversationSettings, ConversationSettingsService } from './conver
 import type { ConversationImageStore } from './conversations/conversation-images.ts'
 import { conversationItems } from './conversations/conversation-items.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
-import type { ListedMessage, ScheduledMessages } from './scheduled-messages.ts'
+import type { ListedMessage, ScheduledMessages } from './deferred-messages/scheduled-messages.ts'
 
 /** A conversation at one moment. The interface shows it, and replays the events after `cursor`. */
 export interface ConversationView {

@@ -1,5 +1,5 @@
 // A process of its own for tests that kill it: its agent works on one message while another waits.
-import { ScheduledMessages } from '../../daemon/agent/scheduled-messages.ts'
+import { ScheduledMessages } from '../../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { startAgentFixture } from './agent-fixture.ts'
 
 const folder = process.argv[2]!

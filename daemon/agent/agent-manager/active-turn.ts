@@ -8,8 +8,8 @@ import type {
   ThreadItem,
 } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { AssistantTextStreamNormalizer } from '../assistant-thinking.ts'
 import type { StoredConversation } from '../conversations/index.ts'
+import type { AssistantTextStreamNormalizer } from '../messages/assistant-thinking.ts'
 
 /** A planning turn may only read. */
 export type TurnMode = 'normal' | 'planning'

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { lastAssistantError, thrownAgentError } from '../agent-errors.ts'
+import { lastAssistantError, thrownAgentError } from '../agent-errors/index.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { LiveItems } from '../live-items/index.ts'
+import { appendPromptDetails } from '../messages/prompt-details.ts'
 import { promptContextLabels, withProjectDesignContext } from '../prompt-context.ts'
-import { appendPromptDetails } from '../prompt-details.ts'
 import {
   emptyStreamState,
   type ActiveTurn,

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { ExtensionFactory, InlineExtension, PackageSource } from '@earendil-works/pi-coding-agent'
 import { isInside } from '../../core/contained-path.ts'
-import { normalizeAssistantMessage } from '../assistant-thinking.ts'
+import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import type { SkillRegistration } from './skill-catalog.ts'
 

@@ -1,6 +1,6 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { expect, test } from 'vitest'
-import { promptHash } from '../prompt-details.ts'
+import { promptHash } from '../messages/prompt-details.ts'
 import { conversationItems } from './conversation-items.ts'
 import { lastUserPrompt, parseUserPrompt } from './user-prompts.ts'
 

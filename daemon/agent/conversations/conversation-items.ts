@@ -19,18 +19,21 @@ import {
   parseStoredTurnEnd,
   TURN_END_ENTRY,
 } from '../../history/checkpoint-extension.ts'
-import { AGENT_ERROR_ENTRY, assistantMessageError, normalizeAgentError } from '../agent-errors.ts'
-import { normalizeAssistantText } from '../assistant-thinking.ts'
-import { record } from '../json-values.ts'
-import { assistantMessagePhase, imageContent, textContent, threadItemStatus } from '../message-content.ts'
-import { promptContextLabels } from '../prompt-context.ts'
+import { AGENT_ERROR_ENTRY, assistantMessageError, normalizeAgentError } from '../agent-errors/index.ts'
+import { normalizeAssistantText } from '../messages/assistant-thinking.ts'
+import { record } from '../messages/json-values.ts'
+import {
+  assistantMessagePhase,
+  imageContent,
+  textContent,
+  threadItemStatus,
+} from '../messages/message-content.ts'
 import {
   parseStoredPromptDetails,
   promptHash,
   USER_PROMPT_ENTRY,
   type PromptDetails,
-} from '../prompt-details.ts'
-import { questionnaireResult, questionnaireThreadItem } from '../questionnaire.ts'
+} from '../messages/prompt-details.ts'
 import {
   PROPOSED_PLAN_TOOL,
   proposedPlanItem,
@@ -40,7 +43,9 @@ import {
   toolPlan,
   toolThreadItem,
   UPDATE_PLAN_TOOL,
-} from '../tool-calls.ts'
+} from '../messages/tool-calls.ts'
+import { promptContextLabels } from '../prompt-context.ts'
+import { questionnaireResult, questionnaireThreadItem } from '../questionnaire.ts'
 import { parseUserPrompt } from './user-prompts.ts'
 
 /** Opens a turn that an outside coding agent began by itself. */

@@ -1,5 +1,5 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import { record } from '../json-values.ts'
+import { record } from '../messages/json-values.ts'
 import type { ReadableSession } from './session-view.ts'
 
 // The settings that a conversation keeps for outside coding agents, as entries of its session file.

@@ -1,6 +1,6 @@
 import type { FileEntry } from '@earendil-works/pi-coding-agent'
-import { isPromptImageMediaType } from '../message-content.ts'
-import { boundToolOutput, MAX_TOOL_OUTPUT } from '../tool-output.ts'
+import { isPromptImageMediaType } from '../messages/message-content.ts'
+import { boundToolOutput, MAX_TOOL_OUTPUT } from '../messages/tool-output.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
 
 interface ContentBlock {

@@ -6,11 +6,11 @@ import type {
   PromptReference,
 } from '#shared/agent/turns.ts'
 import { parsePluginMentions } from '#shared/plugins/plugin-mentions.ts'
-import { record } from '../json-values.ts'
-import { imageContent, textContent } from '../message-content.ts'
+import { record } from '../messages/json-values.ts'
+import { imageContent, textContent } from '../messages/message-content.ts'
+import { isConversationAttachment, storedPromptBefore } from '../messages/prompt-details.ts'
+import { withoutSkillBlocks } from '../messages/skill-blocks.ts'
 import { splitPromptContext } from '../prompt-context.ts'
-import { isConversationAttachment, storedPromptBefore } from '../prompt-details.ts'
-import { withoutSkillBlocks } from '../skill-blocks.ts'
 
 const REFERENCES_START = '\n\n<workspace-file-references>\n'
 const REFERENCES_END = '\n</workspace-file-references>'

@@ -1,9 +1,9 @@
 import type { AssistantMessage, AssistantMessageEvent } from '@earendil-works/pi-ai'
 import type { AgentMessageItem, ReasoningItem } from '#shared/agent/turns.ts'
-import { assistantMessageError } from '../agent-errors.ts'
+import { assistantMessageError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
-import { AssistantTextStreamNormalizer, normalizeAssistantText } from '../assistant-thinking.ts'
-import { assistantBlockPhase, assistantMessagePhase, threadItemStatus } from '../message-content.ts'
+import { AssistantTextStreamNormalizer, normalizeAssistantText } from '../messages/assistant-thinking.ts'
+import { assistantBlockPhase, assistantMessagePhase, threadItemStatus } from '../messages/message-content.ts'
 import type { LiveItems } from './index.ts'
 import { completeToolArguments, prepareTool } from './tool-items.ts'
 

@@ -1,7 +1,7 @@
 import type { AgentError } from '#shared/agent/agent-error.ts'
 import { terminalAgentItemId, type ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors.ts'
+import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import type { AgentSessionEvent } from '../agent-manager/agent-session.ts'
 import type { LiveTurnHost } from '../agent-manager/live-turn-host.ts'

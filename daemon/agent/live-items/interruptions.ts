@@ -1,5 +1,5 @@
 import type { ContextCompactionItem, RetryItem } from '#shared/agent/turns.ts'
-import { normalizeAgentError } from '../agent-errors.ts'
+import { normalizeAgentError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import type { LiveItems } from './index.ts'
 

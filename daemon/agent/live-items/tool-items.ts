@@ -10,7 +10,7 @@ import {
   toolPlan,
   toolThreadItem,
   UPDATE_PLAN_TOOL,
-} from '../tool-calls.ts'
+} from '../messages/tool-calls.ts'
 import type { LiveItems } from './index.ts'
 
 interface ToolExecution {

@@ -1,7 +1,7 @@
 import { CHECKPOINT_ENTRY, parseStoredCheckpoint } from '../../history/checkpoint-extension.ts'
 import { emptyStreamState, type ActiveTurn, type CheckpointSlot } from '../agent-manager/active-turn.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
-import { appendPromptDetails } from '../prompt-details.ts'
+import { appendPromptDetails } from '../messages/prompt-details.ts'
 import type { LiveItems } from './index.ts'
 
 /** A message of the run begins: the one it was started with, or a queued one, which becomes a turn of its own. */

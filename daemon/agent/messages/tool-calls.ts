@@ -11,7 +11,7 @@ import {
   type ToolOutput,
   type WebSearchSource,
 } from '#shared/agent/turns.ts'
-import { fileChangeMetadata } from '../history/file-line-changes.ts'
+import { fileChangeMetadata } from '../../history/file-line-changes.ts'
 import { compactRecord, record, stringify } from './json-values.ts'
 import { imageContent, textContent } from './message-content.ts'
 import { boundToolOutput } from './tool-output.ts'

@@ -1,5 +1,5 @@
 import { limitResumeAt, type UsageLimit } from '#shared/agent/limit-resume.ts'
-import { conversationKey } from './conversation-key.ts'
+import { conversationKey } from '../conversation-key.ts'
 
 /** How often a continuation that is due looks whether the project is free. */
 const PROJECT_BUSY_RETRY_MS = 30_000

@@ -4,9 +4,9 @@ import type {
   AgentErrorCode,
   AgentErrorDiagnostics,
 } from '#shared/agent/agent-error.ts'
-import { classifyAgentError } from './agent-error-codes.ts'
+import { record } from '../messages/json-values.ts'
 import { cleanText, cleanUrl } from './clean-text.ts'
-import { record } from './json-values.ts'
+import { classifyAgentError } from './error-codes.ts'
 
 /** Custom type of the session entry that keeps why a turn failed. */
 export const AGENT_ERROR_ENTRY = 'brivalto-agent-error'
