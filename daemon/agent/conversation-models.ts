@@ -51,9 +51,10 @@ export class ConversationModels {
     const { modelRuntime, preferences } = this.#services
     const runtime = await modelRuntime()
     const models = await runtime.getAvailable()
+    const catalog = customModelCatalog(runtime.getModels())
     return models
       .filter((model) => preferences.isEnabled(model.provider) && preferences.isVisible(model))
-      .map((model) => this.#resolve(runtime, model))
+      .map((model) => preferences.resolveModel(model, catalog))
   }
 
   configuredDefault(): Promise<ModelRef | undefined> {
