@@ -3,6 +3,7 @@ import type { ExtensionFactory, InlineExtension, PackageSource } from '@earendil
 import { isInside } from '../../core/contained-path.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
+import { introductionExtension } from './introduction.ts'
 import type { SkillRegistration } from './skill-catalog.ts'
 
 interface LoaderOptions {
@@ -55,6 +56,7 @@ export function projectContextFiles<File extends { path: string }>(
 
 function extensions({ attribution, checkpointFactory, mcpFactory }: LoaderOptions): InlineExtension[] {
   const named = {
+    introduction: introductionExtension,
     'openrouter-attribution': attribution,
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
     checkpoints: checkpointFactory,

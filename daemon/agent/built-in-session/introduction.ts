@@ -1,0 +1,25 @@
+import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+
+const INTRODUCTION =
+  "You are Brivalto's agent. You help the user make games and what belongs to them: you inspect files, run commands, and change the files of the user's project."
+
+const RULES = [
+  'Use bash for file operations like ls, rg, find',
+  'Be concise in your responses',
+  'Show file paths clearly when working with files',
+]
+
+/** The framework would present the agent as its own and point it at its manual; tools and their rules stay. */
+export const introductionExtension: ExtensionFactory = (agent) => {
+  agent.on('before_agent_start', ({ systemPromptOptions: prompt }) => {
+    const { selectedTools, hiddenTools, toolSnippets, toolGuidelines, promptGuidelines } = prompt
+    const tools = selectedTools.filter((name) => !hiddenTools.includes(name))
+    const described = tools
+      .filter((name) => toolSnippets[name])
+      .map((name) => `- ${name}: ${toolSnippets[name]}`)
+    const rules = [...tools.flatMap((name) => toolGuidelines[name] ?? []), ...promptGuidelines, ...RULES]
+    prompt.customPrompt = INTRODUCTION
+    prompt.sections.tools = [...described, '', 'Additional tools may be available.'].join('\n')
+    prompt.sections.rules = [...new Set(rules)].map((rule) => `- ${rule}`).join('\n')
+  })
+}
