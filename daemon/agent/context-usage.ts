@@ -1,10 +1,10 @@
 import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { AgentManager } from './agent-manager/index.ts'
-import type { ConversationModels } from './conversation-models.ts'
+import type { ConversationModels } from './conversation-settings/conversation-models.ts'
+import type { OutsideAgents } from './conversation-settings/outside-agents.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
 import type { LimitContinuations } from './deferred-messages/limit-continuation.ts'
-import type { OutsideAgents } from './outside-agents.ts'
 
 interface ContextUsageServices {
   conversations: ConversationManager

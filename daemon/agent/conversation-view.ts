@@ -11,7 +11,7 @@ import { CHECKPOINT_UNDONE_ENTRY, TURN_END_ENTRY } from '../history/checkpoint-e
 import type { AgentState } from './agent-manager/active-turn.ts'
 import type { AgentManager, PendingPrompt } from './agent-manager/index.ts'
 import type { AgentNoticeLog } from './agent-notices.ts'
-import type { ConversationSettings, ConversationSettingsService } from './conversation-settings.ts'
+import type { ConversationSettings, ConversationSettingsService } from './conversation-settings/index.ts'
 import type { ConversationImageStore } from './conversations/conversation-images.ts'
 import { conversationItems } from './conversations/conversation-items.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'

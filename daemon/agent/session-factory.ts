@@ -9,7 +9,7 @@ import type { ProjectInstructions } from './agent-prompts/index.ts'
 import type { AgentFolder } from './built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from './built-in-session/index.ts'
 import type { SkillRegistration } from './built-in-session/skill-catalog.ts'
-import type { ConversationModels } from './conversation-models.ts'
+import type { ConversationModels } from './conversation-settings/conversation-models.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
 import { toolHooksExtension, type ToolHooks } from './tool-hooks.ts'
 

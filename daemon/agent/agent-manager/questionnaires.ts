@@ -9,7 +9,7 @@ import {
   shownQuestions,
   validateQuestionnaire,
   type AnswerEntry,
-} from '../questionnaire.ts'
+} from '../messages/questionnaire.ts'
 import type { ActiveTurn } from './active-turn.ts'
 import type { LiveState } from './live-state.ts'
 import { AgentRefusal, CLOSING } from './refusal.ts'

@@ -6,8 +6,8 @@ import { lastAssistantError, thrownAgentError } from '../agent-errors/index.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { LiveItems } from '../live-items/index.ts'
+import { promptContextLabels, withProjectDesignContext } from '../messages/prompt-context.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
-import { promptContextLabels, withProjectDesignContext } from '../prompt-context.ts'
 import {
   emptyStreamState,
   type ActiveTurn,

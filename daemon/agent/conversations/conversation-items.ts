@@ -28,12 +28,14 @@ import {
   textContent,
   threadItemStatus,
 } from '../messages/message-content.ts'
+import { promptContextLabels } from '../messages/prompt-context.ts'
 import {
   parseStoredPromptDetails,
   promptHash,
   USER_PROMPT_ENTRY,
   type PromptDetails,
 } from '../messages/prompt-details.ts'
+import { questionnaireResult, questionnaireThreadItem } from '../messages/questionnaire.ts'
 import {
   PROPOSED_PLAN_TOOL,
   proposedPlanItem,
@@ -44,8 +46,6 @@ import {
   toolThreadItem,
   UPDATE_PLAN_TOOL,
 } from '../messages/tool-calls.ts'
-import { promptContextLabels } from '../prompt-context.ts'
-import { questionnaireResult, questionnaireThreadItem } from '../questionnaire.ts'
 import { parseUserPrompt } from './user-prompts.ts'
 
 /** Opens a turn that an outside coding agent began by itself. */

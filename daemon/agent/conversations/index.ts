@@ -1,6 +1,7 @@
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
@@ -18,7 +19,6 @@ import {
   NATIVE_FAST_MODE_ENTRY,
   NATIVE_REASONING_ENTRY,
   nativeSetting,
-  type AccountRuntime,
 } from './session-settings.ts'
 import { branchModel, savedConversationReasoningLevel, type ReadableSession } from './session-view.ts'
 
@@ -49,14 +49,14 @@ export class ConversationError extends Error {
 /** The conversations of every project: one session file each, in the project's session folder. */
 export class ConversationManager {
   #cache: ConversationCache
-  #resolveProfileId: (runtime: AccountRuntime, profileId: string) => string
+  #resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string
   #pending = new Map<string, PendingConversation>()
   /** Moves, deletes and renames of one conversation: a rename never writes to a file that is being moved. */
   #files = new KeyedQueue()
 
   constructor(
     images: ConversationImageStore,
-    resolveProfileId: (runtime: AccountRuntime, profileId: string) => string = (_, profileId) => profileId,
+    resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string = (_, profileId) => profileId,
   ) {
     this.#cache = new ConversationCache(images)
     this.#resolveProfileId = resolveProfileId
@@ -277,14 +277,14 @@ export class ConversationManager {
   async accountProfiles(
     project: ProjectRecord,
     stored: StoredConversation,
-  ): Promise<Partial<Record<AccountRuntime, string>>> {
+  ): Promise<Partial<Record<AccountRuntimeId, string>>> {
     return accountProfiles(await this.view(project, stored), this.#resolveProfileId)
   }
 
   async accountProfileId(
     project: ProjectRecord,
     stored: StoredConversation,
-    runtime: AccountRuntime,
+    runtime: AccountRuntimeId,
   ): Promise<string> {
     return (await this.accountProfiles(project, stored))[runtime] ?? 'system'
   }
@@ -292,7 +292,7 @@ export class ConversationManager {
   async setAccountProfile(
     project: ProjectRecord,
     stored: StoredConversation,
-    runtime: AccountRuntime,
+    runtime: AccountRuntimeId,
     profileId: string,
   ): Promise<void> {
     const session = await this.open(project, stored)

@@ -1,3 +1,4 @@
+import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { record } from '../messages/json-values.ts'
 import type { ReadableSession } from './session-view.ts'
@@ -7,14 +8,6 @@ import type { ReadableSession } from './session-view.ts'
 export const NATIVE_REASONING_ENTRY = 'brivalto-native-reasoning'
 export const NATIVE_FAST_MODE_ENTRY = 'brivalto-native-fast-mode'
 export const ACCOUNT_PROFILE_ENTRY = 'brivalto-account-profile'
-
-/** The outside coding agents that a person can have several accounts for. */
-const ACCOUNT_RUNTIMES = ['claude-code-cli', 'codex-cli'] as const
-export type AccountRuntime = (typeof ACCOUNT_RUNTIMES)[number]
-
-export function isAccountRuntime(provider: string): provider is AccountRuntime {
-  return ACCOUNT_RUNTIMES.some((runtime) => runtime === provider)
-}
 
 /** The latest choice on the branch. It counts only for the model it was made for. */
 export function nativeSetting(
@@ -32,15 +25,14 @@ export function nativeSetting(
 /** The account belongs to the conversation and not to its history, so every branch counts. */
 export function accountProfiles(
   session: ReadableSession,
-  resolveProfileId: (runtime: AccountRuntime, profileId: string) => string,
-): Partial<Record<AccountRuntime, string>> {
-  const profiles: Partial<Record<AccountRuntime, string>> = {}
+  resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string,
+): Partial<Record<AccountRuntimeId, string>> {
+  const profiles: Partial<Record<AccountRuntimeId, string>> = {}
   for (const entry of session.getEntries()) {
     if (entry.type !== 'custom' || entry.customType !== ACCOUNT_PROFILE_ENTRY) continue
-    const data = record(entry.data)
-    const runtime = ACCOUNT_RUNTIMES.find((known) => known === data?.runtime)
-    if (data?.version === 1 && runtime && typeof data.profileId === 'string')
-      profiles[runtime] = resolveProfileId(runtime, data.profileId)
+    const { version, runtime, profileId } = record(entry.data) ?? {}
+    if (version === 1 && isAccountRuntimeId(runtime) && typeof profileId === 'string')
+      profiles[runtime] = resolveProfileId(runtime, profileId)
   }
   return profiles
 }

@@ -8,9 +8,9 @@ import type {
 import { parsePluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import { record } from '../messages/json-values.ts'
 import { imageContent, textContent } from '../messages/message-content.ts'
+import { splitPromptContext } from '../messages/prompt-context.ts'
 import { isConversationAttachment, storedPromptBefore } from '../messages/prompt-details.ts'
 import { withoutSkillBlocks } from '../messages/skill-blocks.ts'
-import { splitPromptContext } from '../prompt-context.ts'
 
 const REFERENCES_START = '\n\n<workspace-file-references>\n'
 const REFERENCES_END = '\n</workspace-file-references>'

@@ -5,7 +5,7 @@ import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors/index.ts
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import type { AgentSessionEvent } from '../agent-manager/agent-session.ts'
 import type { LiveTurnHost } from '../agent-manager/live-turn-host.ts'
-import { promptContextLabels } from '../prompt-context.ts'
+import { promptContextLabels } from '../messages/prompt-context.ts'
 import { closedItem, type RunStatus } from './closed-item.ts'
 import { applySessionEvent } from './session-events.ts'
 

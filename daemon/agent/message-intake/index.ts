@@ -9,7 +9,7 @@ import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/
 import type { AgentAttachmentStore, ResolvedAttachment } from '../agent-attachments/index.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
-import { promptContextBlock, type EditorContext } from '../prompt-context.ts'
+import { promptContextBlock, type EditorContext } from '../messages/prompt-context.ts'
 import type { TurnRequest } from './turn-request.ts'
 
 export type PromptLocale = 'en' | 'zh-CN'

@@ -1,6 +1,6 @@
 import Type from 'typebox'
 import { PROMPT_IMAGE_MEDIA_TYPES } from '#shared/agent/turns.ts'
-import { CONTEXT_KINDS } from '../prompt-context.ts'
+import { CONTEXT_KINDS } from '../messages/prompt-context.ts'
 
 const MAX_ATTACHMENTS = 1000
 const closed = { additionalProperties: false }

@@ -4,12 +4,12 @@ import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
 import type { HttpServer } from '../../core/http-server.ts'
-import type { ConversationModels } from '../conversation-models.ts'
+import type { ConversationModels } from '../conversation-settings/conversation-models.ts'
+import { createConversation } from '../conversation-settings/new-conversation.ts'
+import type { OutsideAgents } from '../conversation-settings/outside-agents.ts'
+import type { StartingModels } from '../conversation-settings/starting-model.ts'
 import { readConversation, type ConversationViewServices } from '../conversation-view.ts'
 import type { PromptLocale } from '../message-intake/index.ts'
-import { createConversation } from '../new-conversation.ts'
-import type { OutsideAgents } from '../outside-agents.ts'
-import type { StartingModels } from '../starting-model.ts'
 import {
   ConversationParams,
   findConversation,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { recommendedAgentModel } from '#shared/agent/agent-models.ts'
-import { StartingModels, type CodingAgents } from './starting-model.ts'
+import type { OutsideAgents } from './outside-agents.ts'
+import { StartingModels } from './starting-model.ts'
 
 const [small, large] = [
   { provider: 'test', id: 'small' },
@@ -20,16 +21,16 @@ function choose({ visible = [small, large], configured = large, agents }: Setup 
 interface Setup {
   visible?: (typeof small)[]
   configured?: typeof small
-  agents?: CodingAgents
+  agents?: OutsideAgents
 }
 
-function codingAgents(efforts: string[] | undefined): CodingAgents {
+function codingAgents(efforts: string[] | undefined): OutsideAgents {
   return {
     defaultModel: () => ({ model: codex, nativeReasoningLevel: 'ultra' }),
-    model: async () => efforts && { nativeReasoningLevels: efforts },
+    model: async () => efforts && { ...codex, name: 'Codex', nativeReasoningLevels: efforts },
     models: async () => [codex],
     defaultProfileId: () => 'work',
-  }
+  } satisfies Partial<OutsideAgents> as unknown as OutsideAgents
 }
 
 test.each([

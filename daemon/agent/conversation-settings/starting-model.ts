@@ -1,9 +1,10 @@
 import { preferredAgentModel } from '#shared/agent/agent-models.ts'
+import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { ConversationManager, StoredConversation } from './conversations/index.ts'
-import { isAccountRuntime, type AccountRuntime } from './conversations/session-settings.ts'
+import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
+import type { OutsideAgents } from './outside-agents.ts'
 
 export interface BuiltInModels<Model extends ModelRef> {
   /** Those that the person can choose, in the order shown. */
@@ -13,21 +14,13 @@ export interface BuiltInModels<Model extends ModelRef> {
   startingReasoningLevel(model: Model): Promise<AgentReasoningLevel>
 }
 
-/** The outside coding agents. */
-export interface CodingAgents {
-  defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
-  /** Nothing when the agent doesn't list the model any more. */
-  model(reference: ModelRef): Promise<{ nativeReasoningLevels: readonly string[] } | undefined>
-  /** Of every enabled agent, in order. */
-  models(): Promise<ModelRef[]>
-  defaultProfileId(runtime: AccountRuntime): string | undefined
-}
+type CodingAgents = Pick<OutsideAgents, 'defaultModel' | 'model' | 'models' | 'defaultProfileId'>
 
 type StartingModel = {
   model: ModelRef
   reasoningLevel?: AgentReasoningLevel
   nativeReasoningLevel?: string
-  accountProfile?: { runtime: AccountRuntime; profileId: string }
+  accountProfile?: { runtime: AccountRuntimeId; profileId: string }
 }
 
 /** Chooses what a conversation without a model starts with, in the order that the model picker shows. */
@@ -59,7 +52,7 @@ export class StartingModels<Model extends ModelRef> {
     const offered = chosen && (await this.#agents?.model(chosen.model))
     if (chosen && offered) {
       const { model, nativeReasoningLevel: level } = chosen
-      const keepsLevel = level !== undefined && offered.nativeReasoningLevels.includes(level)
+      const keepsLevel = level !== undefined && offered.nativeReasoningLevels?.includes(level)
       return { model, ...(keepsLevel && { nativeReasoningLevel: level }), ...this.#account(model) }
     }
     const builtIn = await this.defaultPiModel()
@@ -72,7 +65,7 @@ export class StartingModels<Model extends ModelRef> {
   }
 
   #account({ provider }: ModelRef): Pick<StartingModel, 'accountProfile'> {
-    if (!isAccountRuntime(provider)) return {}
+    if (!isAccountRuntimeId(provider)) return {}
     const profileId = this.#agents?.defaultProfileId(provider) ?? 'system'
     return { accountProfile: { runtime: provider, profileId } }
   }

@@ -13,6 +13,8 @@ export interface OutsideAgentModel extends ModelRef {
 export interface OutsideAgents {
   isEnabled(runtime: string): boolean
   model(reference: ModelRef, profileId?: string): Promise<OutsideAgentModel | undefined>
+  /** Of every enabled agent, in the order shown. */
+  models(): Promise<ModelRef[]>
   /** From the catalog that was read last: starts nothing and waits for nothing. */
   cachedModel(reference: ModelRef, profileId?: string): OutsideAgentModel | undefined
   /** Nothing when the account's list can't be read soon enough. */
