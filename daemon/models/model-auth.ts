@@ -9,7 +9,7 @@ import type {
   SignInPrompt,
   SignInStep,
 } from '#shared/models/sign-in.ts'
-import { literalConfigValue } from './literal-key.ts'
+import { literalConfigValue } from './runtime/literal-key.ts'
 
 const MAX_OPERATIONS = 32
 

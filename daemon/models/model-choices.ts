@@ -9,8 +9,8 @@ import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { RequestError } from '../core/error-reply.ts'
 import type { AgentSettings } from './agent-settings.ts'
 import { customModelCatalog } from './custom-model-capabilities.ts'
-import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
+import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 
 interface Options {
   getModelRuntime: () => Promise<ModelRuntime>

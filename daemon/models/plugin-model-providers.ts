@@ -12,10 +12,14 @@ import {
   type CatalogModel,
   type CustomModelCatalog,
 } from './custom-model-capabilities.ts'
-import { DEFAULT_CONTEXT_WINDOW, DEFAULT_MAX_TOKENS, requestBase } from './custom-provider-validation.ts'
-import { NO_KEY, literalConfigValue } from './literal-key.ts'
+import {
+  DEFAULT_CONTEXT_WINDOW,
+  DEFAULT_MAX_TOKENS,
+  requestBase,
+} from './custom-providers/custom-provider-validation.ts'
 import type { ProviderLocale } from './provider-list.ts'
 import { discoverProviderModels } from './provider-model-discovery/index.ts'
+import { NO_KEY, literalConfigValue } from './runtime/literal-key.ts'
 
 /** A provider as a plugin's manifest declares it; one with an interface and an address can chat. */
 export interface ProviderDeclaration {

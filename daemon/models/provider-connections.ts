@@ -6,13 +6,13 @@ import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/model
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { RequestError } from '../core/error-reply.ts'
 import { customModelCatalog } from './custom-model-capabilities.ts'
-import { normalizeCustomProvider } from './custom-provider-validation.ts'
-import { NO_KEY, literalConfigValue } from './literal-key.ts'
-import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
-import { OPENAI_BASE_URL, type ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
+import { normalizeCustomProvider } from './custom-providers/custom-provider-validation.ts'
 import { discoverProviderModels, type OpenRouterCatalogs } from './provider-model-discovery/index.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
-import { findVendor, switchedTogether, type VendorConnection } from './vendor-connections.ts'
+import { NO_KEY, literalConfigValue } from './runtime/literal-key.ts'
+import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
+import { OPENAI_BASE_URL, type ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
+import { findVendor, switchedTogether, type VendorConnection } from './vendors/vendor-connections.ts'
 
 export interface ProviderConnectionsOptions {
   getModelRuntime: () => Promise<ModelRuntime>

@@ -8,7 +8,7 @@ import type {
 } from '#shared/models/provider-views.ts'
 import type { AuthProvider, ModelAuthManager } from './model-auth.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
-import type { VendorConnection } from './vendor-connections.ts'
+import type { VendorConnection } from './vendors/vendor-connections.ts'
 
 export type ProviderLocale = 'en' | 'zh-CN'
 

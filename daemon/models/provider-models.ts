@@ -16,11 +16,11 @@ import type { ProviderModelEntry, ProviderModelsView } from '#shared/models/prov
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { RequestError } from '../core/error-reply.ts'
 import { customModelCatalog } from './custom-model-capabilities.ts'
-import { normalizeCustomProviderModel } from './custom-provider-validation.ts'
-import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
+import { normalizeCustomProviderModel } from './custom-providers/custom-provider-validation.ts'
 import { reload } from './provider-connections.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
-import { findVendor, type VendorConnection } from './vendor-connections.ts'
+import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
+import { findVendor, type VendorConnection } from './vendors/vendor-connections.ts'
 
 export interface ProviderModelsOptions {
   getModelRuntime: () => Promise<ModelRuntime>

@@ -6,11 +6,11 @@ import { RequestError, withErrorReplies } from '../core/error-reply.ts'
 import { streamCursor, type EventStreams } from '../core/event-stream.ts'
 import type { HttpServer } from '../core/http-server.ts'
 import type { ModelAuthManager } from './model-auth.ts'
-import { MODEL_CATALOG_REFRESH_ERROR } from './model-catalog-refresh.ts'
-import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
 import type { ProviderConnections } from './provider-connections.ts'
 import type { ProviderLocale } from './provider-list.ts'
 import type { ProviderModels } from './provider-models.ts'
+import { MODEL_CATALOG_REFRESH_ERROR } from './runtime/model-catalog-refresh.ts'
+import type { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
 
 /** A plugin's provider is set up and removed with the plugin. */
 export const PLUGIN_PROVIDER_ERROR = "This provider comes from a plugin. Set it up on the plugin's page."

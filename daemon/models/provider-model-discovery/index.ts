@@ -15,7 +15,7 @@ import {
   DEFAULT_MAX_TOKENS,
   MAX_MODELS,
   normalizeCustomProvider,
-} from '../custom-provider-validation.ts'
+} from '../custom-providers/custom-provider-validation.ts'
 import { discoveredModel, imageUsage } from './discovered-model.ts'
 
 const MAX_PAGES = 20

@@ -9,7 +9,7 @@ import type {
 } from '#shared/models/custom-provider.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
 import { adaptiveThinking, type CustomModelCatalog } from '../custom-model-capabilities.ts'
-import { normalizeCustomProviderModel } from '../custom-provider-validation.ts'
+import { normalizeCustomProviderModel } from '../custom-providers/custom-provider-validation.ts'
 import { editJsoncList, modifyFormattedJsonc } from './formatted-jsonc.ts'
 import { providerModels, type ModelFile } from './model-file.ts'
 import { without, type CustomProviderEntry } from './preferences.ts'

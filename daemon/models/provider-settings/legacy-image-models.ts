@@ -1,7 +1,7 @@
 import { IMAGE_MAX_REFERENCE_IMAGES } from '#shared/core/contracts.ts'
 import { modelUsages, type ImageProtocol } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderModel } from '#shared/models/custom-provider.ts'
-import { DEFAULT_CONTEXT_WINDOW, DEFAULT_MAX_TOKENS } from '../custom-provider-validation.ts'
+import { DEFAULT_CONTEXT_WINDOW, DEFAULT_MAX_TOKENS } from '../custom-providers/custom-provider-validation.ts'
 
 /** An image model as the image catalog found it at an older provider's endpoint. */
 export interface LegacyImageModel {

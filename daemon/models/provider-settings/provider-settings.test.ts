@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { model3DPreset } from '#shared/media/model3d-presets.ts'
 import { defaultImageSettings } from '#shared/models/custom-models/index.ts'
-import { normalizeCustomProvider, normalizeCustomProviderModel } from '../custom-provider-validation.ts'
+import {
+  normalizeCustomProvider,
+  normalizeCustomProviderModel,
+} from '../custom-providers/custom-provider-validation.ts'
 import { ProviderModelSettingsStore } from './index.ts'
 
 let folder: string

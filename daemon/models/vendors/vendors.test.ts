@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { createHttpServer } from '../core/http-server.ts'
-import { providerSummaries } from './provider-list.ts'
+import { createHttpServer } from '../../core/http-server.ts'
+import { providerSummaries } from '../provider-list.ts'
 import { providerSwitch, type VendorConnection } from './vendor-connections.ts'
 import { vendorRoutes } from './vendor-routes.ts'
 

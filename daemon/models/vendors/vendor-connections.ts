@@ -1,5 +1,5 @@
 import type { ProviderCapability } from '#shared/models/provider-views.ts'
-import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
+import type { ProviderModelSettingsStore } from '../provider-settings/index.ts'
 
 /** A vendor of media with a key of its own, beside the model runtime's providers. */
 export interface VendorConnection {

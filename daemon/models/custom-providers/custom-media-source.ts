@@ -1,5 +1,5 @@
 import type { AuthResult } from '@earendil-works/pi-ai'
-import { NO_KEY } from './literal-key.ts'
+import { NO_KEY } from '../runtime/literal-key.ts'
 
 export interface CustomMediaSource {
   baseUrl: string

@@ -2,9 +2,9 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
-import { isMissing } from '../core/contained-path.ts'
-import { KeyedQueue } from '../core/keyed-queue.ts'
+import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 export const OPENAI_BASE_URL = 'https://api.openai.com/v1'
 

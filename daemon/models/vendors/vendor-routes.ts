@@ -1,7 +1,7 @@
 import Type from 'typebox'
-import { RequestError, withErrorReplies } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
-import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
+import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
+import type { HttpServer } from '../../core/http-server.ts'
+import type { ModelCatalogRefresh } from '../runtime/model-catalog-refresh.ts'
 import { findVendor, type VendorConnection } from './vendor-connections.ts'
 
 const ROOT = '/settings/models/providers'

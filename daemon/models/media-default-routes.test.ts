@@ -1,0 +1,37 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { createHttpServer } from '../core/http-server.ts'
+import { mediaDefaultRoutes } from './media-default-routes.ts'
+import { ProviderModelSettingsStore } from './provider-settings/index.ts'
+
+test('a default turns a kind of media on again, when its model is offered for it', async () => {
+  const folder = await temporaryFolder()
+  const settings = new ProviderModelSettingsStore(folder, join(folder, 'agent'))
+  await settings.load()
+  const server = createHttpServer()
+  const tune = { provider: 'acme', id: 'tune' }
+  mediaDefaultRoutes(server, {
+    settings,
+    catalogs: { audio: async () => ({ models: [{ ...tune, capabilities: { produces: ['music'] } }] }) },
+  })
+  const put = async (url: string, payload?: object) =>
+    (await server.inject({ method: 'PUT', url, payload })).statusCode
+
+  expect(await put('/media-models/music/off')).toBe(204)
+  expect((await server.inject('/media-models/off')).json()).toEqual({ usages: ['music'] })
+  expect(await put('/audio-models/music/default', tune)).toBe(204)
+  expect([settings.mediaGenerationOff(), settings.defaultMediaModel('music')]).toEqual([[], tune])
+
+  const refused = await server.inject({
+    method: 'PUT',
+    url: '/audio-models/sound-effect/default',
+    payload: tune,
+  })
+  expect([refused.statusCode, refused.json()]).toEqual([
+    400,
+    { error: 'Audio model is not available for sound effect' },
+  ])
+  // No video models here: the route isn't there either.
+  expect(await put('/video-models/default', tune)).toBe(404)
+})
