@@ -243,13 +243,13 @@ test('model and reasoning are checked against what is offered', async () => {
   expect(await call('PUT', `${talk}/model`, { provider: 'test', id: 'scripted' })).toMatchObject({
     body: { reasoningLevel: 'high' },
   })
-  const refused = await Promise.all([
-    call('PUT', `${talk}/reasoning`, { level: 'HIGH' }),
-    call('PUT', `${talk}/fast-mode`, { enabled: true }),
-    call('POST', '', { model: { provider: 'test', id: 'none' } }),
-    call('POST', '', { other: 1 }),
-  ])
-  expect(refused.map(({ status }) => status)).toEqual([400, 409, 400, 400])
+  const refused = [
+    await call('PUT', `${talk}/reasoning`, { level: 'HIGH' }),
+    await call('PUT', `${talk}/fast-mode`, { enabled: true }),
+    await call('POST', '', { model: { provider: 'test', id: 'none' } }),
+    await call('POST', '', { other: 1 }),
+  ]
+  expect(refused.map(({ status }) => status)).toEqual([400, 400, 400, 400])
   expect(published.map(({ type }) => type)).toEqual([
     'conversation.settings.changed',
     'conversation.settings.changed',
