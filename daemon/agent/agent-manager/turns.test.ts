@@ -238,3 +238,15 @@ test('planning holds for one turn', async () => {
   const told = models.requests.map(({ body }) => JSON.stringify(body.messages).includes('[PLAN MODE]'))
   expect(told).toEqual([true, false])
 })
+
+test('a message can be stopped at any moment of its start', async () => {
+  const steps = Array.from({ length: 10 }, () => ({ text: 'Working', until: new Promise(() => {}) }))
+  await using turns = await start([{ text: 'Ready.' }, ...steps])
+  await turns.send('Load the session').result
+  for (let waits = 0; waits < 10; waits++) {
+    const { turnId, result } = turns.send('Stop me')
+    for (let wait = 0; wait < waits; wait++) await new Promise(setImmediate)
+    await turns.agents.cancel('game', turns.id, turnId)
+    expect(await result).toBe('cancelled')
+  }
+})

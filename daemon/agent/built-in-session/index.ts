@@ -104,7 +104,9 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
     async prompt(text: string, { context, ...options }: { context?: string } = {}) {
       state.begin(context)
       try {
-        await prompt(await expand(text), options)
+        const expanded = await expand(text)
+        if (state.signal.aborted) return // stopped before the framework knew of a run
+        await prompt(expanded, options)
       } finally {
         state.context = undefined
       }
