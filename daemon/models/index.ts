@@ -42,9 +42,9 @@ export function createModelServices(options: Options) {
     OPENAI_BASE_URL,
     'OpenAI',
   )
-  const isEnabled = providerSwitch({ settings })
+  const providerEnabled = providerSwitch({ settings })
   const catalogRefresh = new ModelCatalogRefresh({
-    isEnabled: (provider) => isEnabled(provider) && !settings.isCustom(provider),
+    isEnabled: (provider) => providerEnabled(provider) && !settings.isCustom(provider),
     isOffline,
   })
   const runtime = new ModelRuntimeHolder({ agentDirectory, openAIEndpoint, catalogRefresh })
@@ -53,7 +53,8 @@ export function createModelServices(options: Options) {
     getDeviceId: () => agentSettings.deviceId(),
     onCredentialsChanged: runtime.credentialsChanged,
   })
-  const summaries = (locale?: ProviderLocale) => providerSummaries({ modelAuth, settings, isEnabled }, locale)
+  const summaries = (locale?: ProviderLocale) =>
+    providerSummaries({ modelAuth, settings, isEnabled: providerEnabled }, locale)
   const connections = new ProviderConnections({
     getModelRuntime,
     settings,
@@ -68,7 +69,7 @@ export function createModelServices(options: Options) {
     settings,
     agentSettings,
     openAIEndpoint,
-    isEnabled,
+    providerEnabled,
     catalogRefresh,
     getModelRuntime,
     modelAuth,
@@ -78,7 +79,7 @@ export function createModelServices(options: Options) {
     choices: new ModelChoices({
       getModelRuntime,
       settings,
-      isEnabled,
+      isEnabled: providerEnabled,
       catalogRefresh,
       agentSettings,
       codingAgents: options.codingAgents,
