@@ -1,0 +1,70 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+
+export type ObjectType = 'blob' | 'tree' | 'commit'
+
+/** An object is missing, doesn't inflate, doesn't hash to its id, or its content is malformed. */
+export class DamagedObjectError extends Error {
+  readonly oid: string
+
+  constructor(oid: string, options?: ErrorOptions) {
+    super(`Checkpoint object ${oid} is damaged`, options)
+    this.name = 'DamagedObjectError'
+    this.oid = oid
+  }
+}
+
+/** A workspace file that is to be stored cannot be read, as against a failure of the store itself. */
+export class SourceError extends Error {
+  readonly code: string | undefined
+
+  constructor(cause: unknown) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause })
+    this.name = 'SourceError'
+    this.code = (cause as NodeJS.ErrnoException | undefined)?.code
+  }
+}
+
+/** A file did not hold still while it was stored. */
+export class FileChangedError extends Error {
+  constructor(path: string) {
+    super(`${path} changed while it was read`)
+    this.name = 'FileChangedError'
+  }
+}
+
+export class CheckpointFileTooLargeError extends Error {
+  /** The first bytes, up to the limit. */
+  readonly preview: Buffer
+
+  constructor(preview = Buffer.alloc(0)) {
+    super('Checkpoint file is too large to display')
+    this.name = 'CheckpointFileTooLargeError'
+    this.preview = preview
+  }
+}
+
+/** Awaits work on a workspace file, so that callers tell its failures from those of the store. */
+export async function fromSource<T>(operation: Promise<T>): Promise<T> {
+  try {
+    return await operation
+  } catch (error) {
+    throw new SourceError(error)
+  }
+}
+
+/** Where an object lies. An id from outside never becomes part of a path unchecked. */
+export function objectPath(store: string, oid: string): string {
+  if (!/^[0-9a-f]{40}$/.test(oid)) throw new Error('Not a checkpoint id')
+  return join(store, 'objects', oid.slice(0, 2), oid.slice(2))
+}
+
+export function objectHeader(type: ObjectType, size: number): Buffer {
+  return Buffer.from(`${type} ${size}\0`)
+}
+
+export function objectId(...parts: Uint8Array[]): string {
+  const hash = createHash('sha1')
+  for (const part of parts) hash.update(part)
+  return hash.digest('hex')
+}

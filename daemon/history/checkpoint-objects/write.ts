@@ -1,0 +1,233 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFile, lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { promisify } from 'node:util'
+import { createDeflate, deflate as deflateWithCallback, deflateSync, type ZlibOptions } from 'node:zlib'
+import { isMissing } from '../../core/contained-path.ts'
+import {
+  FileChangedError,
+  fromSource,
+  objectHeader,
+  objectId,
+  objectPath,
+  type ObjectType,
+  SourceError,
+} from './object-file.ts'
+import { commitMessage, TREE_MODE, type TreeEntry } from './read.ts'
+import { ObjectVerifier } from './verifier.ts'
+
+/** Files up to this size are read whole; larger ones are streamed, and read twice. */
+export const BUFFERED_BYTES = 4 * 1024 * 1024
+/** Assets hardly compress, so speed matters more than size. */
+const COMPRESSION = { level: 1 }
+/** Below this, compressing takes less time than handing the work to another thread. */
+const SMALL_CONTENT_BYTES = 8 * 1024
+const MIN_CHUNK_BYTES = 1024
+export const TEMPORARY_OBJECT_PREFIX = 'tmp_obj_'
+const AUTHOR = 'Brivalto <checkpoints@brivalto.invalid>'
+
+const deflate = promisify<Uint8Array, ZlibOptions, Buffer>(deflateWithCallback)
+
+/** The id that these bytes have as a blob. */
+export function blobId(content: Uint8Array): string {
+  return objectId(objectHeader('blob', content.length), content)
+}
+
+/** The id of a file's content as a blob, which is not stored. */
+export async function fileBlobId(file: string, size: number): Promise<string> {
+  if (size <= BUFFERED_BYTES) return blobId(await fromSource(readFile(file)))
+  const hash = createHash('sha1').update(objectHeader('blob', size))
+  for await (const chunk of fileContent(file, size)) hash.update(chunk)
+  return hash.digest('hex')
+}
+
+/** Exactly `size` bytes of a file, so that what is stored matches its header even when the file grows. */
+async function* fileContent(file: string, size: number): AsyncGenerator<Buffer> {
+  let length = 0
+  try {
+    for await (const chunk of createReadStream(file, { end: size - 1, highWaterMark: 1024 * 1024 })) {
+      length += (chunk as Buffer).length
+      yield chunk as Buffer
+    }
+  } catch (error) {
+    throw new SourceError(error)
+  }
+  if (length < size) throw new FileChangedError(file)
+}
+
+/** Stores content that the store doesn't hold yet. */
+export async function writeObject(
+  store: string,
+  type: ObjectType,
+  content: Uint8Array,
+  verifier = new ObjectVerifier(),
+): Promise<string> {
+  const header = objectHeader(type, content.length)
+  const oid = objectId(header, content)
+  if (await verifier.has(store, oid, type)) return oid
+  const compressed = await compress(Buffer.concat([header, content]))
+  await storeObject(
+    objectPath(store, oid),
+    (temporary) => writeFile(temporary, compressed, { flag: 'wx' }),
+    () => verifier.has(store, oid, type),
+  )
+  return oid
+}
+
+/**
+ * Stores content for which the store has no object file yet, without the event loop. For threads that store many files:
+ * there, waiting for the system's answers takes several times as long as the work.
+ */
+export function writeNewBlobSync(store: string, content: Uint8Array): string {
+  const header = objectHeader('blob', content.length)
+  const oid = objectId(header, content)
+  const path = objectPath(store, oid)
+  const temporary = join(dirname(path), `${TEMPORARY_OBJECT_PREFIX}${randomUUID()}`)
+  const object = Buffer.concat([header, content])
+  const compressed = deflateSync(object, compressionOf(object))
+  try {
+    try {
+      writeFileSync(temporary, compressed, { flag: 'wx' })
+    } catch (error) {
+      if (!isMissing(error)) throw error
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(temporary, compressed, { flag: 'wx' })
+    }
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  return oid
+}
+
+async function compress(object: Buffer): Promise<Buffer> {
+  const options = compressionOf(object)
+  return object.length <= SMALL_CONTENT_BYTES ? deflateSync(object, options) : await deflate(object, options)
+}
+
+/** In one piece: with the default output size, a large object would be handed over dozens of times. */
+function compressionOf(object: Uint8Array): ZlibOptions {
+  return { ...COMPRESSION, chunkSize: object.length + MIN_CHUNK_BYTES }
+}
+
+/** Stores a workspace file; `size` is what `lstat` said. */
+export async function writeFileBlob(
+  store: string,
+  file: string,
+  size: number,
+  verifier = new ObjectVerifier(),
+): Promise<string> {
+  if (size <= BUFFERED_BYTES) {
+    return await writeObject(store, 'blob', await fromSource(readFile(file)), verifier)
+  }
+  const oid = await fileBlobId(file, size)
+  if (await verifier.has(store, oid, 'blob')) return oid
+  await storeObject(
+    objectPath(store, oid),
+    (temporary) => streamObject(file, size, oid, temporary),
+    () => verifier.has(store, oid, 'blob'),
+  )
+  return oid
+}
+
+async function streamObject(file: string, size: number, oid: string, temporary: string): Promise<void> {
+  const hash = createHash('sha1')
+  async function* object() {
+    const header = objectHeader('blob', size)
+    hash.update(header)
+    yield header
+    for await (const chunk of fileContent(file, size)) {
+      hash.update(chunk)
+      yield chunk
+    }
+  }
+  await pipeline(object, createDeflate(COMPRESSION), createWriteStream(temporary, { flags: 'wx' }))
+  if (hash.digest('hex') !== oid) throw new FileChangedError(file)
+}
+
+/** Stores a file that keeps changing while it is read, from a copy. */
+export async function writeFileCopyBlob(
+  store: string,
+  file: string,
+  verifier = new ObjectVerifier(),
+): Promise<string> {
+  const copy = join(store, `tmp_${randomUUID()}`)
+  try {
+    await fromSource(copyFile(file, copy))
+    return await writeFileBlob(store, copy, (await lstat(copy)).size, verifier)
+  } finally {
+    await rm(copy, { force: true })
+  }
+}
+
+/** Stores the entries of one folder, whatever their order. */
+export async function writeTree(
+  store: string,
+  entries: TreeEntry[],
+  verifier?: ObjectVerifier,
+): Promise<string> {
+  const sorted = entries
+    .map(({ mode, name, oid }) => ({ mode, oid, name: Buffer.from(mode === TREE_MODE ? `${name}/` : name) }))
+    .sort((a, b) => Buffer.compare(a.name, b.name))
+  const content = sorted.flatMap(({ mode, name, oid }) => [
+    Buffer.from(`${mode} `),
+    mode === TREE_MODE ? name.subarray(0, -1) : name,
+    Buffer.of(0),
+    Buffer.from(oid, 'hex'),
+  ])
+  return await writeObject(store, 'tree', Buffer.concat(content), verifier)
+}
+
+export async function writeCommit(
+  store: string,
+  tree: string,
+  parent: string | undefined,
+  unreadable: string[],
+  verifier?: ObjectVerifier,
+): Promise<string> {
+  const signature = `${AUTHOR} ${Math.floor(Date.now() / 1000)} +0000`
+  const lines = [
+    `tree ${tree}`,
+    ...(parent === undefined ? [] : [`parent ${parent}`]),
+    `author ${signature}`,
+    `committer ${signature}`,
+    '',
+    commitMessage(unreadable),
+  ]
+  return await writeObject(store, 'commit', Buffer.from(lines.join('\n')), verifier)
+}
+
+/** The newest write of each object in this process. */
+const writing = new Map<string, Promise<void>>()
+
+/** Moves an object into place whole. Writes of one object go one after the other, so that it is written once. */
+async function storeObject(
+  path: string,
+  write: (temporary: string) => Promise<void>,
+  isStored: () => Promise<boolean>,
+): Promise<void> {
+  const folder = dirname(path)
+  const earlier = writing.get(path)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  writing.set(path, promise)
+  const temporary = join(folder, `${TEMPORARY_OBJECT_PREFIX}${randomUUID()}`)
+  try {
+    await mkdir(folder, { recursive: true })
+    if (earlier) {
+      await earlier
+      if (await isStored()) return
+    }
+    await write(temporary)
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    // Another process may have stored the same object meanwhile.
+    if (error instanceof FileChangedError || !(await isStored())) throw error
+  } finally {
+    resolve()
+    if (writing.get(path) === promise) writing.delete(path)
+  }
+}

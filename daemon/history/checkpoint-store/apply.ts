@@ -1,0 +1,261 @@
+import { randomUUID } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { chmod, readFile, readlink, rename, rm, symlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { isSnapshotId } from '../checkpoint-extension.ts'
+import {
+  type FileSignature,
+  lstatIfPresent,
+  sameFile,
+  signatureOf,
+} from '../checkpoint-objects/file-signature.ts'
+import { readCommit, readObject, writeBlobTo } from '../checkpoint-objects/read.ts'
+import { blobId, fileBlobId } from '../checkpoint-objects/write.ts'
+import type { FileChange, FileSide } from './compare.ts'
+import { TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from './coverage.ts'
+import { all } from './limiter.ts'
+import { fileAt } from './recorded-folder.ts'
+import type { Snapshot } from './snapshot.ts'
+import type { StoreTools } from './store-tools.ts'
+import { joinPath, parentOf } from './workspace-path.ts'
+import { CheckpointChangedError, type WorkspacePaths } from './workspace-paths.ts'
+
+const UNFINISHED_FILE = 'brivalto-unfinished.json'
+
+/** A restore or undo failed part way and could not take back all it had changed. */
+export class CheckpointIncompleteError extends Error {
+  /** Holds the last state of the workspace that was whole; restoring it recovers the project. */
+  readonly previous: string
+  /** Holds the workspace as this operation found it. */
+  readonly found: string
+
+  constructor(previous: string, found: string, cause: unknown) {
+    super('The workspace is partly changed', { cause })
+    this.name = 'CheckpointIncompleteError'
+    this.previous = previous
+    this.found = found
+  }
+}
+
+/** The snapshot to go back to when the last restore or undo never came to an end. */
+export async function readUnfinished(store: string): Promise<string | undefined> {
+  let text: string
+  try {
+    text = await readFile(join(store, UNFINISHED_FILE), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    // Windows reports a missing file as well when a file stands in the store's place.
+    const stats = lstatIfPresent(store)
+    if (stats && !stats.isDirectory()) throw error
+    return undefined
+  }
+  const record = JSON.parse(text) as { previous?: unknown } | null
+  if (!isSnapshotId(record?.previous)) throw new Error('Invalid checkpoint recovery record')
+  await readCommit(store, record.previous)
+  return record.previous
+}
+
+export interface ApplyRequest {
+  changes: FileChange[]
+  /** The workspace is a snapshot again afterwards: a restore. */
+  isWhole: boolean
+  /** Runs once the files are changed; when it fails, they are changed back. */
+  complete?: (found: string) => Promise<void>
+}
+
+/**
+ * Changes the files of the workspace that a snapshot just recorded, or none of them. Until the end is reached, a record
+ * on disk says which snapshot to go back to.
+ */
+export async function applyChanges(
+  store: string,
+  current: Snapshot,
+  { changes, isWhole, complete }: ApplyRequest,
+  tools: StoreTools,
+): Promise<void> {
+  const record = join(store, UNFINISHED_FILE)
+  if (changes.length === 0 && !complete) {
+    if (isWhole) await rm(record, { force: true })
+    return
+  }
+  // An earlier record names the last state that was whole, which the workspace as it is now is not.
+  const earlier = await readUnfinished(store)
+  const previous = earlier ?? current.commit
+  if (!earlier) await writeFileAtomic(record, JSON.stringify({ previous }))
+
+  const incomplete = (cause: unknown) => new CheckpointIncompleteError(previous, current.commit, cause)
+  const forward = new FileChanger(store, current.paths, tools, (path) => fileAt(current.root, path))
+  try {
+    await forward.make(changes)
+    await complete?.(current.commit)
+  } catch (failure) {
+    const back = new FileChanger(store, current.paths, tools, (path) => forward.written.get(path))
+    try {
+      await back.makeAll(forward.made.map(({ path, from, to }) => ({ path, from: to, to: from })))
+    } catch {
+      throw incomplete(failure)
+    }
+    if (earlier) throw incomplete(failure)
+    await rm(record, { force: true })
+    throw failure
+  }
+  if (!isWhole && earlier) return
+  await rm(record, { force: true }).catch((error: unknown) => {
+    throw incomplete(error)
+  })
+}
+
+/** What a file must still be to be replaced or removed. */
+interface Expected {
+  signature: FileSignature
+  unsettled: boolean
+}
+
+/** Puts files in place and removes them, each only while it is still what was recorded of it. */
+class FileChanger {
+  /** In the order in which they were carried out. */
+  readonly made: FileChange[] = []
+  readonly written = new Map<string, Expected>()
+  #store: string
+  #paths: WorkspacePaths
+  #tools: StoreTools
+  #expected: (path: string) => Expected | undefined
+
+  constructor(
+    store: string,
+    paths: WorkspacePaths,
+    tools: StoreTools,
+    expected: (path: string) => Expected | undefined,
+  ) {
+    this.#store = store
+    this.#paths = paths
+    this.#tools = tools
+    this.#expected = expected
+  }
+
+  /** Stops at the first failure, once nothing is writing any more. */
+  async make(changes: FileChange[]): Promise<void> {
+    // Removals go first, so that a file can take the place of a folder and the other way round.
+    for (const change of changes.filter(({ to }) => !to)) await this.#remove(change)
+    await this.#placeAll(changes)
+  }
+
+  /** Makes as many as can be, and then fails with the first failure. */
+  async makeAll(changes: FileChange[]): Promise<void> {
+    const failures: unknown[] = []
+    for (const change of changes.filter(({ to }) => !to)) {
+      await this.#remove(change).catch((error: unknown) => failures.push(error))
+    }
+    await this.#placeAll(changes).catch((error: unknown) => failures.push(error))
+    if (failures.length > 0) throw failures[0]
+  }
+
+  async #placeAll(changes: FileChange[]): Promise<void> {
+    await all(
+      changes.map(async (change) => {
+        const { to } = change
+        if (to) await this.#tools.limit(() => this.#place(change, to))
+      }),
+    )
+  }
+
+  async #remove(change: FileChange): Promise<void> {
+    await this.#verify(change)
+    await rm(this.#paths.resolve(change.path), { force: true })
+    this.made.push(change)
+    await this.#paths.removeEmptyParents(change.path)
+  }
+
+  async #place(change: FileChange, to: FileSide): Promise<void> {
+    const { path } = change
+    const replaced = change.from && (await this.#verify(change))
+    await this.#paths.prepare(path)
+    // Not built on the file's own name, which may already be as long as a name can be.
+    const temporary = joinPath(parentOf(path), `${TEMPORARY_PREFIX}${randomUUID()}${TEMPORARY_SUFFIX}`)
+    try {
+      await this.#write(temporary, to, replaced)
+      // Writing took time, so the place is looked at once more.
+      if (change.from) await this.#verify(change)
+      else await this.#clear(path)
+      await this.#paths.check(path)
+      await rename(this.#paths.resolve(temporary), this.#paths.resolve(path))
+      // At once: without a written signature, taking back refuses this file and keeps the recovery record.
+      this.made.push(change)
+      await this.#paths.check(path)
+      const stats = lstatIfPresent(this.#paths.resolve(path))
+      if (stats) this.written.set(path, { signature: signatureOf(stats), unsettled: true })
+    } catch (error) {
+      await this.#discard(temporary, path)
+      throw error
+    }
+  }
+
+  async #write(temporary: string, { oid, mode }: FileSide, replaced: Stats | undefined): Promise<void> {
+    const place = this.#paths.resolve(temporary)
+    const check = () => this.#paths.check(temporary)
+    if (mode === '120000') {
+      const target = await readObject(this.#store, oid, 'blob')
+      await check()
+      await symlink(target, place)
+      return
+    }
+    const kept = replaced?.isFile() ? replaced.mode & 0o777 : undefined
+    await writeBlobTo(this.#store, oid, place, kept ?? 0o666, check)
+    await check()
+    const permissions = kept ?? lstatIfPresent(place)!.mode & 0o777
+    await chmod(place, mode === '100755' ? permissions | ((permissions & 0o444) >> 2) : permissions & ~0o111)
+  }
+
+  /** Makes sure that nothing stands where a new file goes; folders that hold no file give way. */
+  async #clear(path: string): Promise<void> {
+    const stats = lstatIfPresent(this.#paths.resolve(path))
+    if (!stats) return
+    if (!stats.isDirectory()) throw new CheckpointChangedError(path)
+    await this.#paths.removeEmptyTree(path)
+  }
+
+  async #discard(temporary: string, path: string): Promise<void> {
+    try {
+      await this.#paths.check(temporary)
+      await rm(this.#paths.resolve(temporary), { force: true })
+      await this.#paths.removeEmptyParents(path)
+    } catch {
+      // the next snapshot removes what is left
+    }
+  }
+
+  async #verify({ path, from }: FileChange): Promise<Stats> {
+    return await verifyUnchanged(this.#paths, path, from, this.#expected(path))
+  }
+}
+
+/** Fails unless a file is still what was recorded of it. */
+export async function verifyUnchanged(
+  paths: WorkspacePaths,
+  path: string,
+  content: FileSide | undefined,
+  expected: Expected | undefined,
+): Promise<Stats> {
+  await paths.check(path)
+  const place = paths.resolve(path)
+  const stats = lstatIfPresent(place)
+  if (!stats || !expected || stats.isDirectory() || !sameFile(stats, expected.signature)) {
+    throw new CheckpointChangedError(path)
+  }
+  // Its times say nothing yet, so the content does.
+  if (expected.unsettled && (await contentId(place, stats)) !== content?.oid) {
+    throw new CheckpointChangedError(path)
+  }
+  await paths.check(path)
+  return stats
+}
+
+async function contentId(place: string, stats: Stats): Promise<string | undefined> {
+  try {
+    if (stats.isSymbolicLink()) return blobId(await readlink(place, { encoding: 'buffer' }))
+    return await fileBlobId(place, stats.size)
+  } catch {
+    return undefined // it can't be what was recorded
+  }
+}

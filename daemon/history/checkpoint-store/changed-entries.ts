@@ -1,0 +1,84 @@
+import { allFolders, type RecordedFolder } from './recorded-folder.ts'
+import {
+  ALWAYS_CHANGED,
+  ENTRY_SIZE,
+  FILE_KIND,
+  FOLDER_KIND,
+  LINK_KIND,
+  type ScanRequest,
+} from './scan-entries.ts'
+import type { Threads } from './threads.ts'
+
+/** For each folder that is no longer as it was, the names of the entries that changed in it. */
+export type ChangedEntries = Map<string, Set<string>>
+
+/** So many entries take about as long as another thread takes to answer. */
+const ENTRIES_PER_THREAD = 3_000
+
+type Part = Omit<ScanRequest, 'workspace'>
+/** A workspace that doesn't change is packed once. */
+const packed = new WeakMap<RecordedFolder, Part[]>()
+
+/** Looks at every entry of a workspace again: the one thing that a snapshot does for an unchanged file. */
+export async function changedEntries(
+  root: RecordedFolder,
+  workspace: string,
+  threads: Threads,
+): Promise<ChangedEntries> {
+  const parts = packed.get(root) ?? pack(root, threads.count)
+  packed.set(root, parts)
+  const results = await Promise.all(parts.map((part) => threads.run('scanEntries', { ...part, workspace })))
+  return new Map(results.flat().map(([folder, names]) => [folder, new Set(names)]))
+}
+
+function pack(root: RecordedFolder, threads: number): Part[] {
+  const folders = [...allFolders(root)]
+  const total = folders.reduce((sum, [, { names }]) => sum + names.length, 0)
+  const size = Math.max(ENTRIES_PER_THREAD, Math.ceil(total / threads))
+  const parts: Part[] = []
+  let part: [string, RecordedFolder][] = []
+  let entries = 0
+  for (const folder of folders) {
+    part.push(folder)
+    entries += folder[1].names.length
+    if (entries < size) continue
+    parts.push(packFolders(part, entries))
+    part = []
+    entries = 0
+  }
+  return part.length > 0 ? [...parts, packFolders(part, entries)] : parts
+}
+
+function packFolders(folders: [string, RecordedFolder][], count: number): Part {
+  const entries = new Float64Array(count * ENTRY_SIZE)
+  let position = 0
+  for (const [, folder] of folders) {
+    for (const name of folder.names) {
+      packEntry(folder, name, entries, position)
+      position += ENTRY_SIZE
+    }
+  }
+  return {
+    folders: folders.map(([path]) => path),
+    names: folders.map(([, { names }]) => names.join('/')),
+    entries,
+  }
+}
+
+function packEntry(folder: RecordedFolder, name: string, entries: Float64Array, at: number) {
+  const file = folder.files.get(name)
+  const inner = folder.folders.get(name)
+  if (file?.unsettled) entries[at] = ALWAYS_CHANGED
+  else if (file) {
+    entries[at] = file.mode === '120000' ? LINK_KIND : FILE_KIND
+    entries[at + 1] = file.signature.ino
+    entries[at + 2] = file.signature.dev
+    entries[at + 3] = file.signature.size
+    entries[at + 4] = file.signature.mtimeMs
+    entries[at + 5] = file.signature.ctimeMs
+  } else if (inner) {
+    entries[at] = FOLDER_KIND
+    entries[at + 1] = inner.identity.ino
+    entries[at + 2] = inner.identity.dev
+  } else entries[at] = folder.leftOut.get(name) ?? ALWAYS_CHANGED // it could not be read, or was just changing
+}

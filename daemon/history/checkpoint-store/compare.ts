@@ -1,0 +1,133 @@
+import {
+  readCommit,
+  readTree,
+  type StoredCommit,
+  TREE_MODE,
+  type TreeEntry,
+} from '../checkpoint-objects/read.ts'
+import { excluded, GitignoreRules } from './coverage.ts'
+import type { RecordedFile } from './recorded-folder.ts'
+import type { StoreTools } from './store-tools.ts'
+import { joinPath, unread, within } from './workspace-path.ts'
+
+/** A snapshot as its commit holds it. */
+export type StoredSnapshot = StoredCommit
+
+export type FileSide = Pick<RecordedFile, 'oid' | 'mode'>
+
+/** How a file differs between two snapshots; a side is absent where there is no file. */
+export interface FileChange {
+  path: string
+  from?: FileSide
+  to?: FileSide
+}
+
+export interface Comparison {
+  changes: FileChange[]
+  /** Changes at places that one of the snapshots could not read, which therefore say nothing. */
+  omitted: FileChange[]
+}
+
+export async function readSnapshots(store: string, ...commits: string[]): Promise<StoredSnapshot[]> {
+  return await Promise.all(commits.map((commit) => readCommit(store, commit)))
+}
+
+/**
+ * Every comparison goes through here, because this is where the paths are left out that a snapshot could not read or
+ * that its `.gitignore` files ignore. `also` are further snapshots that have a say in that.
+ */
+export async function compare(
+  store: string,
+  [from, to, ...also]: [StoredSnapshot, StoredSnapshot, ...StoredSnapshot[]],
+  tools: StoreTools,
+): Promise<Comparison> {
+  const snapshots = [from, to, ...also]
+  const found: FileChange[] = []
+  await new TreeComparison(store, tools, found).folder(
+    '',
+    snapshots.map(({ tree }) => ({ tree, rules: GitignoreRules.none })),
+  )
+  const unreadable = unread(snapshots)
+  const { changes = [], omitted = [] } = Object.groupBy(found, ({ path }) =>
+    within(path, unreadable) ? 'omitted' : 'changes',
+  )
+  return { changes, omitted }
+}
+
+/** One folder as one of the snapshots holds it. The first two are compared; the others only have rules. */
+interface Side {
+  tree: string | undefined
+  rules: GitignoreRules
+}
+
+class TreeComparison {
+  #store: string
+  #tools: StoreTools
+  #changes: FileChange[]
+
+  constructor(store: string, tools: StoreTools, changes: FileChange[]) {
+    this.#store = store
+    this.#tools = tools
+    this.#changes = changes
+  }
+
+  async folder(path: string, sides: Side[]): Promise<void> {
+    if (sides[0]!.tree === sides[1]!.tree) return
+    const trees = await Promise.all(sides.map(({ tree }) => this.#entries(tree)))
+    const rules = await Promise.all(sides.map((side, index) => this.#rules(path, side.rules, trees[index]!)))
+    const names = new Set([...trees[0]!.keys(), ...trees[1]!.keys()])
+    for (const name of names) {
+      await this.#entry(
+        joinPath(path, name),
+        trees.map((tree) => tree.get(name)),
+        rules,
+      )
+    }
+  }
+
+  async #entry(path: string, entries: (TreeEntry | undefined)[], rules: GitignoreRules[]): Promise<void> {
+    const [from, to] = entries
+    if (from?.oid === to?.oid && from?.mode === to?.mode) return
+    if (excluded(path)) return // old snapshots may hold what is excluded by now
+
+    const kinds = [from, to].filter((entry) => entry !== undefined).map(isFolder)
+    const isIgnored = rules.some((rule, index) => {
+      const entry = entries[index]
+      return (entry ? [isFolder(entry)] : kinds).some((kind) => rule.ignores(path, kind))
+    })
+    if (isIgnored) return
+
+    if (kinds.includes(true)) {
+      const tree = (entry: TreeEntry | undefined) => (entry && isFolder(entry) ? entry.oid : undefined)
+      await this.folder(
+        path,
+        entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]! })),
+      )
+    }
+    if (kinds.includes(false)) this.#changes.push({ path, from: fileSide(from), to: fileSide(to) })
+  }
+
+  async #entries(tree: string | undefined): Promise<Map<string, TreeEntry>> {
+    if (!tree) return new Map()
+    const entries = await this.#tools.limit(() => readTree(this.#store, tree))
+    return new Map(entries.map((entry) => [entry.name, entry]))
+  }
+
+  async #rules(
+    path: string,
+    inherited: GitignoreRules,
+    entries: Map<string, TreeEntry>,
+  ): Promise<GitignoreRules> {
+    const file = fileSide(entries.get('.gitignore'))
+    if (!file || file.mode === '120000') return inherited
+    return inherited.within(path, await this.#tools.storedRules(this.#store, file.oid))
+  }
+}
+
+function isFolder({ mode }: TreeEntry): boolean {
+  return mode === TREE_MODE
+}
+
+function fileSide(entry: TreeEntry | undefined): FileSide | undefined {
+  return entry && entry.mode !== TREE_MODE ? { oid: entry.oid, mode: entry.mode } : undefined
+}

@@ -1,0 +1,136 @@
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import ignore, { type Ignore } from 'ignore'
+import {
+  MEDIA_JOBS_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  PROJECT_DATA_DIRECTORY,
+  PROJECT_IDENTITY_FILES,
+  PROJECT_LOCAL_DIRECTORY,
+} from '#shared/projects/project-layout.ts'
+import { parentOf, parents } from './workspace-path.ts'
+
+/** Dependencies and version control, wherever they are. */
+const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
+/** Build output and this computer's files. A game may have folders of the same names further down. */
+const EXCLUDED_AT_ROOT = new Set([
+  'dist',
+  'build',
+  'out',
+  '.godot',
+  PROJECT_LOCAL_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  MEDIA_JOBS_DIRECTORY,
+  ...PROJECT_IDENTITY_FILES,
+  '.brivalto-install-pending',
+  // Places of older project layouts; the last may go from beta.7 and 2027-01-05 on, the others from 2026-12-06.
+  '.data/agent-attachments',
+  '.brivalto/thumbnails',
+  '.brivalto/story-runtime',
+  'canvas/jobs.json',
+])
+export const TEMPORARY_PREFIX = '.brivalto-checkpoint-'
+export const TEMPORARY_SUFFIX = '.tmp'
+
+export const MAX_GITIGNORE_BYTES = 1024 * 1024
+/** These must go back together with the assets they describe. `.data` is their older place. */
+const KEPT_DESPITE_GITIGNORE = new Set([PROJECT_DATA_DIRECTORY, '.data', 'canvas'])
+const CASE_INSENSITIVE = process.platform === 'darwin' || process.platform === 'win32'
+
+/** What no snapshot records, and no operation of the store writes or removes. */
+export function excluded(path: string): boolean {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return EXCLUDED_ANYWHERE.has(name.toLowerCase()) || EXCLUDED_AT_ROOT.has(path) || isTemporaryName(name)
+}
+
+/** A file that a restore or undo had not yet put in place. */
+export function isTemporaryName(name: string): boolean {
+  return name.startsWith(TEMPORARY_PREFIX) && name.endsWith(TEMPORARY_SUFFIX)
+}
+
+/** The rules of one `.gitignore` file; nothing when there are none that can be followed. */
+export function gitignoreRules(content: Uint8Array): Ignore | undefined {
+  if (content.length > MAX_GITIGNORE_BYTES) return undefined
+  try {
+    return ignore({ ignorecase: CASE_INSENSITIVE }).add(new TextDecoder().decode(content))
+  } catch {
+    return undefined
+  }
+}
+
+/** The `.gitignore` files that apply in a folder. */
+export class GitignoreRules {
+  static readonly none = new GitignoreRules([])
+  /** From the root down. */
+  readonly #levels: readonly { base: string; rules: Ignore }[]
+
+  private constructor(levels: readonly { base: string; rules: Ignore }[]) {
+    this.#levels = levels
+  }
+
+  within(base: string, rules: Ignore | undefined): GitignoreRules {
+    return rules ? new GitignoreRules([...this.#levels, { base, rules }]) : this
+  }
+
+  /**
+   * As in git, the deepest file that says anything about a path decides. Ask only about paths whose folders are not
+   * ignored themselves.
+   */
+  ignores(path: string, isFolder: boolean): boolean {
+    if (path === '.gitignore' || path.endsWith('/.gitignore')) return false
+    if (KEPT_DESPITE_GITIGNORE.has(path.split('/', 1)[0]!)) return false
+    for (const { base, rules } of this.#levels.toReversed()) {
+      const relative = base === '' ? path : path.slice(base.length + 1)
+      try {
+        const { ignored, unignored } = rules.test(isFolder ? `${relative}/` : relative)
+        if (unignored) return false
+        if (ignored && !isInherited(rules, relative)) return true
+      } catch {
+        return false // a name that the matcher doesn't take; recording it loses nothing
+      }
+    }
+    return false
+  }
+}
+
+/** The matcher also ignores what lies below an ignored folder, but a deeper file may have taken that folder back. */
+function isInherited(rules: Ignore, relative: string): boolean {
+  const end = relative.lastIndexOf('/')
+  return end !== -1 && rules.test(relative.slice(0, end + 1)).ignored
+}
+
+/** Tells which paths of a workspace its snapshots record. Ask one tester about many paths. */
+export function checkpointCoverage(
+  workspacePath: string,
+): (relativePath: string, isFolder: boolean) => Promise<boolean> {
+  const known = new Map<string, Promise<GitignoreRules>>()
+
+  const rulesOf = (folder: string): Promise<GitignoreRules> => {
+    let rules = known.get(folder)
+    if (!rules) known.set(folder, (rules = readRules(folder)))
+    return rules
+  }
+  const readRules = async (folder: string) => {
+    const inherited = folder === '' ? GitignoreRules.none : await rulesOf(parentOf(folder))
+    return inherited.within(folder, await readGitignore(join(workspacePath, folder, '.gitignore')))
+  }
+
+  return async (relativePath, isFolder) => {
+    for (const path of [...parents(relativePath), relativePath]) {
+      if (excluded(path)) return false
+      const rules = await rulesOf(parentOf(path))
+      if (rules.ignores(path, path === relativePath ? isFolder : true)) return false
+    }
+    return true
+  }
+}
+
+async function readGitignore(path: string): Promise<Ignore | undefined> {
+  try {
+    const stats = await lstat(path) // a linked file holds no rules
+    if (!stats.isFile() || stats.size > MAX_GITIGNORE_BYTES) return undefined
+    return gitignoreRules(await readFile(path))
+  } catch {
+    return undefined
+  }
+}

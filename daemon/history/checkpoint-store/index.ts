@@ -1,0 +1,242 @@
+import { dirname, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { TurnChange, TurnChanges } from '#shared/agent/turns.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+import type { TurnRange } from '../checkpoint-extension.ts'
+import { hasObjectFile } from '../checkpoint-objects/index.ts'
+import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
+import {
+  readBlobLimited,
+  readCommitTree,
+  readObject,
+  readTree,
+  TREE_MODE,
+  type TreeEntry,
+} from '../checkpoint-objects/read.ts'
+import { changeText, MAX_CHANGE_BYTES } from '../file-line-changes.ts'
+import { readUnfinished } from './apply.ts'
+import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
+import { type Snapshot, takeSnapshot } from './snapshot.ts'
+import { createStoreTools } from './store-tools.ts'
+import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep, type SweepResult } from './sweep.ts'
+import {
+  type Operation,
+  restoreSnapshot,
+  type RestoreResult,
+  type UndoOptions,
+  undoRange,
+  type UndoResult,
+} from './undo.ts'
+
+/** What is read here of a project. */
+export interface CheckpointProject {
+  workspacePath: string
+  /** The project's folder in the data directory; beside the workspace for a record without one. */
+  storagePath?: string
+}
+
+export type DiffItem = Pick<TurnChange, 'path' | 'kind'>
+type Referenced = () => Promise<Iterable<string>>
+
+export interface PruneOptions {
+  /** The least time since the last removal. */
+  interval?: number
+  /** Asked once, when its turn has come; a "no" leaves it for later. */
+  proceed?: () => boolean
+  /** Also clears the history from before this time. */
+  before?: number
+}
+
+interface Pass {
+  issued: Set<string>
+  isPrune: boolean
+  result: Promise<SweepResult | undefined>
+}
+
+export function checkpointDirectory({ workspacePath, storagePath }: CheckpointProject): string {
+  return join(storagePath ?? dirname(workspacePath), 'checkpoints')
+}
+
+/**
+ * Keeps snapshots of each project's files as commits in a git repository of its own, and puts them back. There must be
+ * one for the whole service: what changes a store or a workspace goes one at a time, by this object alone.
+ */
+export class CheckpointStore {
+  #tools = createStoreTools()
+  #queue = new KeyedQueue()
+  /** The prune, clear or count under way in each store. */
+  #passes = new Map<string, Pass>()
+
+  /** Starts the thread that the first snapshot works with. Call it once the service is ready and idle. */
+  async warmUp(): Promise<void> {
+    await this.#tools.threads.run('countLines', { before: '', after: '' })
+  }
+
+  /** Records the workspace; gives the newest snapshot again when nothing changed since. */
+  async snapshot(project: CheckpointProject): Promise<string> {
+    return await this.#run(project, async ({ snapshot }) => (await snapshot()).commit)
+  }
+
+  /** Puts the whole workspace back. When `complete` fails, the files are put back to how they were found. */
+  async restore(
+    project: CheckpointProject,
+    commit: string,
+    complete?: (found: string) => Promise<void>,
+  ): Promise<RestoreResult> {
+    return await this.#run(project, (operation) => restoreSnapshot(operation, commit, complete))
+  }
+
+  /** Takes back what changed between two snapshots and leaves everything else as it is now. */
+  async undo(project: CheckpointProject, range: TurnRange, options?: UndoOptions): Promise<UndoResult> {
+    return await this.#run(project, (operation) => undoRange(operation, range, options))
+  }
+
+  /** The snapshot to restore when a restore or undo never came to an end. A record that can't be read fails. */
+  async unfinished(project: CheckpointProject): Promise<string | undefined> {
+    return await readUnfinished(checkpointDirectory(project))
+  }
+
+  /** Waits until nothing is under way or waiting for this project. */
+  async settled(project: CheckpointProject): Promise<void> {
+    const store = checkpointDirectory(project)
+    while (this.#queue.isBusy(store)) {
+      await this.#queue.run(store, () => {})
+      await nextTurn()
+    }
+  }
+
+  async #run<T>(project: CheckpointProject, operation: (on: Operation) => Promise<T>): Promise<T> {
+    const store = checkpointDirectory(project)
+    const snapshot = async (): Promise<Snapshot> => {
+      const taken = await takeSnapshot(project.workspacePath, store, this.#tools)
+      this.#passes.get(store)?.issued.add(taken.commit)
+      return taken
+    }
+    return await this.#queue.run(store, () => operation({ store, tools: this.#tools, snapshot }))
+  }
+
+  /** The files that differ between two snapshots, by path. What either could not read is not listed. */
+  async diff(project: CheckpointProject, from: string, to: string): Promise<DiffItem[]> {
+    return (await this.#changes(project, from, to)).map(toDiffItem)
+  }
+
+  async #changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
+    const store = checkpointDirectory(project)
+    const snapshots = (await readSnapshots(store, from, to)) as [StoredSnapshot, StoredSnapshot]
+    const { changes } = await compare(store, snapshots, this.#tools)
+    return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
+  }
+
+  /** The same with the lines that changed, for the end of a turn. */
+  async summarize(
+    project: CheckpointProject,
+    from: string,
+    to: string,
+  ): Promise<Required<Pick<TurnChanges, 'files' | 'items'>>> {
+    const items: TurnChange[] = []
+    for (const change of await this.#changes(project, from, to)) {
+      const before = change.from ? await this.#text(project, from, change.path) : ''
+      const after = change.to ? await this.#text(project, to, change.path) : ''
+      const isText = before !== undefined && after !== undefined
+      const lines = isText && (await this.#tools.threads.run('countLines', { before, after }))
+      items.push({ ...toDiffItem(change), ...(lines && { lines }) })
+    }
+    return { files: items.length, items }
+  }
+
+  async #text(project: CheckpointProject, commit: string, path: string): Promise<string | undefined> {
+    try {
+      return changeText(await this.read(project, commit, path, MAX_CHANGE_BYTES))
+    } catch (error) {
+      if (error instanceof CheckpointFileTooLargeError) return undefined
+      throw error
+    }
+  }
+
+  /** A file's content, or a link's target, as a snapshot holds it; nothing when it has no file there. */
+  async read(
+    project: CheckpointProject,
+    commit: string,
+    filePath: string,
+    maxBytes?: number,
+  ): Promise<Buffer | undefined> {
+    const store = checkpointDirectory(project)
+    let entry: Pick<TreeEntry, 'mode' | 'oid'> = { mode: TREE_MODE, oid: await readCommitTree(store, commit) }
+    for (const name of filePath.split('/')) {
+      if (entry.mode !== TREE_MODE) return undefined
+      const found = (await readTree(store, entry.oid)).find((candidate) => candidate.name === name)
+      if (!found) return undefined
+      entry = found
+    }
+    if (entry.mode === TREE_MODE) return undefined
+    return maxBytes === undefined
+      ? await readObject(store, entry.oid, 'blob')
+      : await readBlobLimited(store, entry.oid, maxBytes)
+  }
+
+  /** Whether the later snapshot could not read something that the earlier one could. */
+  async lostSight(project: CheckpointProject, from: string, to: string): Promise<boolean> {
+    const [earlier, later] = await readSnapshots(checkpointDirectory(project), from, to)
+    return later!.unreadable.some((path) => !earlier!.unreadable.includes(path))
+  }
+
+  /** Whether the store still has a file for this snapshot, whole or not. */
+  async held(project: CheckpointProject, commit: string): Promise<boolean> {
+    return hasObjectFile(checkpointDirectory(project), commit)
+  }
+
+  /** Removes the snapshots that nothing names any more. Gives nothing when it is not due or not wanted now. */
+  async prune(
+    project: CheckpointProject,
+    referenced: Referenced,
+    { interval = 0, proceed, before }: PruneOptions = {},
+  ): Promise<SweepResult | undefined> {
+    const request = { referenced, isRemoving: true, interval, proceed, before }
+    return await this.#sweep(project, request, true)
+  }
+
+  /** Removes all that the given snapshots don't need, however a conversation names it. */
+  async clear(
+    project: CheckpointProject,
+    referenced: Referenced,
+    { before, proceed }: Pick<PruneOptions, 'before' | 'proceed'> = {},
+  ): Promise<SweepResult | undefined> {
+    return await this.#sweep(project, { referenced, isRemoving: true, before, proceed }, false)
+  }
+
+  /** The size of the store and, given the snapshots to keep, what a clear would remove. */
+  async usage(project: CheckpointProject, referenced?: Referenced): Promise<SweepResult | undefined> {
+    if (referenced) return await this.#sweep(project, { referenced, isRemoving: false }, false)
+    return { ...NOTHING_SWEPT, held: await storeSize(checkpointDirectory(project)) }
+  }
+
+  /** The time before which the history was cleared. */
+  async cleared(project: CheckpointProject): Promise<number | undefined> {
+    return await readCleared(checkpointDirectory(project))
+  }
+
+  async #sweep(
+    project: CheckpointProject,
+    request: Omit<Sweep, 'store' | 'issued'>,
+    isPrune: boolean,
+  ): Promise<SweepResult | undefined> {
+    const store = checkpointDirectory(project)
+    for (let pass = this.#passes.get(store); pass; pass = this.#passes.get(store)) {
+      if (isPrune && pass.isPrune && request.before === undefined) return await pass.result
+      await pass.result.catch(() => {})
+    }
+    const issued = new Set<string>()
+    const tools = {
+      limit: this.#tools.limit,
+      serialize: <T>(operation: () => Promise<T>) => this.#queue.run(store, operation),
+    }
+    const result = sweep({ ...request, store, issued }, tools).finally(() => this.#passes.delete(store))
+    this.#passes.set(store, { issued, isPrune, result })
+    return await result
+  }
+}
+
+function toDiffItem({ path, from, to }: FileChange): DiffItem {
+  if (!from) return { path, kind: 'added' }
+  return { path, kind: to ? 'modified' : 'removed' }
+}

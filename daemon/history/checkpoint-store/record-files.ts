@@ -1,0 +1,136 @@
+import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
+import { join } from 'node:path'
+import { changedMs, sameFile, signatureOf } from '../checkpoint-objects/file-signature.ts'
+import { hasObjectFile } from '../checkpoint-objects/index.ts'
+import { FileChangedError, SourceError } from '../checkpoint-objects/object-file.ts'
+import { ObjectVerifier } from '../checkpoint-objects/verifier.ts'
+import {
+  blobId,
+  BUFFERED_BYTES,
+  writeFileBlob,
+  writeFileCopyBlob,
+  writeNewBlobSync,
+  writeObject,
+} from '../checkpoint-objects/write.ts'
+import { all, limiter } from './limiter.ts'
+import type { RecordedFile } from './recorded-folder.ts'
+
+export interface RecordRequest {
+  store: string
+  /** Where the files lie on this computer. */
+  folder: string
+  files: { name: string; known?: CachedFile }[]
+  /** When the snapshot began. */
+  started: number
+}
+
+/** What a file was stored as when its signature was this one. */
+export type CachedFile = Omit<RecordedFile, 'unsettled'>
+
+/** "gone" when there is no file or link any more. */
+export type FileOutcome = RecordedFile | 'gone' | 'unreadable'
+
+/** A file that keeps changing is read again until it holds still. */
+const READ_ATTEMPTS = 3
+/** File systems keep times no finer than two seconds. */
+const UNSETTLED_MS = 2_000
+/** What was listed is no longer there, or is something else. */
+const GONE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])
+/** A file that may not be read, or that another program holds open on Windows. */
+export const UNREADABLE = new Set(['EACCES', 'EPERM', 'EBUSY'])
+const CONCURRENCY = 4
+
+const limit = limiter(CONCURRENCY)
+const objects = new ObjectVerifier()
+
+/** Stores the files and links of one folder, unless the store holds them already. */
+export async function recordFiles({ store, folder, files, started }: RecordRequest): Promise<FileOutcome[]> {
+  return await all(
+    files.map(({ name, known }) =>
+      limit(async () => {
+        try {
+          return await recordFile(store, join(folder, name), known, started)
+        } catch (error) {
+          return sourceOutcome(error, name)
+        }
+      }),
+    ),
+  )
+}
+
+/** What it means for a snapshot that a workspace entry could not be read. Other failures stand. */
+export function sourceOutcome(error: unknown, name: string): 'gone' | 'unreadable' {
+  if (!(error instanceof SourceError) || error.code === undefined) throw error
+  if (UNREADABLE.has(error.code)) return 'unreadable'
+  if (!GONE.has(error.code)) throw error
+  // A name that isn't UTF-8 can't be asked for: the file is there, but can't be read.
+  return name.includes('\uFFFD') ? 'unreadable' : 'gone'
+}
+
+async function recordFile(
+  store: string,
+  path: string,
+  known: CachedFile | undefined,
+  started: number,
+): Promise<FileOutcome> {
+  let stats = look(path)
+  for (let attempt = 1; ; attempt++) {
+    if (!stats.isFile() && !stats.isSymbolicLink()) return 'gone'
+    const mode = modeOf(stats)
+    const signature = signatureOf(stats)
+    const unsettled = changedMs(stats) > started - UNSETTLED_MS
+    if (known?.mode === mode && sameFile(known.signature, stats)) {
+      const stored = await objects.verified(store, known.oid, 'blob', known.object)
+      if (stored.present) return { mode, oid: known.oid, signature, unsettled, object: stored.signature }
+    }
+    const isLast = attempt === READ_ATTEMPTS
+    const oid = await storeContent(store, path, stats, isLast)
+    const after = look(path)
+    // A large file was read twice with the same result, which shows well enough that it held still.
+    const heldStill = stats.size > BUFFERED_BYTES || sameFile(stats, after)
+    if (oid && (heldStill || isLast)) return { mode, oid, signature, unsettled }
+    stats = after
+  }
+}
+
+function modeOf(stats: Stats): RecordedFile['mode'] {
+  if (stats.isSymbolicLink()) return '120000'
+  return stats.mode & 0o111 ? '100755' : '100644'
+}
+
+/** Nothing when the file changed while it was read; the last attempt stores a copy instead. */
+async function storeContent(
+  store: string,
+  path: string,
+  stats: Stats,
+  isLast: boolean,
+): Promise<string | undefined> {
+  if (stats.isFile() && stats.size > BUFFERED_BYTES) {
+    try {
+      return await writeFileBlob(store, path, stats.size, objects)
+    } catch (error) {
+      if (!(error instanceof FileChangedError)) throw error
+      return isLast ? await writeFileCopyBlob(store, path, objects) : undefined
+    }
+  }
+  const content = fromSourceSync(() =>
+    stats.isFile() ? readFileSync(path) : readlinkSync(path, { encoding: 'buffer' }),
+  )
+  const oid = blobId(content)
+  if (hasObjectFile(store, oid)) return await writeObject(store, 'blob', content, objects) // unless it is damaged
+  return writeNewBlobSync(store, content)
+}
+
+// In a thread of its own, waiting for the system's answers would take several times as long as the work.
+
+function look(path: string): Stats {
+  return fromSourceSync(() => lstatSync(path))
+}
+
+function fromSourceSync<T>(operation: () => T): T {
+  try {
+    return operation()
+  } catch (error) {
+    throw new SourceError(error)
+  }
+}

@@ -1,0 +1,227 @@
+import type { Dirent } from 'node:fs'
+import { lstat, readdir, rm } from 'node:fs/promises'
+import { initialize, readHead, writeHead } from '../checkpoint-objects/index.ts'
+import { fromSource } from '../checkpoint-objects/object-file.ts'
+import { readCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
+import { writeCommit, writeTree } from '../checkpoint-objects/write.ts'
+import { type ChangedEntries, changedEntries } from './changed-entries.ts'
+import { excluded, GitignoreRules, isTemporaryName } from './coverage.ts'
+import { all } from './limiter.ts'
+import { type RecordRequest, sourceOutcome } from './record-files.ts'
+import { allFolders, type RecordedFolder } from './recorded-folder.ts'
+import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
+import type { StatCache } from './stat-cache.ts'
+import type { StoreTools } from './store-tools.ts'
+import { joinPath } from './workspace-path.ts'
+import { WorkspacePaths } from './workspace-paths.ts'
+
+/** A workspace as it was found, and the commit that holds it. */
+export interface Snapshot {
+  commit: string
+  tree: string
+  /** Sorted paths of what could not be read. */
+  unreadable: string[]
+  root: RecordedFolder
+  paths: WorkspacePaths
+}
+
+export async function takeSnapshot(workspace: string, store: string, tools: StoreTools): Promise<Snapshot> {
+  // A project that is being removed has no workspace any more, and must not get the folder of its store back.
+  await fromSource(readdir(workspace))
+  await initialize(store)
+  const paths = await WorkspacePaths.open(workspace)
+  const started = Date.now()
+  const known = await tools.statCaches.read(store)
+  const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
+  const walk = new WorkspaceWalk({ store, tools, paths, started, known, changes })
+  const root = await walk.folder('', GitignoreRules.none, known.root)
+
+  const tree = root.tree ?? (await writeTree(store, [], tools.objects))
+  const unreadable = Array.from(allFolders(root), ([path, folder]) =>
+    folder.unreadable.map((name) => joinPath(path, name)),
+  )
+    .flat()
+    .sort()
+  const commit = await commitTree(store, tree, unreadable, tools)
+  await tools.statCaches.write(store, root)
+  return { commit, tree, unreadable, root, paths }
+}
+
+/** The newest snapshot when it holds the same, else a new one. */
+async function commitTree(
+  store: string,
+  tree: string,
+  unreadable: string[],
+  { objects }: StoreTools,
+): Promise<string> {
+  const head = await readHead(store)
+  const stored = head && (await readCommit(store, head).catch(() => undefined))
+  if (head && stored && stored.tree === tree && stored.unreadable.join('\n') === unreadable.join('\n')) {
+    return head
+  }
+  const commit = await writeCommit(store, tree, stored && head, unreadable, objects)
+  await writeHead(store, commit)
+  return commit
+}
+
+interface WalkOptions {
+  store: string
+  tools: StoreTools
+  paths: WorkspacePaths
+  started: number
+  known: StatCache
+  /** What changed since `known.root`; absent when that is. */
+  changes: ChangedEntries | undefined
+}
+
+/** So many files of one folder go to a thread at once. */
+const BATCH_SIZE = 100
+
+/** Records what changed in a workspace since the last snapshot, or all of it. */
+class WorkspaceWalk {
+  #options: WalkOptions
+
+  constructor(options: WalkOptions) {
+    this.#options = options
+  }
+
+  async folder(path: string, inherited: GitignoreRules, before?: RecordedFolder): Promise<RecordedFolder> {
+    const { changes, paths, tools } = this.#options
+    if (before && before.inherited === inherited && !changes?.has(path)) {
+      return await this.#unchangedFolder(path, before)
+    }
+    // Checked again once everything in it was read: had the folder been swapped for a link meanwhile, files from
+    // outside the workspace would be stored.
+    await paths.directory(path)
+    const entries = await tools.limit(() => fromSource(readdir(paths.resolve(path), { withFileTypes: true })))
+    const folder: RecordedFolder = {
+      identity: paths.identity(path),
+      names: entries.map(({ name }) => name),
+      files: new Map(),
+      folders: new Map(),
+      leftOut: new Map(),
+      unreadable: [],
+      inherited,
+      rules: inherited,
+      tree: undefined,
+    }
+    const gitignore = entries.find(({ name }) => name === '.gitignore')
+    if (gitignore && !gitignore.isDirectory()) {
+      await this.#recordFiles(path, folder, ['.gitignore'], before)
+      folder.rules = await this.#rules(path, folder, before)
+    }
+    const others = entries.filter((entry) => entry !== gitignore || entry.isDirectory())
+    const recorded = others.filter((entry) => this.#isRecorded(path, folder, entry))
+    const files = recorded.filter((entry) => !entry.isDirectory()).map(({ name }) => name)
+    const folders = recorded.filter((entry) => entry.isDirectory()).map(({ name }) => name)
+    await all([
+      this.#recordFiles(path, folder, files, before),
+      ...folders.map((name) => this.#recordFolder(path, folder, name, before)),
+      ...folder.names.filter(isTemporaryName).map((name) => this.#removeLeftover(joinPath(path, name))),
+    ])
+    await paths.directory(path)
+    folder.tree = await this.#writeTree(folder)
+    return folder
+  }
+
+  /** Its own entries are as they were; what is in its folders may not be. */
+  async #unchangedFolder(path: string, before: RecordedFolder): Promise<RecordedFolder> {
+    const folders = new Map<string, RecordedFolder>()
+    let isSame = true
+    for (const [name, inner] of before.folders) {
+      const place = joinPath(path, name)
+      this.#options.paths.adopt(place, inner.identity)
+      const now = await this.folder(place, before.rules, inner)
+      folders.set(name, now)
+      isSame &&= now === inner
+    }
+    if (isSame) return before
+    const folder = { ...before, folders }
+    return { ...folder, tree: await this.#writeTree(folder) }
+  }
+
+  /** The rules are read back from what was stored, so a snapshot never skips files under rules it doesn't hold. */
+  async #rules(path: string, folder: RecordedFolder, before?: RecordedFolder): Promise<GitignoreRules> {
+    const file = folder.files.get('.gitignore')
+    if (!file || file.mode === '120000') return folder.inherited
+    const earlier = before?.files.get('.gitignore')
+    if (before?.inherited === folder.inherited && earlier?.oid === file.oid && earlier.mode === file.mode) {
+      return before.rules
+    }
+    const { store, tools } = this.#options
+    return folder.inherited.within(path, await tools.storedRules(store, file.oid))
+  }
+
+  #isRecorded(path: string, folder: RecordedFolder, entry: Dirent): boolean {
+    const place = joinPath(path, entry.name)
+    if (excluded(place)) {
+      folder.leftOut.set(entry.name, NOT_LOOKED_AT)
+      return false
+    }
+    if (!folder.rules.ignores(place, entry.isDirectory())) return true
+    folder.leftOut.set(entry.name, kindOf(entry))
+    return false
+  }
+
+  async #recordFiles(path: string, folder: RecordedFolder, names: string[], before?: RecordedFolder) {
+    const { changes, known, paths, started, store, tools } = this.#options
+    const changed: RecordRequest['files'] = []
+    for (const name of names) {
+      const file = before?.files.get(name)
+      if (file && !changes?.get(path)?.has(name)) folder.files.set(name, file)
+      else
+        changed.push({
+          name,
+          known: file?.unsettled ? undefined : (file ?? known.files.get(joinPath(path, name))),
+        })
+    }
+    const batches = Array.from({ length: Math.ceil(changed.length / BATCH_SIZE) }, (_, index) =>
+      changed.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
+    )
+    const outcomes = await all(
+      batches.map((files) =>
+        tools.threads.run('recordFiles', { store, folder: paths.resolve(path), files, started }),
+      ),
+    )
+    outcomes.flat().forEach((outcome, index) => {
+      const { name } = changed[index]!
+      if (outcome === 'unreadable') folder.unreadable.push(name)
+      else if (outcome !== 'gone') folder.files.set(name, outcome)
+    })
+  }
+
+  async #recordFolder(path: string, folder: RecordedFolder, name: string, before?: RecordedFolder) {
+    const { changes, paths, tools } = this.#options
+    const place = joinPath(path, name)
+    try {
+      paths.record(place, await tools.limit(() => fromSource(lstat(paths.resolve(place)))))
+      const isSame = !changes?.get(path)?.has(name)
+      const inner = await this.folder(place, folder.rules, isSame ? before?.folders.get(name) : undefined)
+      folder.folders.set(name, inner)
+    } catch (error) {
+      if (sourceOutcome(error, name) === 'unreadable') folder.unreadable.push(name)
+    }
+  }
+
+  async #writeTree({ files, folders }: RecordedFolder): Promise<string | undefined> {
+    const { store, tools } = this.#options
+    const entries: TreeEntry[] = []
+    for (const [name, { mode, oid }] of files) entries.push({ name, mode, oid })
+    for (const [name, { tree }] of folders) if (tree) entries.push({ name, mode: TREE_MODE, oid: tree })
+    if (entries.length === 0) return undefined
+    return await tools.limit(() => writeTree(store, entries, tools.objects))
+  }
+
+  /** What a restore that was cut off left behind. None can be under way: the store does one thing at a time. */
+  async #removeLeftover(path: string): Promise<void> {
+    const { paths } = this.#options
+    await paths.check(path)
+    await rm(paths.resolve(path), { force: true }).catch(() => {})
+  }
+}
+
+function kindOf(entry: Dirent): number {
+  if (entry.isDirectory()) return FOLDER_KIND
+  if (entry.isSymbolicLink()) return LINK_KIND
+  return entry.isFile() ? FILE_KIND : ALWAYS_CHANGED
+}

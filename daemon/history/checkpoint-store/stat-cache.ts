@@ -1,0 +1,145 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isSnapshotId } from '../checkpoint-extension.ts'
+import {
+  type FileSignature,
+  lstatIfPresent,
+  sameFile,
+  signatureOf,
+} from '../checkpoint-objects/file-signature.ts'
+import { writeAtomically } from '../checkpoint-objects/index.ts'
+import { isTreeEntryMode, TREE_MODE } from '../checkpoint-objects/read.ts'
+import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
+import type { CachedFile } from './record-files.ts'
+import { allFolders, type RecordedFolder } from './recorded-folder.ts'
+import type { Threads } from './threads.ts'
+import { joinPath } from './workspace-path.ts'
+
+const STAT_CACHE_FILE = 'brivalto-stat-cache.json'
+const KEPT_STAT_CACHES = 8
+
+/** What is known of a workspace before a snapshot looks at it. */
+export interface StatCache {
+  /** The whole workspace as the last snapshot saw it, while this process remembers it. */
+  root?: RecordedFolder
+  /** What each file was stored as, by path, when there is no `root`. */
+  files: Map<string, CachedFile>
+}
+
+interface Kept {
+  root: RecordedFolder
+  /** The cache file as it was written. */
+  file: FileSignature
+  /** The store's folders of objects after the snapshot; while they stay the same, every object is in its place. */
+  objectFolders: string
+}
+
+/** Lets a snapshot pass over the files that did not change. It is there for speed alone: any failure is ignored. */
+export class StatCaches {
+  #threads: Threads
+  /** Of the stores snapshotted last, the newest at the end. */
+  #kept = new Map<string, Kept>()
+
+  constructor(threads: Threads) {
+    this.#threads = threads
+  }
+
+  async read(store: string): Promise<StatCache> {
+    const path = join(store, STAT_CACHE_FILE)
+    const stats = lstatIfPresent(path)
+    if (!stats) return { files: new Map() }
+    const kept = this.#kept.get(store)
+    if (!kept || !sameFile(kept.file, stats)) return { files: await readStatCache(path) }
+    const isWhole = (await this.#threads.run('objectFolders', store)) === kept.objectFolders
+    return isWhole ? { root: kept.root, files: new Map() } : { files: settledFiles(kept.root) }
+  }
+
+  /** Call this once everything of the snapshot is stored. */
+  async write(store: string, root: RecordedFolder): Promise<void> {
+    const kept = this.#kept.get(store)
+    this.#kept.delete(store)
+    try {
+      const path = join(store, STAT_CACHE_FILE)
+      if (kept?.root !== root) await writeAtomically(store, path, formatStatCache(root))
+      const file = lstatIfPresent(path)
+      const objectFolders = await this.#threads.run('objectFolders', store)
+      if (file) this.#kept.set(store, { root, file: signatureOf(file), objectFolders })
+    } catch {
+      // the next snapshot reads the files again
+    }
+    if (this.#kept.size > KEPT_STAT_CACHES) this.#kept.delete(this.#kept.keys().next().value!)
+  }
+}
+
+function settledFiles(root: RecordedFolder): Map<string, CachedFile> {
+  const settled = new Map<string, CachedFile>()
+  for (const [folder, { files }] of allFolders(root)) {
+    for (const [name, file] of files) if (!file.unsettled) settled.set(joinPath(folder, name), file)
+  }
+  return settled
+}
+
+/** Of a large project the file is megabytes of text, of which a turn changes little. */
+const formatted = new WeakMap<RecordedFolder, string>()
+
+function* formatStatCache(root: RecordedFolder): Generator<string> {
+  let text = '{'
+  for (const [path, folder] of allFolders(root)) {
+    let entries = formatted.get(folder)
+    if (entries === undefined) formatted.set(folder, (entries = formatFolder(path, folder)))
+    if (entries === '') continue
+    if (text.length > WRITE_SIZE) {
+      yield text
+      text = ','
+    } else if (text !== '{') text += ','
+    text += entries
+  }
+  yield `${text}}`
+}
+
+const WRITE_SIZE = 256 * 1024
+
+function formatFolder(path: string, { files }: RecordedFolder): string {
+  return Array.from(files)
+    .filter(([, { unsettled }]) => !unsettled)
+    .map(([name, { signature, mode, oid, object }]) => {
+      const entry = { ...signature, mode, oid, object }
+      return `${JSON.stringify(joinPath(path, name))}:${JSON.stringify(entry)}`
+    })
+    .join(',')
+}
+
+async function readStatCache(path: string): Promise<Map<string, CachedFile>> {
+  const files = new Map<string, CachedFile>()
+  try {
+    const entries = JSON.parse(await readFile(path, 'utf8')) as Record<string, unknown>
+    for (const [file, entry] of Object.entries(entries)) {
+      const cached = parseCachedFile(entry)
+      if (cached) files.set(file, cached)
+    }
+  } catch {
+    // every file is read again
+  }
+  return files
+}
+
+function parseCachedFile(entry: unknown): CachedFile | undefined {
+  const signature = parseSignature(entry)
+  if (!signature) return undefined
+  const { mode, oid, object } = entry as Record<string, unknown>
+  if (!isTreeEntryMode(mode) || mode === TREE_MODE || !isSnapshotId(oid)) return undefined
+  return { signature, mode, oid, object: parseObjectSignature(object) }
+}
+
+function parseObjectSignature(object: unknown): ObjectSignature | undefined {
+  const signature = parseSignature(object)
+  const boot = signature && (object as Record<string, unknown>).boot
+  return signature && typeof boot === 'number' && Number.isFinite(boot) ? { ...signature, boot } : undefined
+}
+
+function parseSignature(value: unknown): FileSignature | undefined {
+  if (typeof value !== 'object' || value === null) return undefined
+  const signature = signatureOf(value as FileSignature)
+  const isValid = Object.values(signature).every((number) => Number.isFinite(number))
+  return isValid && Number.isSafeInteger(signature.size) && signature.size >= 0 ? signature : undefined
+}

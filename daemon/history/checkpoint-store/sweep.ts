@@ -1,0 +1,203 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { isSnapshotId } from '../checkpoint-extension.ts'
+import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
+import {
+  hasObjectFile,
+  listObjects,
+  readHead,
+  removeObject,
+  writeAtomically,
+} from '../checkpoint-objects/index.ts'
+import { readCommitTree, readObjectType, readTree, TREE_MODE } from '../checkpoint-objects/read.ts'
+import { readUnfinished } from './apply.ts'
+import { all, type Limiter } from './limiter.ts'
+
+const PRUNED_FILE = 'brivalto-pruned.json'
+const CLEARED_FILE = 'brivalto-cleared.json'
+/** A snapshot can be taken some time before the entry that names it is written. */
+const PRUNE_GRACE_MS = 24 * 60 * 60 * 1000
+/** On Windows, often a virus scanner reading the file just then. */
+const HELD_FILE = new Set(['EBUSY', 'EPERM', 'EACCES'])
+const HELD_FILE_WAITS = [50, 100]
+
+export interface SweepResult {
+  /** Objects removed, or that a clear would remove. */
+  removed: number
+  bytes: number
+  /** The size of the whole store. */
+  held: number
+}
+
+export interface Sweep {
+  store: string
+  /** The snapshots to keep whole. */
+  referenced: () => Promise<Iterable<string>>
+  isRemoving: boolean
+  /** Clears the history from before this time. */
+  before?: number
+  /** Gives way when the last removal was less than this ago. */
+  interval?: number
+  /** Asked when its turn has come. */
+  proceed?: () => boolean
+  /** Snapshots handed out since the pass began, which something may name by now. */
+  issued: Set<string>
+}
+
+interface SweepTools {
+  limit: Limiter
+  /** Runs an operation while the store does nothing else. */
+  serialize: <T>(operation: () => Promise<T>) => Promise<T>
+}
+
+export const NOTHING_SWEPT: SweepResult = { removed: 0, bytes: 0, held: 0 }
+
+/** Removes, or counts, what nothing needs any more. Gives nothing when it was not its time. */
+export async function sweep(
+  request: Sweep,
+  { limit, serialize }: SweepTools,
+): Promise<SweepResult | undefined> {
+  const { store, referenced, interval, proceed, issued } = request
+  if (!hasStore(store)) return NOTHING_SWEPT
+  const isDue = async (now: number) => interval === undefined || (await isPruneDue(store, now, interval))
+  if (!(await isDue(Date.now()))) return undefined
+
+  // Most of the work, beside the project's other operations.
+  const kept = new KeptObjects(store, limit)
+  await kept.addSnapshots(await referenced())
+
+  return await serialize(async () => {
+    const started = Date.now()
+    if (proceed?.() === false || !hasStore(store) || !(await isDue(started))) return undefined
+
+    const recent = started - PRUNE_GRACE_MS
+    const objects = await listObjects(store, recent)
+    const recentObjects = objects.filter(({ changedMs }) => changedMs >= recent).map(({ oid }) => oid)
+    await kept.addSnapshots(issued)
+    await kept.addSnapshots([await readHead(store), await readUnfinished(store)])
+    await kept.addSnapshots(recentObjects)
+    if (request.isRemoving && request.before !== undefined) await writeCleared(store, request.before)
+
+    const result = { ...NOTHING_SWEPT }
+    for (const { oid, size } of objects) {
+      result.held += size
+      if (kept.has(oid)) continue
+      if (request.isRemoving && !(await removeObjectIfFree(store, oid))) continue
+      result.removed++
+      result.bytes += size
+    }
+    if (request.isRemoving) {
+      await writeAtomically(store, join(store, PRUNED_FILE), JSON.stringify({ at: started }))
+    }
+    return result
+  })
+}
+
+/** The size of a project's store, read beside whatever else it does. */
+export async function storeSize(store: string): Promise<number> {
+  if (!hasStore(store)) return 0
+  // Nothing that an object write under way may still need is removed.
+  return (await listObjects(store, 0)).reduce((sum, { size }) => sum + size, 0)
+}
+
+function hasStore(store: string): boolean {
+  return lstatIfPresent(join(store, 'HEAD')) !== undefined
+}
+
+/** A time that is not known, or still to come, makes a prune due. */
+async function isPruneDue(store: string, now: number, interval: number): Promise<boolean> {
+  const at = (await readRecord(join(store, PRUNED_FILE)))?.at
+  if (typeof at !== 'number' || !Number.isFinite(at) || at > now) return true
+  return now - at >= interval
+}
+
+/** The time before which the person had the history cleared. */
+export async function readCleared(store: string): Promise<number | undefined> {
+  const record = await readRecord(join(store, CLEARED_FILE))
+  const before = record?.version === 1 ? record.before : undefined
+  return typeof before === 'number' && Number.isFinite(before) ? before : undefined
+}
+
+/**
+ * Written before anything is removed: should removing stop part way, the turns of that time say that they were cleared
+ * instead of naming snapshots that are gone.
+ */
+async function writeCleared(store: string, before: number): Promise<void> {
+  const path = join(store, CLEARED_FILE)
+  const earlier = await readCleared(store)
+  if (earlier === undefined && lstatIfPresent(path)) {
+    throw new Error('The checkpoint clear record is invalid or unsupported')
+  }
+  const record = { version: 1, before: Math.max(before, earlier ?? 0) }
+  await writeAtomically(store, path, JSON.stringify(record))
+}
+
+async function readRecord(path: string): Promise<Record<string, unknown> | undefined> {
+  try {
+    const record: unknown = JSON.parse(await readFile(path, 'utf8'))
+    return typeof record === 'object' && record !== null ? { ...record } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Objects that must stay, each with everything it needs. */
+class KeptObjects {
+  #store: string
+  #limit: Limiter
+  #kept = new Set<string>()
+
+  constructor(store: string, limit: Limiter) {
+    this.#store = store
+    this.#limit = limit
+  }
+
+  has(oid: string): boolean {
+    return this.#kept.has(oid)
+  }
+
+  /** Anything that isn't a snapshot's id is passed over. */
+  async addSnapshots(commits: Iterable<string | undefined>): Promise<void> {
+    await all(
+      Array.from(commits)
+        .filter(isSnapshotId)
+        .map((commit) => this.#add(commit)),
+    )
+  }
+
+  async #add(oid: string): Promise<void> {
+    if (this.#kept.has(oid)) return
+    this.#kept.add(oid)
+    let type: string
+    try {
+      type = await this.#limit(() => readObjectType(this.#store, oid))
+    } catch (error) {
+      if (!hasObjectFile(this.#store, oid)) return
+      throw error // what it needs is not known, so nothing may be removed
+    }
+    // A snapshot's parent is not kept for it: every snapshot is one.
+    if (type === 'commit') await this.#add(await this.#limit(() => readCommitTree(this.#store, oid)))
+    if (type === 'tree') await this.#addTree(oid)
+  }
+
+  async #addTree(oid: string): Promise<void> {
+    const entries = await this.#limit(() => readTree(this.#store, oid))
+    for (const entry of entries) if (entry.mode !== TREE_MODE) this.#kept.add(entry.oid)
+    await all(entries.filter(({ mode }) => mode === TREE_MODE).map((entry) => this.#add(entry.oid)))
+  }
+}
+
+/** An object that another program holds open stays for the next time. */
+async function removeObjectIfFree(store: string, oid: string): Promise<boolean> {
+  for (const wait of [0, ...HELD_FILE_WAITS]) {
+    if (wait > 0) await delay(wait)
+    try {
+      await removeObject(store, oid)
+      return true
+    } catch (error) {
+      if (!HELD_FILE.has((error as NodeJS.ErrnoException).code ?? '')) throw error
+    }
+  }
+  return false
+}

@@ -1,0 +1,288 @@
+import { lstat } from 'node:fs/promises'
+import { applyChanges, CheckpointIncompleteError, readUnfinished, verifyUnchanged } from './apply.ts'
+import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
+import { all } from './limiter.ts'
+import { UNREADABLE } from './record-files.ts'
+import { fileAt, folderAt } from './recorded-folder.ts'
+import type { Snapshot } from './snapshot.ts'
+import type { StoreTools } from './store-tools.ts'
+import { parentOf, parents, unread, within } from './workspace-path.ts'
+import { identityOf } from './workspace-paths.ts'
+
+/** A restore or an undo was refused because of these files; nothing was changed. */
+export class CheckpointConflictError extends Error {
+  readonly conflicts: string[]
+  /** Those that cannot be put back whatever the caller chooses. */
+  readonly blocked: string[]
+
+  constructor(conflicts: string[], blocked: string[]) {
+    super(`These files cannot be put back without losing later changes: ${conflicts.join(', ')}`)
+    this.name = 'CheckpointConflictError'
+    this.conflicts = conflicts
+    this.blocked = blocked
+  }
+}
+
+/** What a restore or undo works with. */
+export interface Operation {
+  store: string
+  tools: StoreTools
+  /** Records the workspace as it is, so that whatever is overwritten can be had back. */
+  snapshot: () => Promise<Snapshot>
+}
+
+export interface RestoreResult {
+  /** The snapshot taken first. */
+  previous: string
+  changed: string[]
+}
+
+/** Puts the whole workspace back to a snapshot. */
+export async function restoreSnapshot(
+  operation: Operation,
+  commit: string,
+  complete?: (found: string) => Promise<void>,
+): Promise<RestoreResult> {
+  const { store, tools, snapshot } = operation
+  const unfinished = await readUnfinished(store)
+  if (unfinished !== undefined && unfinished !== commit) throw await refusal(operation, unfinished)
+
+  const [target] = (await readSnapshots(store, commit)) as [StoredSnapshot]
+  const current = await snapshot()
+  const { changes, omitted } = await compare(store, [current, target], tools)
+  // What the target holds at a place that cannot be read now.
+  const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
+  const blocked = sorted([
+    ...pathsOf(unreadable),
+    ...(await blockedPlaces(current, changes, [target], tools)),
+  ])
+  if (blocked.length > 0) throw new CheckpointConflictError(blocked, blocked)
+
+  await applyChanges(store, current, { changes, isWhole: true, complete }, tools)
+  return { previous: current.commit, changed: sorted(pathsOf(changes)) }
+}
+
+async function refusal({ snapshot }: Operation, unfinished: string): Promise<CheckpointIncompleteError> {
+  const cause = new Error('Recover the unfinished checkpoint operation first')
+  return new CheckpointIncompleteError(unfinished, (await snapshot()).commit, cause)
+}
+
+export interface UndoOptions {
+  /** Without it, any conflict refuses the undo. "keep" leaves conflicts as they are. */
+  conflicts?: 'keep' | { overwrite: string[] }
+  /** Brings back what an undo took back: for each path, the snapshot it was undone from. */
+  reapply?: Record<string, string>
+}
+
+export interface UndoResult extends RestoreResult {
+  /** Files that changed again after the range, or that something stands in the way of. */
+  conflicts: string[]
+}
+
+/** Takes back the changes between two snapshots and leaves everything else as it is. */
+export async function undoRange(
+  operation: Operation,
+  range: { before: string; after: string },
+  { conflicts: choice, reapply }: UndoOptions = {},
+): Promise<UndoResult> {
+  const { store, tools } = operation
+  const unfinished = await readUnfinished(store)
+  if (unfinished !== undefined) throw await refusal(operation, unfinished)
+
+  const [before, after] = (await readSnapshots(store, range.before, range.after)) as [
+    StoredSnapshot,
+    StoredSnapshot,
+  ]
+  // Nothing but a list of paths gives leave to overwrite.
+  const overwrite =
+    typeof choice === 'object' && Array.isArray(choice.overwrite) ? new Set(choice.overwrite) : undefined
+  const current = await operation.snapshot()
+  const steps = reapply
+    ? await reapplySteps(store, reapply, before)
+    : [{ start: before, end: after, scope: undefined }]
+  const involved = [before, after, ...steps.map(({ start }) => start)]
+
+  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, isOverwriting)
+  const blockedIn = async ({ changes, unreadable }: UndoPlan) =>
+    sorted([...unreadable, ...(await blockedPlaces(current, [...changes.values()], involved, tools))])
+
+  const chosen = await plan(overwrite !== undefined)
+  const blocked = await blockedIn(chosen)
+  const conflicts = sorted([...chosen.changedAgain, ...blocked])
+  if (overwrite) {
+    const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => overwrite.has(path))
+    if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked)
+  } else if (conflicts.length > 0 && choice !== 'keep') {
+    // While conflicts are kept, more is in the way than when they are overwritten.
+    throw new CheckpointConflictError(conflicts, await blockedIn(await plan(true)))
+  }
+
+  const changes = [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path))
+  await applyChanges(store, current, { changes, isWhole: false }, tools)
+  return { previous: current.commit, changed: sorted(pathsOf(changes)), conflicts }
+}
+
+/** One range to take back: from `end` to `start`, all of it or only some paths. */
+interface UndoStep {
+  start: StoredSnapshot
+  end: StoredSnapshot
+  scope: Set<string> | undefined
+}
+
+/** Reapplying takes back what the undo did, so a file that is no longer as the undo left it counts as changed. */
+async function reapplySteps(
+  store: string,
+  reapply: Record<string, string>,
+  before: StoredSnapshot,
+): Promise<UndoStep[]> {
+  const groups = Map.groupBy(Object.entries(reapply), ([, commit]) => commit)
+  const targets = await readSnapshots(store, ...groups.keys())
+  return [...groups.values()].map((paths, index) => ({
+    start: targets[index]!,
+    end: before,
+    scope: new Set(paths.map(([path]) => path)),
+  }))
+}
+
+interface UndoPlan {
+  changes: Map<string, FileChange>
+  changedAgain: Set<string>
+  /** Files of the range that cannot be read, or are ignored, by now. */
+  unreadable: Set<string>
+}
+
+async function planUndo(
+  { store, tools }: Operation,
+  current: Snapshot,
+  steps: UndoStep[],
+  isOverwriting: boolean,
+): Promise<UndoPlan> {
+  const plan: UndoPlan = { changes: new Map(), changedAgain: new Set(), unreadable: new Set() }
+  for (const step of steps) await planStep(store, tools, current, step, isOverwriting, plan)
+  return plan
+}
+
+async function planStep(
+  store: string,
+  tools: StoreTools,
+  current: Snapshot,
+  { start, end, scope }: UndoStep,
+  isOverwriting: boolean,
+  plan: UndoPlan,
+): Promise<void> {
+  // All three snapshots have a say each time, so that nothing one of them could not read is written or removed.
+  const [range, since, back] = await Promise.all([
+    compare(store, [start, end], tools),
+    compare(store, [end, current, start], tools),
+    compare(store, [current, start, end], tools),
+  ])
+  const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
+  const edited = new Set(pathsOf(since.changes))
+  const wanted = back.changes.filter(({ path }) => inRange.has(path))
+  const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
+
+  const changedAgain = new Set<string>()
+  for (const change of wanted) {
+    // What the range itself left there goes away with the undo.
+    const later = pathsOf(obstaclesOf(change)).filter((path) => edited.has(path))
+    if (!edited.has(change.path) && later.length === 0) continue
+    for (const path of [change.path, ...later]) changedAgain.add(path)
+  }
+  const kept = wanted.filter(({ path }) => isOverwriting || !changedAgain.has(path))
+  for (const change of [...kept, ...kept.flatMap(obstaclesOf)]) plan.changes.set(change.path, change)
+  for (const path of changedAgain) plan.changedAgain.add(path)
+
+  const unreadable = unread([current])
+  for (const path of inRange) {
+    if (within(path, unreadable) || isIgnoredNow(current, path)) plan.unreadable.add(path)
+  }
+}
+
+/** Gives the files that are now where a file, or one of its folders, must be. */
+function findObstacles(present: FileChange[]): (change: FileChange) => FileChange[] {
+  const byPath = new Map(present.map((change) => [change.path, change]))
+  const below = new Map<string, FileChange[]>()
+  for (const change of present) {
+    for (const folder of parents(change.path)) {
+      const changes = below.get(folder)
+      if (changes) changes.push(change)
+      else below.set(folder, [change])
+    }
+  }
+  return ({ path, to }) =>
+    to ? [...parents(path).flatMap((folder) => byPath.get(folder) ?? []), ...(below.get(path) ?? [])] : []
+}
+
+/** Whether the workspace's `.gitignore` files ignored a path when the snapshot was taken. */
+function isIgnoredNow({ root }: Snapshot, path: string): boolean {
+  for (const place of [...parents(path), path]) {
+    const folder = folderAt(root, parentOf(place))
+    if (!folder) return false
+    if (folder.rules.ignores(place, place !== path)) return true
+  }
+  return false
+}
+
+type Place = 'free' | 'taken' | 'folder'
+
+/**
+ * Looks at the workspace before anything in it is changed. Gives the files that cannot be created because something
+ * that these changes don't remove is in their place: a name that differs only in case, a folder with excluded files, a
+ * place that may not be looked at.
+ */
+async function blockedPlaces(
+  current: Snapshot,
+  changes: FileChange[],
+  involved: StoredSnapshot[],
+  { limit }: StoreTools,
+): Promise<string[]> {
+  const { paths, root } = current
+  const unreadable = unread([current, ...involved])
+  const removing = new Set<string>()
+  await all(
+    changes.map(async ({ path, from, to }) => {
+      if (!from) return
+      const stats = await limit(() => verifyUnchanged(paths, path, from, fileAt(root, path)))
+      if (!to) removing.add(identityOf(stats))
+    }),
+  )
+
+  const places = new Map<string, Promise<Place>>()
+  const placeAt = (path: string): Promise<Place> => {
+    let place = places.get(path)
+    if (!place) places.set(path, (place = limit(() => look(path))))
+    return place
+  }
+  const look = async (path: string): Promise<Place> => {
+    await paths.check(path)
+    try {
+      const stats = await lstat(paths.resolve(path))
+      if (stats.isDirectory()) return 'folder'
+      return removing.has(identityOf(stats)) ? 'free' : 'taken'
+    } catch (error) {
+      return UNREADABLE.has((error as NodeJS.ErrnoException).code ?? '') ? 'taken' : 'free'
+    }
+  }
+  const isBlocked = async (path: string): Promise<boolean> => {
+    for (const folder of parents(path)) {
+      const place = await placeAt(folder)
+      if (place !== 'folder') return place === 'taken' // what is below a free place will be made
+    }
+    const place = await placeAt(path)
+    if (place !== 'folder') return place === 'taken'
+    return !(await paths.holdsOnly(path, removing, unreadable, (folder) => folderAt(root, folder)?.rules))
+  }
+
+  const created = pathsOf(changes.filter(({ from, to }) => to && !from))
+  const blocked = await all(created.map(isBlocked))
+  return created.filter((_, index) => blocked[index]).sort()
+}
+
+function pathsOf(changes: FileChange[]): string[] {
+  return changes.map(({ path }) => path)
+}
+
+/** Without repeats, by code units: the order of every list of paths. */
+function sorted(paths: string[]): string[] {
+  return [...new Set(paths)].sort()
+}
