@@ -17,7 +17,10 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
 })
-afterAll(() => server.close())
+afterAll(() => {
+  server.closeAllConnections()
+  server.close()
+})
 beforeEach(() => void (requests = []))
 
 const json = (body: unknown) => (_: IncomingMessage, response: ServerResponse) =>
@@ -246,6 +249,13 @@ describe('hostile and failing endpoints', () => {
   ])('%s', async (_, more, reply, message) => {
     answer = reply
     await expect(discoverProviderModels(connect(more))).rejects.toThrow(message)
+  })
+
+  test('an endpoint that never answers is given up', async () => {
+    answer = () => {}
+    await expect(discoverProviderModels(connect(), { timeLimit: 20 })).rejects.toThrow(
+      'Fetching models timed out. Retry or add a model manually.',
+    )
   })
 
   test('a key never follows to another address', async () => {

@@ -60,6 +60,7 @@ interface Discovery {
   /** The models that are known already, which complete what a list leaves out. */
   catalog?: CustomModelCatalog
   openRouter?: OpenRouterCatalogs
+  timeLimit?: number
 }
 
 interface Page {
@@ -70,7 +71,7 @@ interface Page {
 /** Asks an endpoint which models it offers, before anything is saved; fails with a sentence for the person. */
 export async function discoverProviderModels(
   value: unknown,
-  { request = fetch, catalog = new Map(), openRouter }: Discovery = {},
+  { request = fetch, catalog = new Map(), openRouter, timeLimit = TIME_LIMIT }: Discovery = {},
 ): Promise<ModelDiscoveryResult> {
   if (!isRecord(value)) throw new Error('Invalid provider connection')
   const connection = normalizeCustomProvider({
@@ -85,7 +86,7 @@ export async function discoverProviderModels(
   if (api === 'google-vertex')
     throw new Error('This protocol does not offer a compatible model list. Add model IDs manually.')
 
-  const signal = AbortSignal.timeout(TIME_LIMIT)
+  const signal = AbortSignal.timeout(timeLimit)
   const models = new Map<string, DiscoveredModel>()
   const cursors = new Set<string>()
   let cursor: string | undefined

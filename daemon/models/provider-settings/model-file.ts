@@ -15,12 +15,21 @@ export async function readModelFile(path: string): Promise<ModelFile> {
     if (isMissing(error)) return '{}\n'
     throw error
   })
-  const errors: ParseError[] = []
-  const root: unknown = parse(text, errors, { allowTrailingComma: true })
+  const root = parsed(text)
   const providers = isRecord(root) ? (root.providers ?? {}) : undefined
-  if (errors.length > 0 || !isRecord(providers))
-    throw new Error('Invalid models.json; fix it before editing models')
+  if (!isRecord(providers)) throw new Error('Invalid models.json; fix it before editing models')
   return { text, providers }
+}
+
+/** Nothing for a text that can't be read. Most files have no comments, and those the platform reads much faster. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    const errors: ParseError[] = []
+    const root: unknown = parse(text, errors, { allowTrailingComma: true })
+    return errors.length > 0 ? undefined : root
+  }
 }
 
 /** The models that the file gives a provider, custom or built in. */
