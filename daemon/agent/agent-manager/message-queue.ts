@@ -6,7 +6,7 @@ import type { LiveState } from './live-state.ts'
 import type { WaitingMessages } from './options.ts'
 import { AgentRefusal } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
-import { toImageContent } from './wire-prompt.ts'
+import { toPiImage } from './wire-prompt.ts'
 
 /** The messages that wait behind a conversation's turn. The session takes the steering ones first. */
 interface WaitingLists {
@@ -180,9 +180,8 @@ function canReorder(session: AgentSession): session is ReorderableSession {
 
 async function replay(session: ReorderableSession, { steering, pending }: WaitingLists) {
   session.clearQueue()
-  for (const message of steering) await session.steer(message.wirePrompt, message.images.map(toImageContent))
-  for (const message of pending)
-    await session.followUp(message.wirePrompt, message.images.map(toImageContent))
+  for (const message of steering) await session.steer(message.wirePrompt, message.images.map(toPiImage))
+  for (const message of pending) await session.followUp(message.wirePrompt, message.images.map(toPiImage))
 }
 
 function without({ steering, pending }: WaitingLists, message: QueuedPrompt): WaitingLists {

@@ -23,7 +23,7 @@ import type { AgentManagerOptions, RunOutcome } from './options.ts'
 import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { RunEnd } from './run-end.ts'
 import type { SessionPool } from './session-pool.ts'
-import { PLANNING_CONTEXT, toImageContent, wireText } from './wire-prompt.ts'
+import { PLANNING_CONTEXT, toPiImage, wireText } from './wire-prompt.ts'
 
 const BASE_TOOLS = ['read', 'write', 'edit', 'bash']
 /** Tools that look back in the conversation are part of every run that has them. */
@@ -200,7 +200,7 @@ export class TurnRunner {
     const wirePrompt = wireText(turn, turn.source) + turn.attachmentContext
     appendPromptDetails(session.sessionManager, turn, wirePrompt)
     await session.prompt(wirePrompt, {
-      ...(turn.images.length > 0 && { images: turn.images.map(toImageContent) }),
+      ...(turn.images.length > 0 && { images: turn.images.map(toPiImage) }),
       ...(turn.mode === 'planning' && { context: PLANNING_CONTEXT }),
     })
     return session
@@ -277,7 +277,7 @@ export class TurnRunner {
     if (active?.status !== 'running') throw new AgentRefusal('Agent run is no longer active')
     if (active.ended) return false
     if (!session.followUp) throw new AgentRefusal('The current agent session cannot queue follow-ups')
-    await session.followUp(message.wirePrompt, message.images.map(toImageContent))
+    await session.followUp(message.wirePrompt, message.images.map(toPiImage))
     return true
   }
 

@@ -23,7 +23,7 @@ function promptWithReferences(prompt: string, references: readonly PromptReferen
   return `${prompt}\n\n${REFERENCE_MARKER}\n${paths}\n${REFERENCE_END}`
 }
 
-export function toImageContent({ data, mediaType }: PromptImage): ImageContent {
+export function toPiImage({ data, mediaType }: PromptImage): ImageContent {
   return { type: 'image', data, mimeType: mediaType }
 }
 

@@ -5,7 +5,7 @@ import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeWorkspaceNotice } from '../../core/workspace-notice.ts'
 import { AgentFolder } from './agent-folder.ts'
-import { withoutManagedPackages } from './resource-loader.ts'
+import { withoutBrivaltoManagedPiPackages } from './resource-loader.ts'
 import { loadBrivaltoSkills, loadPiSkills } from './skill-catalog.ts'
 
 async function write(path: string, text: string) {
@@ -90,5 +90,5 @@ test('the agent folder follows the release, and unchanged files stay untouched',
 test('the MCP adapter that the application runs itself is left out of the packages', () => {
   const others = ['npm:pi-mcp-adapter-more', { source: 'git:example.test/pack' }]
   const managed = ['npm:pi-mcp-adapter', 'npm:pi-mcp-adapter@2.36.0', { source: 'C:\\packs\\pi-mcp-adapter' }]
-  expect(withoutManagedPackages([...managed, ...others])).toEqual(others)
+  expect(withoutBrivaltoManagedPiPackages([...managed, ...others])).toEqual(others)
 })

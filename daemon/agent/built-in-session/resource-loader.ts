@@ -86,7 +86,7 @@ async function readSessionSettings(workspace: string, agentDir: string) {
       ...stored.getSettings(),
       shellPath,
       shellCommandPrefix,
-      packages: withoutManagedPackages(packages ?? []),
+      packages: withoutBrivaltoManagedPiPackages(packages ?? []),
       // The framework would repeat requests after a run, at the person's cost.
       cacheWarming: cacheWarming ?? 'off',
     },
@@ -97,7 +97,7 @@ async function readSessionSettings(workspace: string, agentDir: string) {
 const MCP_ADAPTER = 'pi-mcp-adapter'
 
 /** The application runs the framework's MCP adapter itself. */
-export function withoutManagedPackages(packages: PackageSource[]): PackageSource[] {
+export function withoutBrivaltoManagedPiPackages(packages: PackageSource[]): PackageSource[] {
   const isManaged = (entry: PackageSource) => {
     const source = (typeof entry === 'string' ? entry : entry.source).replaceAll('\\', '/')
     const name = source.replace(/^npm:/, '').replace(/@[^@/]*$/, '')

@@ -85,7 +85,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     const reply = await server.inject({ method, url: `/projects/game/conversations${path}`, payload })
     return { status: reply.statusCode, body: reply.body && JSON.parse(reply.body) }
   }
-  return { ...fixture, ...services, served: fixture.models, call }
+  return { ...fixture, ...services, served: fixture.models, server, call }
 }
 
 test('a conversation is created, talked to, read, renamed, branched and archived', async () => {
@@ -254,4 +254,16 @@ test('model and reasoning are checked against what is offered', async () => {
     'conversation.settings.changed',
     'conversation.settings.changed',
   ])
+})
+
+test('a message may carry much, and is told when it is too much', async () => {
+  const { server, call } = await startRoutes()
+  const { body } = await call('POST', '')
+  const reply = await server.inject({
+    method: 'POST',
+    url: `/projects/game/conversations/${body.id}/turns`,
+    payload: '{}',
+    headers: { 'content-type': 'application/json', 'content-length': String(256 * 1024 * 1024 + 1) },
+  })
+  expect(reply.statusCode).toBe(413)
 })
