@@ -1,3 +1,4 @@
+import type { ImageContent } from '@earendil-works/pi-ai'
 import {
   PROMPT_IMAGE_MEDIA_TYPES,
   type AgentMessagePhase,
@@ -29,6 +30,11 @@ export function imageContent(content: unknown): PromptImage[] {
 
 export function isPromptImageMediaType(value: unknown): value is PromptImageMediaType {
   return PROMPT_IMAGE_MEDIA_TYPES.some((known) => known === value)
+}
+
+/** A prompt's image as the framework takes it. */
+export function toPiImage({ mediaType, data }: PromptImage): ImageContent {
+  return { type: 'image', mimeType: mediaType, data }
 }
 
 /** The phase that the provider gave a text block, if it did. */
