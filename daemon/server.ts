@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
+import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
 import { NetworkSettingsService } from './core/network-settings.ts'
@@ -54,6 +55,7 @@ async function start() {
   const allowedOrigins = list(env.BRIVALTO_ALLOWED_ORIGINS)
   const { createApp } = await import('./app/index.ts')
   app = createApp({
+    version: packageInfo.version,
     root,
     dataDirectory,
     agentDirectory,
@@ -73,6 +75,7 @@ async function start() {
       env.BRIVALTO_ACCOUNT_KEY,
     ),
     logger: true,
+    isOffline: env.PI_OFFLINE !== undefined,
   })
   await app.server.listen({ host, port: Number(env.DAEMON_PORT ?? DEFAULT_PORT) })
 }

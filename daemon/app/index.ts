@@ -1,7 +1,4 @@
-import { homedir } from 'node:os'
-import { createLogRedactor } from '#shared/core/log-redaction.ts'
 import { checkAccess } from '../core/access.ts'
-import { ActivityLog } from '../core/activity-log.ts'
 import { acceptBodyTypes } from '../core/body-types.ts'
 import { createHttpServer, type HttpServer } from '../core/http-server.ts'
 import { closeServices, loadServices } from './lifecycle.ts'
@@ -19,16 +16,12 @@ export interface App {
 
 export function createApp(options: AppOptions): App {
   const { accessToken, allowedOrigins = [], logger } = options
-  const services = createServices(options)
   const server = createHttpServer({ logger })
-  if (logger) {
-    const activity = new ActivityLog(server.log, createLogRedactor(homedir(), process.platform))
-    services.events.subscribeAll((event) => activity.event(event))
-  }
+  const services = createServices(options, server.log)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
   acceptBodyTypes(server)
-  registerRoutes(server, services)
-  server.addHook('onReady', () => loadServices(services, server))
+  registerRoutes(server, services, options)
+  server.addHook('onReady', () => loadServices(services, server.log))
   server.addHook('preClose', async () => services.streams.closeAll())
   server.addHook('onClose', () => closeServices(services))
   return {

@@ -1,6 +1,7 @@
 import type { NetworkSettingsService } from '../core/network-settings.ts'
 
 export interface AppOptions {
+  version: string
   /** The application's own folder, with what comes packaged. */
   root: string
   dataDirectory: string
@@ -17,4 +18,6 @@ export interface AppOptions {
   /** Development on one computer without the account backend. */
   localDebug?: boolean
   logger?: boolean
+  /** Asks no catalog for new models. */
+  isOffline?: boolean
 }

@@ -1,6 +1,18 @@
+import { diagnosticsRoutes } from '../core/diagnostics.ts'
 import type { HttpServer } from '../core/http-server.ts'
+import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
+import { registerModelRoutes } from '../models/index.ts'
+import type { AppOptions } from './options.ts'
 import type { Services } from './services.ts'
 
-export function registerRoutes(server: HttpServer, _services: Services) {
+export function registerRoutes(server: HttpServer, services: Services, options: AppOptions) {
+  const { models, projects, redact } = services
   server.get('/health', async () => ({ status: 'ok' }))
+  registerModelRoutes(server, models, services)
+  diagnosticsRoutes(server, {
+    version: options.version,
+    logDirectory: options.logDirectory,
+    redact,
+    summary: () => diagnosticsSummary({ providerSummaries: models.providerSummaries, projects }),
+  })
 }
