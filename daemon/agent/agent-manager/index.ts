@@ -48,10 +48,17 @@ export class AgentManager {
   readonly #questionnaires: Questionnaires
   readonly #approvals: Approvals
 
-  /** Edits of the last message, restores and undos. */
-  readonly rewind: Rewind
-  /** Model, reasoning, compaction and release of sessions. */
-  readonly changes: SessionChanges
+  readonly reviseLast: Rewind['reviseLast']
+  readonly restoreCheckpoint: Rewind['restoreCheckpoint']
+  readonly undoCheckpoint: Rewind['undoCheckpoint']
+  readonly restoreUnfinished: Rewind['restoreUnfinished']
+
+  readonly setModel: SessionChanges['setModel']
+  readonly setReasoningLevel: SessionChanges['setReasoningLevel']
+  readonly replaceSession: SessionChanges['replaceSession']
+  readonly compact: SessionChanges['compact']
+  readonly release: SessionChanges['release']
+  readonly releaseAccountProfileSessions: SessionChanges['releaseAccountProfileSessions']
 
   constructor(events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>, options: AgentManagerOptions) {
     const state = new LiveState(options)
@@ -114,8 +121,20 @@ export class AgentManager {
     })
     this.#questionnaires = new Questionnaires(state, sessions, items, options.questionTimeoutSeconds)
     this.#approvals = approvals
-    this.rewind = new Rewind({ state, sessions, queue, runner, options })
-    this.changes = new SessionChanges({ state, sessions, queue, items, runner, events })
+
+    const rewind = new Rewind({ state, sessions, queue, runner, options })
+    this.reviseLast = rewind.reviseLast.bind(rewind)
+    this.restoreCheckpoint = rewind.restoreCheckpoint.bind(rewind)
+    this.undoCheckpoint = rewind.undoCheckpoint.bind(rewind)
+    this.restoreUnfinished = rewind.restoreUnfinished.bind(rewind)
+
+    const changes = new SessionChanges({ state, sessions, queue, items, runner, events })
+    this.setModel = changes.setModel.bind(changes)
+    this.setReasoningLevel = changes.setReasoningLevel.bind(changes)
+    this.replaceSession = changes.replaceSession.bind(changes)
+    this.compact = changes.compact.bind(changes)
+    this.release = changes.release.bind(changes)
+    this.releaseAccountProfileSessions = changes.releaseAccountProfileSessions.bind(changes)
   }
 
   /** Starts a message as a turn, or queues it behind the one that runs; refuses what can't be done now. */

@@ -106,10 +106,8 @@ test('two questions to an unloaded conversation load one session', async () => {
 
 test('a message sent during a compaction follows it', async () => {
   const { agents, sessions, send, types } = startManager()
-  const { result } = await agents.changes.compact(project, conversation('talk'))
-  await expect(agents.changes.compact(project, conversation('talk'))).rejects.toThrow(
-    'Wait for the agent to finish',
-  )
+  const { result } = await agents.compact(project, conversation('talk'))
+  await expect(agents.compact(project, conversation('talk'))).rejects.toThrow('Wait for the agent to finish')
   const sent = send()
   expect(sent.queued).toBe(true)
   await sent.result
@@ -153,7 +151,7 @@ test('a conversation is archived only when nothing holds it, and refuses message
   const { agents, sessions, send } = startManager()
   const { result } = send()
   await settled()
-  const archive = (move: () => Promise<void>) => agents.changes.release('game', 'talk', move)
+  const archive = (move: () => Promise<void>) => agents.release('game', 'talk', move)
   await expect(archive(async () => {})).rejects.toThrow('Wait for the agent to finish before archiving')
   sessions[0]?.end()
   await result

@@ -267,7 +267,7 @@ test('a compacted conversation goes on from its summary', async () => {
   const send = (prompt: string) => agents.prompt(project, conversation, { prompt }).result
   await send('Count')
   await send('Go on')
-  const { turnId, result } = await agents.changes.compact(project, conversation, 'Keep the numbers')
+  const { turnId, result } = await agents.compact(project, conversation, 'Keep the numbers')
   expect(await result).toBe('completed')
   expect(published.findLast(({ type }) => type === 'item.completed')).toMatchObject({
     turnId,

@@ -34,7 +34,7 @@ type Authorize = () => Promise<void> | void
 
 interface SettingsServices {
   conversations: ConversationManager
-  agents: Pick<AgentManager, 'changes' | 'sessionRuntime'>
+  agents: Pick<AgentManager, 'setModel' | 'setReasoningLevel' | 'replaceSession' | 'sessionRuntime'>
   models: ConversationModels
   events: Pick<RuntimeEventBus, 'publish'>
   outsideAgents?: OutsideAgents
@@ -123,7 +123,7 @@ export class ConversationSettingsService {
       const offered = model && (await this.#outsideModel(project, conversation, model))
       if (!model || !offered?.fastMode)
         throw new RequestError(400, 'Fast mode is not available for this model')
-      await agents.changes.replaceSession(project.id, conversation.summary.id, () =>
+      await agents.replaceSession(project.id, conversation.summary.id, () =>
         conversations.setNativeFastMode(project, conversation, model, enabled),
       )
       const accounts = await conversations.accountProfiles(project, conversation)
@@ -152,7 +152,7 @@ export class ConversationSettingsService {
     const replacement = offered?.some(({ id }) => id === model?.id)
       ? undefined
       : replacementModel(offered, runtime, outsideAgents.defaultModel()?.model)
-    await agents.changes.replaceSession(project.id, conversation.summary.id, async () => {
+    await agents.replaceSession(project.id, conversation.summary.id, async () => {
       if (replacement) await conversations.setModel(project, conversation, reference(replacement))
       await conversations.setAccountProfile(project, conversation, runtime, profileId)
     })
@@ -204,8 +204,8 @@ export class ConversationSettingsService {
     const store = () => conversations.setModel(project, conversation, model)
     const builtIn = isAgentRuntimeId(model.provider) ? undefined : await models.available(model)
     if (builtIn && !agents.sessionRuntime(project.id, id))
-      await agents.changes.setModel(project.id, id, builtIn, store)
-    else await agents.changes.replaceSession(project.id, id, store)
+      await agents.setModel(project.id, id, builtIn, store)
+    else await agents.replaceSession(project.id, id, store)
   }
 
   async #applyEffort(
@@ -219,7 +219,7 @@ export class ConversationSettingsService {
     if (!offered?.nativeReasoningLevels?.includes(level)) throw new RequestError(400, NO_LEVEL)
     await authorize?.()
     const { agents, conversations } = this.#services
-    await agents.changes.replaceSession(project.id, conversation.summary.id, () =>
+    await agents.replaceSession(project.id, conversation.summary.id, () =>
       conversations.setNativeReasoningLevel(project, conversation, model, level),
     )
     return level
@@ -238,7 +238,7 @@ export class ConversationSettingsService {
       throw new RequestError(400, NO_LEVEL)
     await authorize?.()
     const { agents, conversations } = this.#services
-    const taken = await agents.changes.setReasoningLevel(project.id, conversation.summary.id, level, () =>
+    const taken = await agents.setReasoningLevel(project.id, conversation.summary.id, level, () =>
       conversations.setReasoningLevel(project, conversation, level),
     )
     return taken ?? level

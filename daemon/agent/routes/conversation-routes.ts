@@ -108,7 +108,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
     scope.post(`${one}/archive`, { schema: { params: ConversationParams } }, async ({ params }, reply) => {
       const { project, conversation } = await findConversation(services, params)
       const { id } = conversation.summary
-      await agents.changes.release(project.id, id, async () => {
+      await agents.release(project.id, id, async () => {
         await conversations.archive(project, id)
       })
       return reply.code(204).send()

@@ -112,7 +112,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
         await refusing(async () => {
           const instructions = body.instructions?.trim() || undefined
           await (
-            await agents.changes.compact(project, conversation, instructions)
+            await agents.compact(project, conversation, instructions)
           ).result
         })
         return reply.code(204).send()
@@ -183,7 +183,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
         await intake.assertProviderEnabled(project, conversation)
         if (!prompt.trim()) throw new RequestError(400, 'Prompt is required')
         const { turnId } = await refusing(() =>
-          agents.rewind.reviseLast(
+          agents.reviseLast(
             project,
             conversation,
             prompt,
