@@ -48,10 +48,8 @@ export class AgentManager {
   readonly #questionnaires: Questionnaires
   readonly #approvals: Approvals
 
-  readonly reviseLast: Rewind['reviseLast']
-  readonly restoreCheckpoint: Rewind['restoreCheckpoint']
-  readonly undoCheckpoint: Rewind['undoCheckpoint']
-  readonly restoreUnfinished: Rewind['restoreUnfinished']
+  /** Edits of the last message, restores and undos. */
+  readonly rewind: Rewind
 
   readonly setModel: SessionChanges['setModel']
   readonly setReasoningLevel: SessionChanges['setReasoningLevel']
@@ -122,11 +120,7 @@ export class AgentManager {
     this.#questionnaires = new Questionnaires(state, sessions, items, options.questionTimeoutSeconds)
     this.#approvals = approvals
 
-    const rewind = new Rewind({ state, sessions, queue, runner, options })
-    this.reviseLast = rewind.reviseLast.bind(rewind)
-    this.restoreCheckpoint = rewind.restoreCheckpoint.bind(rewind)
-    this.undoCheckpoint = rewind.undoCheckpoint.bind(rewind)
-    this.restoreUnfinished = rewind.restoreUnfinished.bind(rewind)
+    this.rewind = new Rewind({ state, sessions, queue, runner, options })
 
     const changes = new SessionChanges({ state, sessions, queue, items, runner, events })
     this.setModel = changes.setModel.bind(changes)

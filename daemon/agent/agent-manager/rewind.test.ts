@@ -40,7 +40,7 @@ async function startTalk(...more: ScriptedStep[]) {
 test('an edited message takes the place of the last one', async () => {
   await using talk = await startTalk({ text: 'Three.' })
   const { agents, project, conversation, published } = talk
-  const sent = await agents.reviseLast(project, conversation, 'Third', async (reference) => reference)
+  const sent = await agents.rewind.reviseLast(project, conversation, 'Third', async (reference) => reference)
   expect(await sent.result).toBe('completed')
   expect(await talk.texts()).toEqual(['First', 'One.', 'Third', 'Three.'])
   expect(published.findLast(({ type }) => type === 'agent.started')?.data).toMatchObject({
@@ -56,7 +56,7 @@ test('a restore takes files and conversation back together', async () => {
   const restored = vi.fn(async (_commit: string, rewind: (before: string) => Promise<void>) =>
     rewind(commit('f')),
   )
-  await agents.restoreCheckpoint(project, conversation, checkpoints[1]!, restored)
+  await agents.rewind.restoreCheckpoint(project, conversation, checkpoints[1]!, restored)
   expect(restored).toHaveBeenCalledWith(commit('c'), expect.anything())
   expect(await talk.texts()).toEqual(['First', 'One.'])
 
@@ -67,14 +67,14 @@ test('a restore takes files and conversation back together', async () => {
 test('a conversation stays where it was when its files could not be restored', async () => {
   await using talk = await startTalk()
   const { agents, project, conversation, checkpoints } = talk
-  const restore = agents.restoreCheckpoint(project, conversation, checkpoints[0]!, async () => {
+  const restore = agents.rewind.restoreCheckpoint(project, conversation, checkpoints[0]!, async () => {
     expect(() => agents.prompt(project, conversation, { prompt: 'Now' })).toThrow('files have been put back')
     throw new Error('Disk full')
   })
   await expect(restore).rejects.toThrow('Disk full')
-  await expect(agents.restoreCheckpoint(project, conversation, 'none', async () => {})).rejects.toThrow(
-    'Checkpoint not found',
-  )
+  await expect(
+    agents.rewind.restoreCheckpoint(project, conversation, 'none', async () => {}),
+  ).rejects.toThrow('Checkpoint not found')
   expect(await talk.texts()).toEqual(['First', 'One.', 'Second', 'Two.'])
   expect(agents.isProjectBusy('game')).toBe(false)
 })
@@ -83,7 +83,7 @@ test("a turn's changes are undone and put back, and its conversation stays", asy
   await using talk = await startTalk()
   const { agents, project, conversation, checkpoints } = talk
   const change = (result: Partial<UndoResult>, direction: 'undo' | 'reapply') =>
-    agents.undoCheckpoint(
+    agents.rewind.undoCheckpoint(
       project,
       conversation,
       checkpoints[0]!,

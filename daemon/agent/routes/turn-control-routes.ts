@@ -183,7 +183,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
         await intake.assertProviderEnabled(project, conversation)
         if (!prompt.trim()) throw new RequestError(400, 'Prompt is required')
         const { turnId } = await refusing(() =>
-          agents.reviseLast(
+          agents.rewind.reviseLast(
             project,
             conversation,
             prompt,
