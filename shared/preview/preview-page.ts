@@ -1,0 +1,54 @@
+import type { PreviewSource } from './preview-state.ts'
+
+/** Names the page client: the one place that shows the game, such as an editor's panel or a Play window. */
+export const PREVIEW_CLIENT_QUERY = '__brivalto_client'
+export const PREVIEW_SOURCE_QUERY = '__brivalto_view'
+/** On the pages of an agent's playtest; the game's own server sees it too. */
+const PLAYTEST_QUERY = 'brivaltoPlaytest'
+
+const PREVIEW_SOURCES: readonly string[] = [
+  'editor',
+  'player',
+  'playtest',
+  'external',
+] satisfies PreviewSource[]
+
+export function isPreviewSource(value: unknown): value is PreviewSource {
+  return typeof value === 'string' && PREVIEW_SOURCES.includes(value)
+}
+
+export const PREVIEW_CLIENT_PATTERN = '^[a-zA-Z0-9-]{1,100}$'
+const clientPattern = new RegExp(PREVIEW_CLIENT_PATTERN)
+
+export function isPreviewClient(value: unknown): value is string {
+  return typeof value === 'string' && clientPattern.test(value)
+}
+
+/** The address that opens a page of the game for one client. */
+export function previewPageUrl(
+  value: string,
+  source: PreviewSource,
+  client: string = crypto.randomUUID(),
+): string {
+  const url = new URL(value)
+  url.searchParams.set(PREVIEW_CLIENT_QUERY, client)
+  url.searchParams.set(PREVIEW_SOURCE_QUERY, source)
+  return url.href
+}
+
+/** A page's path as the person knows it: without what the application added. */
+export function previewPagePath(value: string): string {
+  const { pathname, search, hash } = new URL(value, 'http://preview.invalid')
+  return (
+    pathname + withoutQueryKeys(search, PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, PLAYTEST_QUERY) + hash
+  )
+}
+
+/** A query without these keys. The rest keeps its exact text, which development servers read meaning from. */
+export function withoutQueryKeys(search: string, ...keys: string[]): string {
+  const kept = search
+    .slice(1)
+    .split('&')
+    .filter((part) => !keys.includes(part.split('=', 1)[0]!))
+  return kept.some(Boolean) ? `?${kept.join('&')}` : ''
+}
