@@ -16,7 +16,7 @@ import { toolHooksExtension, type ToolHooks } from './tool-hooks.ts'
 export interface SessionFactoryServices {
   conversations: ConversationManager
   models: Pick<ConversationModels, 'isProviderEnabled' | 'available'>
-  modelRuntime: () => Promise<ModelRuntime>
+  getModelRuntime: () => Promise<ModelRuntime>
   agentFolder: AgentFolder
   instructions: Pick<AgentInstructionsStore, 'get'>
   /** The application's tools for a conversation, then those of the project's plugins. */
@@ -64,7 +64,7 @@ async function openBuiltInAgent(
   const { plugins, snapshot } = services
   const [file, modelRuntime, tools, userInstructions, pluginInstructions] = await Promise.all([
     services.conversations.open(project, conversation),
-    services.modelRuntime(),
+    services.getModelRuntime(),
     services.tools?.(project, conversation),
     services.instructions.get(),
     plugins?.instructions(project),

@@ -78,7 +78,7 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
   }
 }
 
-const scriptedModel = {
+export const scriptedModel = {
   id: 'scripted',
   name: 'Scripted',
   reasoning: true,

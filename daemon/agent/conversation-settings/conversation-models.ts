@@ -10,9 +10,11 @@ import type { ProviderModelSettingsStore } from '../../models/provider-settings/
 import type { OutsideAgents } from './outside-agents.ts'
 
 interface ConversationModelsServices {
-  modelRuntime: () => Promise<ModelRuntime>
-  preferences: Pick<ProviderModelSettingsStore, 'isEnabled' | 'isVisible' | 'resolveModel'>
-  settings: Pick<AgentSettings, 'configuredDefaultModel' | 'defaultReasoningLevel'>
+  getModelRuntime: () => Promise<ModelRuntime>
+  settings: Pick<ProviderModelSettingsStore, 'isVisible' | 'resolveModel'>
+  agentSettings: Pick<AgentSettings, 'configuredDefaultModel' | 'defaultReasoningLevel'>
+  /** Whether a provider of the built-in agent is on. */
+  providerEnabled: (provider: string) => boolean
   outsideAgents?: OutsideAgents
 }
 
@@ -25,40 +27,40 @@ export class ConversationModels {
   }
 
   isProviderEnabled(provider: string): boolean {
-    const { preferences, outsideAgents } = this.#services
+    const { providerEnabled, outsideAgents } = this.#services
     return isAgentRuntimeId(provider)
       ? (outsideAgents?.isEnabled(provider) ?? false)
-      : preferences.isEnabled(provider)
+      : providerEnabled(provider)
   }
 
   /** A model of the built-in agent whose provider is on and signed in. */
   async available({ provider, id }: ModelRef): Promise<Model<string> | undefined> {
-    if (!this.#services.preferences.isEnabled(provider)) return undefined
-    const runtime = await this.#services.modelRuntime()
+    if (!this.#services.providerEnabled(provider)) return undefined
+    const runtime = await this.#services.getModelRuntime()
     const model = (await runtime.getAvailable(provider)).find((each) => each.id === id)
     return model && this.#resolve(runtime, model)
   }
 
   /** A model of the built-in agent as it is described, whether or not it can be used now. */
   async described({ provider, id }: ModelRef): Promise<Model<string> | undefined> {
-    const runtime = await this.#services.modelRuntime()
+    const runtime = await this.#services.getModelRuntime()
     const model = runtime.getModel(provider, id)
     return model && this.#resolve(runtime, model)
   }
 
   /** Those that the person can choose, in the order shown. */
   async visible(): Promise<Model<string>[]> {
-    const { modelRuntime, preferences } = this.#services
-    const runtime = await modelRuntime()
+    const { getModelRuntime, settings, providerEnabled } = this.#services
+    const runtime = await getModelRuntime()
     const models = await runtime.getAvailable()
     const catalog = customModelCatalog(runtime.getModels())
     return models
-      .filter((model) => preferences.isEnabled(model.provider) && preferences.isVisible(model))
-      .map((model) => preferences.resolveModel(model, catalog))
+      .filter((model) => providerEnabled(model.provider) && settings.isVisible(model))
+      .map((model) => settings.resolveModel(model, catalog))
   }
 
   configuredDefault(): Promise<ModelRef | undefined> {
-    return this.#services.settings.configuredDefaultModel()
+    return this.#services.agentSettings.configuredDefaultModel()
   }
 
   startingReasoningLevel(model: Model<string>): Promise<AgentReasoningLevel> {
@@ -71,11 +73,11 @@ export class ConversationModels {
     wanted?: AgentReasoningLevel,
     folder?: string,
   ): Promise<AgentReasoningLevel> {
-    const level = wanted ?? (await this.#services.settings.defaultReasoningLevel(folder))
+    const level = wanted ?? (await this.#services.agentSettings.defaultReasoningLevel(folder))
     return clampReasoningLevel(level, supportedReasoningLevels(model))
   }
 
   #resolve(runtime: ModelRuntime, model: Model<string>): Model<string> {
-    return this.#services.preferences.resolveModel(model, customModelCatalog(runtime.getModels()))
+    return this.#services.settings.resolveModel(model, customModelCatalog(runtime.getModels()))
   }
 }

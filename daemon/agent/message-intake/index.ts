@@ -26,10 +26,10 @@ export interface MessageIntakeServices {
     ): Promise<string>
   }
   conversations: ConversationManager
-  agents: Pick<AgentManager, 'turnsClosed' | 'prompt' | 'sessionRuntime'>
+  agents: Pick<AgentManager, 'turnsClosed' | 'prompt' | 'sessionRuntime' | 'isProjectBusy'>
   attachments: AgentAttachmentStore
   events: Pick<RuntimeEventBus, 'publish'>
-  isProviderEnabled: (provider: string) => Promise<boolean> | boolean
+  isProviderEnabled: (provider: string) => boolean
   /** Gives a conversation without a model the one that a new conversation would have. */
   startOnDefault: (project: ProjectRecord, conversation: StoredConversation) => Promise<ModelRef | undefined>
   plugins?: PluginMessages
@@ -93,7 +93,8 @@ export class MessageIntake {
     const images = [...(request.images ?? []), ...(await this.#attachmentImages(attachments))]
     await this.#keepImages(project, images)
 
-    const isFirst = await this.#recordActivity(project)
+    await this.#services.projects.touch(project.id)
+    const isFirstUse = await this.#engage(project)
     const { agents } = this.#services
     await agents.turnsClosed(project.id)
     const sent = agents.prompt(project, conversation, {
@@ -105,11 +106,33 @@ export class MessageIntake {
       attachmentContext: this.#services.attachments.promptContext(attachments) + promptContextBlock(contexts),
       attachments: this.#services.attachments.conversationAttachments(attachments),
     })
-    if (isFirst) this.#services.startPreview?.(project).catch(() => {}) // the preview tells of its own failure
+    if (isFirstUse) this.#startPreview(project)
     await this.#claim(project, attachments)
     if (sent.queued) await sent.result
     this.#nameFromMessage(project, conversation, prompt, mentions, model)
     return { turnId: sent.turnId, queued: sent.queued }
+  }
+
+  /** Readies a message whose time has come. Sending it says whether it could go now. */
+  async prepareScheduled(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    prompt: string,
+  ): Promise<() => boolean> {
+    const { conversations, agents, projects, isProviderEnabled } = this.#services
+    const model = await conversations.model(project, conversation)
+    const isWaiting = project.pluginType && (await this.#services.plugins?.notReady(project, 'en'))
+    if (!isWaiting && (await this.#engage(project))) this.#startPreview(project)
+    return () => {
+      const isOff = model && !isProviderEnabled(model.provider)
+      if (isWaiting || isOff || agents.isProjectBusy(project.id)) return false
+      agents.prompt(project, conversation, { prompt })
+      this.#nameFromMessage(project, conversation, prompt, [], model)
+      projects
+        .touch(project.id)
+        .catch((error: unknown) => this.#services.warn('Could not record the use of the project', error))
+      return true
+    }
   }
 
   /** Gives the conversation's model, when it has one. */
@@ -118,7 +141,7 @@ export class MessageIntake {
     conversation: StoredConversation,
   ): Promise<ModelRef | undefined> {
     const model = await this.#services.conversations.model(project, conversation)
-    if (model && !(await this.#services.isProviderEnabled(model.provider)))
+    if (model && !this.#services.isProviderEnabled(model.provider))
       throw new RequestError(409, 'The selected provider is disabled. Enable it in Settings to continue.')
     return model
   }
@@ -195,13 +218,16 @@ export class MessageIntake {
     await Promise.all(images.map(add)).catch(badRequest)
   }
 
-  /** Says whether this is the first message in a project from elsewhere. */
-  async #recordActivity({ id }: ProjectRecord): Promise<boolean> {
-    await this.#services.projects.touch(id)
+  /** Says whether this is the first use of a project from elsewhere, which starts its preview. */
+  async #engage({ id }: ProjectRecord): Promise<boolean> {
     return this.#services.projects.engage(id).catch((error) => {
       this.#services.warn('Could not record the first use of the project', error)
       return false
     })
+  }
+
+  #startPreview(project: ProjectRecord) {
+    this.#services.startPreview?.(project).catch(() => {}) // the preview tells of its own failure
   }
 
   async #claim(project: ProjectRecord, attachments: ResolvedAttachment[]) {

@@ -1,103 +1,82 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { access, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
-import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
+import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
+import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
+import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http-server.ts'
-import { AgentSettings } from '../../models/agent-settings.ts'
-import { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
-import { AgentAttachmentStore } from '../agent-attachments/index.ts'
-import { AgentInstructionsStore } from '../agent-instructions.ts'
-import { AgentNoticeLog } from '../agent-notices.ts'
-import { ConversationModels } from '../conversation-settings/conversation-models.ts'
-import { ConversationSettingsService } from '../conversation-settings/index.ts'
-import { startConversationOnDefault, StartingModels } from '../conversation-settings/starting-model.ts'
-import { LimitContinuations } from '../deferred-messages/limit-continuation.ts'
-import { ScheduledMessages } from '../deferred-messages/scheduled-messages.ts'
-import { MessageIntake } from '../message-intake/index.ts'
-import { conversationRoutes } from './conversation-routes.ts'
-import { turnControlRoutes } from './turn-control-routes.ts'
-import { turnRoutes } from './turn-routes.ts'
+import { SettingsWrites } from '../../core/settings-writes.ts'
+import { createModelServices } from '../../models/index.ts'
+import { ProjectManager } from '../../projects/project-manager/index.ts'
+import { ConversationImageStore } from '../conversations/conversation-images.ts'
+import { createAgentServices, registerAgentRoutes } from '../index.ts'
 
-/** The conversation routes over real services, with the scripted model as the only one. */
+/** One project with its conversations over HTTP, and the scripted model as the only one. */
 async function startRoutes(steps: ScriptedStep[] = []) {
-  const folder = await temporaryFolder()
-  const fixture = await startAgentFixture(folder, { steps })
-  const { project, conversations, agents, events, images, modelRuntime } = fixture
-  const preferences = new ProviderModelSettingsStore(folder, join(folder, 'agent'))
-  await preferences.load()
-  const models = new ConversationModels({
-    modelRuntime: async () => modelRuntime,
-    preferences,
-    settings: new AgentSettings(folder, join(folder, 'agent')),
+  const dataDirectory = await temporaryFolder()
+  const agentDirectory = join(dataDirectory, 'agent')
+  const served = await startScriptedModelServer({ steps })
+  const models = createModelServices({
+    dataDirectory,
+    agentDirectory,
+    settingsWrites: new SettingsWrites(),
+    isOffline: true,
+    invalidateSessions: () => {},
   })
-  const startingModels = new StartingModels(models)
-  const projects = {
-    get: (id: string) => (id === project.id ? project : undefined),
-    touch: async () => {},
-    engage: async () => true,
-    addMedia: vi.fn(async () => 'reference.png'),
-  }
-  const intake = new MessageIntake({
-    projects,
-    conversations,
-    agents,
-    events,
-    attachments: new AgentAttachmentStore(),
-    isProviderEnabled: (provider) => models.isProviderEnabled(provider),
-    startOnDefault: (...talk) => startConversationOnDefault(startingModels, conversations, ...talk),
-    warn: console.warn,
+  const runtime = await models.getModelRuntime()
+  runtime.registerProvider('test', {
+    baseUrl: served.baseUrl,
+    api: 'openai-completions',
+    apiKey: 'test',
+    models: [scriptedModel],
   })
-  const services = {
-    projects,
-    conversations,
-    agents,
+  const images = new ConversationImageStore(join(dataDirectory, 'images'))
+  const events = new RuntimeEventBus({ project: (event) => images.event(event) })
+  const published: RuntimeEvent[] = []
+  events.subscribeAll((event) => published.push(event))
+  const projects = new ProjectManager({ dataDirectory })
+  await projects.load(() => {})
+  const project = await projects.create('Game')
+  const services = createAgentServices({
+    dataDirectory,
+    agentDirectory,
     events,
     images,
-    intake,
+    projects,
     models,
-    startingModels,
-    settings: new ConversationSettingsService({ conversations, agents, models, events }),
-    notices: new AgentNoticeLog(() => 'Game'),
-    scheduledMessages: new ScheduledMessages({
-      dataDirectory: folder,
-      lookup: async () => undefined,
-      changed: () => {},
-      warn: console.warn,
-    }),
-    continuations: new LimitContinuations({ lookup: async () => undefined, warn: console.warn }),
-    instructions: new AgentInstructionsStore(folder),
-  }
+    warn: console.warn,
+  })
   const server = createHttpServer()
-  conversationRoutes(server, services)
-  turnRoutes(server, services)
-  turnControlRoutes(server, services)
+  registerAgentRoutes(server, services, { projects, events })
   onTestFinished(async () => {
     await server.close()
-    await fixture[Symbol.asyncDispose]()
+    await services.stopDeferred()
+    await services.close()
+    await models.close()
+    await served.close()
   })
+  const url = `/projects/${project.id}/conversations`
   const call = async (
     method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
     path: string,
     payload?: object,
   ) => {
-    const reply = await server.inject({ method, url: `/projects/game/conversations${path}`, payload })
+    const reply = await server.inject({ method, url: url + path, payload })
     return { status: reply.statusCode, body: reply.body && JSON.parse(reply.body) }
   }
-  return { ...fixture, ...services, served: fixture.models, server, call }
+  return { ...services, server, project, served, published, url, call }
 }
 
 test('a conversation is created, talked to, read, renamed, branched and archived', async () => {
-  const { call, agents, served } = await startRoutes([{ text: 'Hello!' }])
+  const { call, agents, project, served } = await startRoutes([{ text: 'Hello!' }])
   const { status, body: created } = await call('POST', '')
   expect([status, created]).toMatchObject([201, { title: 'New conversation', messageCount: 0 }])
   const talk = `/${created.id}`
 
   const sent = await call('POST', `${talk}/turns`, { prompt: 'Say hello' })
   expect(sent).toMatchObject({ status: 202, body: { queued: false } })
-  await agents.turnsClosed('game')
-  await vi.waitFor(() => expect(agents.isProjectBusy('game')).toBe(false))
+  await vi.waitFor(() => expect(agents.isProjectBusy(project.id)).toBe(false))
 
   const { body: view } = await call('GET', talk)
   expect(view).toMatchObject({
@@ -140,7 +119,7 @@ test('a conversation is created, talked to, read, renamed, branched and archived
 })
 
 test('a message carries references, contexts and images to the agent', async () => {
-  const { call, project, served, projects } = await startRoutes([{ text: 'Seen.' }])
+  const { call, project, served } = await startRoutes([{ text: 'Seen.' }])
   await mkdir(join(project.workspacePath, 'src'))
   await writeFile(join(project.workspacePath, 'src/game.js'), '')
   const { body } = await call('POST', '')
@@ -155,9 +134,7 @@ test('a message carries references, contexts and images to the agent', async () 
   const text = JSON.stringify(asked.messages.at(-1))
   expect(text).toContain('src/game.js')
   expect(text).toContain('preview-element')
-  expect(projects.addMedia).toHaveBeenCalledWith('game', 'start.png', expect.anything(), {
-    placement: 'reference',
-  })
+  await access(join(project.workspacePath, '.brivalto/local/references/start.png'))
   expect((await call('GET', `/${body.id}`)).body.turns[0].items[0]).toMatchObject({
     text: 'Look',
     contexts: [{ kind: 'preview-element', label: 'Button' }],
@@ -202,7 +179,7 @@ test.each([
 })
 
 test('a running turn is followed, steered and stopped over HTTP', async () => {
-  const { call, served, next } = await startRoutes([{ text: 'Working', until: new Promise(() => {}) }])
+  const { call, served, published } = await startRoutes([{ text: 'Working', until: new Promise(() => {}) }])
   const { body } = await call('POST', '')
   const talk = `/${body.id}`
   const { body: first } = await call('POST', `${talk}/turns`, { prompt: 'First' })
@@ -224,9 +201,8 @@ test('a running turn is followed, steered and stopped over HTTP', async () => {
     status: 409,
     body: { error: 'Wait for the agent to finish before changing models' },
   })
-  const cancelled = next('agent.cancelled')
   expect(await call('POST', `${talk}/turns/${first.turnId}/cancel`)).toMatchObject({ status: 202 })
-  await cancelled
+  await vi.waitFor(() => expect(published.map(({ type }) => type)).toContain('agent.cancelled'))
 })
 
 test('model and reasoning are checked against what is offered', async () => {
@@ -257,11 +233,11 @@ test('model and reasoning are checked against what is offered', async () => {
 })
 
 test('a message may carry much, and is told when it is too much', async () => {
-  const { server, call } = await startRoutes()
+  const { server, url, call } = await startRoutes()
   const { body } = await call('POST', '')
   const reply = await server.inject({
     method: 'POST',
-    url: `/projects/game/conversations/${body.id}/turns`,
+    url: `${url}/${body.id}/turns`,
     payload: '{}',
     headers: { 'content-type': 'application/json', 'content-length': String(256 * 1024 * 1024 + 1) },
   })
