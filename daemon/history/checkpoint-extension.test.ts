@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import {
   CHECKPOINT_ENTRY,
+  missingTurnEnds,
   parseStoredCheckpoint,
   parseStoredCheckpointUndone,
   parseStoredTurnEnd,
@@ -12,7 +13,6 @@ import {
   type SessionEntry,
   TURN_END_ENTRY,
   turnRange,
-  unendedTurns,
 } from './checkpoint-extension.ts'
 
 const [A, B, C, D] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(40)) as [string, string, string, string]
@@ -91,7 +91,7 @@ describe('a turn cut off by a crash', () => {
     {
       name: 'closes with the snapshot before the next message',
       branch: [checkpoint('1', A), message('m'), checkpoint('2', B)],
-      expected: [{ checkpoint: '1', before: A, after: B }],
+      expected: [{ version: 1, checkpoint: '1', commit: B, files: 1 }],
     },
     { name: 'has no end before that', branch: [checkpoint('1', A), message('m')], expected: [] },
     {
@@ -109,8 +109,13 @@ describe('a turn cut off by a crash', () => {
       branch: [checkpoint('1', A), message('m'), checkpoint('2'), message('n'), checkpoint('3', C)],
       expected: [],
     },
-  ])('$name', ({ branch, expected }) => {
-    expect(unendedTurns(branch)).toEqual(expected)
+    {
+      name: 'is not one of the run that is being closed',
+      branch: [checkpoint('run', A), message('m'), checkpoint('2', B), message('n')],
+      expected: [],
+    },
+  ])('$name', async ({ branch, expected }) => {
+    expect(await missingTurnEnds(branch, 'run', async () => ({ files: 1 }))).toEqual(expected)
   })
 })
 

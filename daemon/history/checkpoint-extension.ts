@@ -54,6 +54,8 @@ export interface SessionEntry {
   customType?: string
   data?: unknown
   message?: { role: string }
+  /** ISO text. */
+  timestamp?: string
 }
 
 /** Nothing for a message whose snapshot failed: it has no checkpoint. */
@@ -113,7 +115,7 @@ export function checkpointExtension(
 }
 
 /** The snapshots around a turn of a branch; nothing while the turn has no end. */
-export function turnRange(branch: SessionEntry[], checkpointId: string): TurnRange | undefined {
+export function turnRange(branch: readonly SessionEntry[], checkpointId: string): TurnRange | undefined {
   const start = branch.findIndex(({ id }) => id === checkpointId)
   const before = branch[start] && checkpointOf(branch[start])
   if (!before) return undefined
@@ -125,22 +127,37 @@ export function turnRange(branch: SessionEntry[], checkpointId: string): TurnRan
 }
 
 /**
- * The turns of a branch that never got an end, because the application stopped during them. Each closes with the
- * snapshot taken before the next message; the last turn has none yet, and the turns of a run under way end with it,
- * so give the branch up to that run's first checkpoint, that one included.
+ * The ends of the turns that the application's stop cut off, so that they can be undone as well: each closes with the
+ * snapshot taken before the next message. Turns from the checkpoint `until` on belong to a run that records its own.
  */
-export function unendedTurns(branch: SessionEntry[]): (TurnRange & { checkpoint: string })[] {
+export async function missingTurnEnds(
+  branch: readonly SessionEntry[],
+  until: string | undefined,
+  changed: (from: string, to: string) => Promise<Pick<StoredTurnEnd, 'files' | 'items'>>,
+): Promise<StoredTurnEnd[]> {
+  const ends: StoredTurnEnd[] = []
+  for (const { checkpoint, before, after } of unendedTurns(branch, until)) {
+    ends.push({ version: 1, checkpoint, commit: after, ...(await changed(before, after)) })
+  }
+  return ends
+}
+
+function unendedTurns(
+  branch: readonly SessionEntry[],
+  until: string | undefined,
+): (TurnRange & { checkpoint: string })[] {
   const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
   const turns: (TurnRange & { checkpoint: string })[] = []
   let opened: { id: string; commit?: string; hasMessage: boolean } | undefined
   for (const entry of branch) {
-    if (entry.type === 'message' && entry.message?.role === 'user' && opened) opened.hasMessage = true
+    if (opened && entry.type === 'message' && entry.message?.role === 'user') opened.hasMessage = true
     if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) continue
-    const after = checkpointOf(entry)?.commit
-    if (opened?.hasMessage && opened.commit && after && !ended.has(opened.id)) {
-      turns.push({ checkpoint: opened.id, before: opened.commit, after })
+    const commit = checkpointOf(entry)?.commit
+    if (opened?.hasMessage && opened.commit && commit && !ended.has(opened.id)) {
+      turns.push({ checkpoint: opened.id, before: opened.commit, after: commit })
     }
-    opened = { id: entry.id, commit: after, hasMessage: false }
+    if (entry.id === until) return turns
+    opened = { id: entry.id, commit, hasMessage: false }
   }
   return turns
 }

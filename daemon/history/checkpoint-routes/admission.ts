@@ -1,0 +1,119 @@
+import type { FastifyRequest } from 'fastify'
+import type { HttpServer } from '../../core/http-server.ts'
+import { ProjectWriteError } from '../project-writes.ts'
+import { failureReply } from './failures.ts'
+import type { HistoryServices } from './services.ts'
+
+const VERSION_HEADER = 'x-workspace-version'
+/**
+ * Parts of a project whose routes take the workspace themselves, join the operation that holds it, or touch no workspace
+ * file. Only a route's pattern decides: a file may have any of these names.
+ */
+const EXEMPT_SECTIONS = new Set([
+  'checkpoints',
+  'plugin-assistant',
+  'plugin-changes',
+  'plugin-commands',
+  'plugin-library',
+  'plugin-media',
+  'plugin-models',
+  'plugin-page-tools',
+  'plugin-panel-captures',
+  'plugin-panels',
+  'plugin-storage',
+  'tuning',
+])
+const EXEMPT_ENDINGS = new Set(['events', 'cancel'])
+
+type Services = Pick<HistoryServices, 'store' | 'writes' | 'projects' | 'agents' | 'pageToolRunning'>
+
+/** Puts the write gate in front of every route of a project. */
+export function admitProjectRequests(server: HttpServer, services: Services) {
+  const { writes, pageToolRunning } = services
+
+  server.addHook('preHandler', async (request, reply) => {
+    const projectId = projectOf(request)
+    if (projectId === undefined) return
+    reply.header(VERSION_HEADER, writes.version(projectId))
+    if (isExempt(request, pageToolRunning)) return
+    try {
+      await admit(request, projectId, services)
+    } catch (error) {
+      const { status, body } = failureReply(error)
+      return reply.code(status).send(body)
+    }
+  })
+
+  server.addHook('onSend', async (request, reply) => {
+    const projectId = projectOf(request)
+    // A restore may have started or ended meanwhile. Other replies keep the version that their content belongs to.
+    if (projectId !== undefined && isExempt(request, pageToolRunning)) {
+      reply.header(VERSION_HEADER, writes.version(projectId))
+    }
+  })
+}
+
+function projectOf({ params }: FastifyRequest): string | undefined {
+  return (params as { projectId?: string } | undefined)?.projectId
+}
+
+/** The pattern's names after "/projects/:projectId". */
+function routeNames({ routeOptions }: FastifyRequest): string[] {
+  return routeOptions.url?.split('/').slice(3) ?? []
+}
+
+function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRunning']): boolean {
+  const names = routeNames(request)
+  const [section, ...rest] = names
+  if (section === undefined) return request.method === 'DELETE' // removing the project
+  if (EXEMPT_SECTIONS.has(section) || EXEMPT_ENDINGS.has(names.at(-1)!)) return true
+  if (section === 'conversations') return rest.includes('checkpoints')
+  if (section === 'plugins') return rest.at(-1) === 'fork'
+  if (section !== 'plugin-files') return false
+  if (!isReading(request)) return true
+
+  // A page tool must be able to read without waiting for its caller to let the workspace go.
+  const { projectId, publisher, name } = request.params as Record<string, string>
+  const panel = request.headers['x-plugin-panel']
+  return typeof panel === 'string' && pageToolRunning(projectId!, `${publisher}/${name}`, panel)
+}
+
+function isReading({ method }: FastifyRequest): boolean {
+  return method === 'GET' || method === 'HEAD'
+}
+
+async function admit(request: FastifyRequest, projectId: string, services: Services): Promise<void> {
+  const { store, writes, projects, agents } = services
+  const names = routeNames(request)
+  const [section] = names
+  const header = request.headers[VERSION_HEADER]
+  const version = typeof header === 'string' ? header : undefined
+
+  const project = projects.get(projectId)
+  const mayWrite = request.method !== 'GET' || section === 'canvas' || section === 'preview'
+  if (project && mayWrite && (await store.unfinished(project)) !== undefined)
+    throw new UnfinishedRestoreError()
+
+  // Never admitted: a turn's closing snapshot would wait for a message that waits for the closing.
+  if (section === 'conversations') {
+    if (request.method === 'GET') return
+    if (writes.isMutating(projectId) && !agents.isProjectBusy(projectId)) {
+      throw new ProjectWriteError('Another workspace operation is running.', 'workspace_busy')
+    }
+    writes.assertVersion(projectId, version)
+    return
+  }
+  // Before the admission: the closing snapshot waits for what is admitted.
+  if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
+  const isRead = isReading(request) || section === 'export'
+  writes.track(request, await writes.enter(projectId, isRead, version))
+}
+
+class UnfinishedRestoreError extends Error {
+  readonly statusCode = 409
+  readonly code = 'workspace_recovery'
+
+  constructor() {
+    super('Recover the interrupted file restore before changing this workspace.')
+  }
+}

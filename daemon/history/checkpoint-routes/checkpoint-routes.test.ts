@@ -1,0 +1,330 @@
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
+import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { createHttpServer } from '../../core/http-server.ts'
+import { readWorkspaceNotice, readWorkspaceVersion } from '../../core/workspace-notice.ts'
+import { CheckpointStore } from '../checkpoint-store/index.ts'
+import { ProjectWrites } from '../project-writes.ts'
+import { registerCheckpointRoutes } from './index.ts'
+
+/** An agent's step that writes files, and its answer. */
+const writing = (files: Record<string, string>): ScriptedStep[] => [
+  { calls: Object.entries(files).map(([path, content]) => ({ name: 'write', args: { path, content } })) },
+  { text: 'Done.' },
+]
+
+/** A project on the real server, store and agent, after one turn for each of `turns`. */
+async function startProject(turns: Record<string, string>[] = []) {
+  const store = new CheckpointStore()
+  const writes = new ProjectWrites()
+  const snapshot = (project: ProjectRecord) => writes.snapshot(project.id, () => store.snapshot(project))
+  const fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: turns.flatMap(writing),
+    manager: { checkpoints: { snapshot, changed: (...range) => store.summarize(...range) } },
+    session: { snapshotBeforeMessage: () => snapshot(fixture.project) },
+  })
+  const { agents, conversations, project, events, published } = fixture
+  const conversation = await conversations.create(project)
+  const server = createHttpServer()
+  writes.install(server)
+  const state = { isBusy: false, runningPanel: '' }
+  const stopPreview = vi.fn(async () => {})
+  registerCheckpointRoutes(server, {
+    store,
+    writes,
+    events,
+    agents,
+    rewind: agents.rewind,
+    conversations,
+    projects: {
+      get: (id) => (id === project.id ? project : undefined),
+      touch: async () => {},
+      refreshPreviewReadiness: async () => {},
+    },
+    previews: { stop: stopPreview },
+    snapshot,
+    settle: async () => {},
+    history: async () => ({ named: [], turns: 3 }),
+    busy: () => state.isBusy,
+    pageToolRunning: (_project, plugin, panel) => `${plugin} ${panel}` === state.runningPanel,
+  })
+  const routes = ['files', 'export', 'canvas/board', 'conversations/:id/turns', 'publish', 'tuning/save']
+  for (const route of [...routes, 'plugin-files/:publisher/:name']) {
+    server.all(`/projects/:projectId/${route}`, async () => ({ done: true }))
+  }
+  for (const prompt of turns.keys()) {
+    await agents.prompt(project, conversation, { prompt: `Turn ${prompt}` }).result
+    await agents.turnsClosed(project.id)
+  }
+
+  const request = async (method: 'GET' | 'POST' | 'DELETE', path: string, options = {}) => {
+    const reply = await server.inject({ method, url: `/projects/game/${path}`, ...options })
+    return { status: reply.statusCode, body: reply.body && reply.json(), headers: reply.headers }
+  }
+  const checkpoints = published
+    .filter(({ type }) => type === 'checkpoint.created')
+    .map(({ data }) => data.checkpointId as string)
+  return {
+    ...fixture,
+    store,
+    writes,
+    state,
+    server,
+    stopPreview,
+    request,
+    turn: (index: number) => `conversations/${conversation.summary.id}/checkpoints/${checkpoints[index]}`,
+    write: (path: string, content: string) => writeFile(join(project.workspacePath, path), content),
+    files: async () => {
+      const names = (await readdir(project.workspacePath)).filter((name) => !name.startsWith('.')).sort()
+      const texts = names.map((name) => readFile(join(project.workspacePath, name), 'utf8'))
+      return Object.fromEntries((await Promise.all(texts)).map((text, index) => [names[index], text]))
+    },
+    /** The types of what was published from now on. */
+    listen: () => {
+      const from = published.length
+      return () => published.slice(from).map(({ type }) => type)
+    },
+  }
+}
+
+describe("a turn's changes", () => {
+  test('are listed with what became of them', async () => {
+    await using game = await startProject([{ a: 'a\n', b: 'b\n', c: 'c\n' }])
+    await game.write('b', 'edited')
+    await rm(join(game.project.workspacePath, 'c'))
+    const lines = { added: 1, removed: 0 }
+    const changes = [
+      { path: 'a', kind: 'added', lines, state: 'applied' },
+      { path: 'b', kind: 'added', lines, state: 'changed' },
+      { path: 'c', kind: 'added', lines, state: 'undone' },
+    ]
+    expect((await game.request('GET', `${game.turn(0)}/changes`)).body).toEqual({ changes })
+    game.state.isBusy = true
+    const stateless = changes.map(({ path, kind }) => ({ path, kind, lines }))
+    expect((await game.request('GET', `${game.turn(0)}/changes`)).body).toEqual({ changes: stateless })
+    expect(await game.request('GET', `${game.turn(0)}x/changes`)).toMatchObject({
+      status: 404,
+      body: { error: 'Checkpoint not found' },
+    })
+  })
+
+  test('show both sides of a file', async () => {
+    const cut = `${'x'.repeat(256 * 1024 - 1)}ü and more`
+    await using game = await startProject([
+      { a: 'old', long: cut, 'a.png': 'png', binary: '\0' },
+      { a: 'new' },
+    ])
+    const side = async (turn: number, path: string) =>
+      (await game.request('GET', `${game.turn(turn)}/file?path=${path}`)).body
+    expect(await side(1, 'a')).toEqual({
+      path: 'a',
+      before: { binary: false, content: 'old' },
+      after: { binary: false, content: 'new' },
+    })
+    expect(await side(0, 'long')).toEqual({
+      path: 'long',
+      before: null,
+      after: { binary: false, content: 'x'.repeat(256 * 1024 - 1), truncated: true },
+    })
+    expect(await side(0, 'a.png')).toMatchObject({ after: { binary: true } })
+    expect(await side(0, 'binary')).toMatchObject({ after: { binary: true } })
+    expect(await side(1, 'long')).toEqual({ error: 'File not found' })
+    expect(await side(1, '')).toEqual({ error: 'File path is required' })
+  })
+})
+
+describe('undoing a turn', () => {
+  test('takes its files back, tells everyone once the workspace is free, and can be reapplied', async () => {
+    await using game = await startProject([
+      { a: '1', b: '1' },
+      { a: '2', c: '2' },
+    ])
+    const heard = game.listen()
+    let wasHeld = false
+    game.events.subscribe('game', () => (wasHeld ||= game.writes.isMutating('game')))
+    expect(await game.request('POST', `${game.turn(1)}/undo`)).toMatchObject({
+      status: 200,
+      body: { changed: ['a', 'c'], conflicts: [], undone: true, kept: 0 },
+    })
+    expect(await game.files()).toEqual({ a: '1', b: '1' })
+    expect(heard()).toEqual(['workspace.undone', 'workspace.restored'])
+    expect(wasHeld).toBe(false)
+    expect(game.stopPreview).toHaveBeenCalledOnce()
+    expect(await readWorkspaceNotice(game.project)).toBe(
+      'The user undid file changes from an earlier turn. The conversation was preserved. ' +
+        'Inspect the current files before continuing. Changed workspace paths: ["a","c"].',
+    )
+    expect(await readWorkspaceVersion(game.project)).toBe(game.writes.version('game'))
+
+    expect((await game.request('POST', `${game.turn(1)}/reapply`)).body).toEqual({
+      changed: ['a', 'c'],
+      conflicts: [],
+      undone: false,
+      kept: 0,
+    })
+    expect(await game.files()).toEqual({ a: '2', b: '1', c: '2' })
+  })
+
+  test('asks before it loses later changes', async () => {
+    await using game = await startProject([{ a: '1', b: '1' }])
+    await game.write('a', 'mine')
+    const undo = (payload?: object) => game.request('POST', `${game.turn(0)}/undo`, { payload })
+    expect(await undo()).toMatchObject({ status: 409, body: { conflicts: ['a'] } })
+    expect(await undo({ conflicts: 'overwrite' })).toMatchObject({
+      status: 400,
+      body: { error: 'The files to overwrite are required' },
+    })
+    expect(await undo({ conflicts: 'overwrite', expected: [] })).toMatchObject({ status: 409 })
+    expect(await readWorkspaceNotice(game.project)).toBe(
+      'The workspace operation was refused or rolled back.',
+    )
+    expect(game.writes.version('game')).toBe('0')
+    expect(await undo({ conflicts: 'keep' })).toMatchObject({
+      body: { changed: ['b'], conflicts: ['a'], undone: true, kept: 1 },
+    })
+    expect(await undo({ conflicts: 'overwrite', expected: ['a'] })).toMatchObject({
+      body: { changed: ['a'], conflicts: [], kept: 0 },
+    })
+    expect(await game.files()).toEqual({})
+  })
+
+  test('is refused while something else works on the files', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const undo = () => game.request('POST', `${game.turn(0)}/undo`)
+    const answers = await Promise.all([undo(), undo()])
+    expect(answers.map(({ status }) => status).toSorted((a, b) => a - b)).toEqual([200, 409])
+    game.state.isBusy = true
+    expect((await undo()).body).toMatchObject({ code: 'workspace_busy' })
+  })
+})
+
+test('a restore takes files and conversation back, and always makes editors reload', async () => {
+  await using game = await startProject([{ a: '1' }, { a: '2' }])
+  const heard = game.listen()
+  expect((await game.request('POST', `${game.turn(1)}/restore`)).status).toBe(204)
+  expect(await game.files()).toEqual({ a: '1' })
+  expect(heard()).toContain('workspace.restored')
+  expect(game.writes.version('game')).not.toBe('0')
+})
+
+test('an interrupted restore keeps changes away until it is recovered', async () => {
+  await using game = await startProject([{ a: '1' }])
+  const { project, store } = game
+  expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(404)
+  const previous = await store.snapshot(project)
+  await game.write('a', 'half restored')
+  await writeFile(
+    join(project.storagePath, 'checkpoints/brivalto-unfinished.json'),
+    JSON.stringify({ previous }),
+  )
+
+  const recovery = { status: 409, body: { code: 'workspace_recovery' } }
+  expect(await game.request('POST', 'files')).toMatchObject(recovery)
+  expect(await game.request('GET', 'canvas/board')).toMatchObject(recovery)
+  expect((await game.request('GET', 'files')).status).toBe(200)
+  expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({
+    error: 'Recover the interrupted file restore first.',
+  })
+  expect((await game.request('GET', 'checkpoints/unfinished')).body).toEqual({ unfinished: true })
+  expect((await game.request('GET', 'checkpoints/unfinished/changes')).body).toEqual({
+    changes: [{ path: 'a', kind: 'modified' }],
+  })
+  expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
+  expect(await game.files()).toEqual({ a: '1' })
+  expect((await game.request('GET', 'checkpoints/unfinished')).body).toEqual({ unfinished: false })
+})
+
+test('the file history is counted and cleared', async () => {
+  await using game = await startProject([{ a: '1' }])
+  const history = 'checkpoints/history'
+  expect((await game.request('GET', history)).body).toEqual({ bytes: expect.any(Number) })
+  const before = Date.now()
+  expect((await game.request('GET', `${history}?before=${before}`)).body).toEqual({
+    bytes: expect.any(Number),
+    removableBytes: 0,
+    turns: 3,
+  })
+  const clear = (payload: object) => game.request('POST', `${history}/clear`, { payload })
+  expect((await clear({ before: before + 60_000 })).status).toBe(400)
+  expect(await clear({ before })).toMatchObject({ status: 200, body: { removed: 0, bytes: 0 } })
+  expect(await game.request('POST', `${game.turn(0)}/undo`)).toMatchObject({
+    status: 404,
+    body: { code: 'checkpoint_cleared' },
+  })
+})
+
+describe('the gate in front of project routes', () => {
+  test('refuses what was made from an earlier version', async () => {
+    await using game = await startProject()
+    const save = (version?: string, path = 'files') =>
+      game.request('POST', path, { headers: version ? { 'x-workspace-version': version } : {} })
+    expect(await save()).toMatchObject({ status: 200, headers: { 'x-workspace-version': '0' } })
+    const version = game.writes.changed('game')
+    expect(await save()).toMatchObject({
+      status: 409,
+      body: { code: 'workspace_stale' },
+      headers: { 'x-workspace-version': version },
+    })
+    expect((await save(version)).status).toBe(200)
+    expect((await save('0', 'conversations/1/turns')).body).toMatchObject({ code: 'workspace_stale' })
+    expect((await save('0', 'export')).status).toBe(200)
+    expect((await save('0', 'tuning/save')).status).toBe(200)
+  })
+
+  test.each(['checkpoints', 'conversations', 'plugin-storage', 'tuning'])(
+    'a file in a folder named %s escapes nothing',
+    async (name) => {
+      await using game = await startProject()
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const restore = game.writes.exclusive('game', () => promise)
+      const path = `files?path=levels/${name}/a.json&then=/events`
+      expect((await game.request('DELETE', path)).body).toMatchObject({ code: 'workspace_busy' })
+      resolve()
+      await restore
+      game.writes.changed('game')
+      expect((await game.request('DELETE', path)).body).toMatchObject({ code: 'workspace_stale' })
+    },
+  )
+
+  test('while the workspace is held, only what belongs to the holder goes on', async () => {
+    await using game = await startProject()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const change = game.writes.exclusive('game', () => promise)
+    game.state.runningPanel = 'acme/maps editor'
+    const headers = { 'x-plugin-panel': 'editor' }
+    expect((await game.request('GET', 'plugin-files/acme/maps', { headers })).status).toBe(200)
+    expect((await game.request('POST', 'conversations/1/turns')).body).toMatchObject({
+      error: 'Another workspace operation is running.',
+    })
+    expect((await game.request('GET', 'conversations/1/turns')).status).toBe(200)
+
+    const ended: string[] = []
+    const waiting = ['plugin-files/acme/maps', 'files'].map((path) =>
+      game.request('GET', path).then(() => ended.push(path)),
+    )
+    ended.push('change')
+    resolve()
+    await Promise.all([change, ...waiting])
+    expect(ended[0]).toBe('change')
+  })
+
+  test('publishing waits for the closing of a turn, whose snapshot waits for no one', async () => {
+    await using game = await startProject()
+    const { agents, conversations, project, models } = game
+    models.reply(...writing({ a: '1' }))
+    const conversation = await conversations.create(project)
+    const completed = game.next('agent.completed')
+    const sent = agents.prompt(project, conversation, { prompt: 'Build' })
+    await completed
+    const publishing = game.request('POST', 'publish')
+    const undoing = game.request('POST', `conversations/${conversation.summary.id}/checkpoints/none/undo`)
+    expect((await publishing).status).toBe(200)
+    expect(agents.isProjectBusy('game')).toBe(false)
+    expect((await undoing).status).toBe(404)
+    await sent.result
+  })
+})

@@ -1,0 +1,71 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { SessionEntry, StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.ts'
+import type { CheckpointStore } from '../checkpoint-store/index.ts'
+import type { ProjectWrites } from '../project-writes.ts'
+
+/** What the routes use of a stored conversation. */
+export interface Conversation {
+  summary: { id: string }
+}
+
+/** What putting back a turn's files came to. */
+export interface UndoneFiles {
+  changed: string[]
+  conflicts: string[]
+  /** The snapshot taken before. */
+  previous: string
+  /** The turn's files that are not back at their state before the turn. */
+  kept: number
+  /** What a reapply still has to bring back, by path with its snapshot. */
+  reapply?: Record<string, string>
+}
+
+interface Rewind<Stored extends Conversation> {
+  undoCheckpoint(
+    project: ProjectRecord,
+    conversation: Stored,
+    checkpointId: string,
+    undo: (range: TurnRange, undone: StoredCheckpointUndone | undefined) => Promise<UndoneFiles>,
+    direction: 'undo' | 'reapply',
+  ): Promise<{ changed: string[]; conflicts: unknown[]; kept: number; reapply: Record<string, string> }>
+  restoreCheckpoint(
+    project: ProjectRecord,
+    conversation: Stored,
+    checkpointId: string,
+    restoreFiles: (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>,
+  ): Promise<void>
+  restoreUnfinished(project: ProjectRecord, restoreFiles: () => Promise<void>): Promise<void>
+}
+
+export interface HistoryServices<Stored extends Conversation = Conversation> {
+  store: CheckpointStore
+  writes: ProjectWrites
+  events: Pick<RuntimeEventBus, 'publish'>
+  projects: {
+    get(projectId: string): ProjectRecord | undefined
+    touch(projectId: string): Promise<unknown>
+    refreshPreviewReadiness(projectId: string): Promise<unknown>
+  }
+  conversations: {
+    get(project: ProjectRecord, conversationId: string): Promise<Stored | undefined>
+    view(project: ProjectRecord, conversation: Stored): Promise<{ getBranch(): readonly SessionEntry[] }>
+  }
+  agents: {
+    turnsClosed(projectId: string): Promise<void>
+    isProjectBusy(projectId: string): boolean
+    invalidateProjectSessions(projectId: string): void
+  }
+  /** Takes conversations back together with the files. */
+  rewind: Rewind<Stored>
+  previews: { stop(project: ProjectRecord, reason: 'manual'): Promise<unknown> }
+  /** Takes a snapshot of the project's files as they are now, while nothing writes to them. */
+  snapshot: (project: ProjectRecord) => Promise<string>
+  /** Records a plugin change left unrecorded; throws when it can't. */
+  settle: (project: ProjectRecord) => Promise<void>
+  /** The snapshots that are still named, from a time on, and how many turns would lose their undo. */
+  history: (project: ProjectRecord, before?: number) => Promise<{ named: Iterable<string>; turns: number }>
+  /** Whether the project is being published or generates something. */
+  busy: (project: ProjectRecord) => boolean
+  pageToolRunning: (projectId: string, pluginId: string, panel: string) => boolean
+}

@@ -1,0 +1,62 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../../core/error-reply.ts'
+import { type TurnRange, turnRange } from '../checkpoint-extension.ts'
+import type { Conversation, HistoryServices } from './services.ts'
+
+export const TURN_ROUTE = '/projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId'
+
+export interface TurnParams {
+  projectId: string
+  conversationId: string
+  /** The entry that opened the turn. */
+  checkpointId: string
+}
+
+interface FoundTurn<Stored> {
+  project: ProjectRecord
+  conversation: Stored
+  range: TurnRange
+}
+
+type Services<Stored extends Conversation> = Pick<
+  HistoryServices<Stored>,
+  'store' | 'projects' | 'conversations'
+>
+
+export async function findTurn<Stored extends Conversation>(
+  { projectId, conversationId, checkpointId }: TurnParams,
+  services: Services<Stored>,
+): Promise<FoundTurn<Stored>> {
+  const project = findProject(projectId, services)
+  const conversation = await findConversation(project, conversationId, services)
+  const branch = (await services.conversations.view(project, conversation)).getBranch()
+  const range = turnRange(branch, checkpointId)
+  if (!range) throw new RequestError(404, 'Checkpoint not found')
+
+  // The boundary decides, also while the snapshots are still there.
+  const cleared = await services.store.cleared(project)
+  const taken = Date.parse(branch.find(({ id }) => id === checkpointId)?.timestamp ?? '')
+  if (cleared !== undefined && taken < cleared) {
+    throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
+  }
+  return { project, conversation, range }
+}
+
+export function findProject(
+  projectId: string,
+  { projects }: Pick<HistoryServices, 'projects'>,
+): ProjectRecord {
+  const project = projects.get(projectId)
+  if (!project) throw new RequestError(404, 'Project not found')
+  return project
+}
+
+export async function findConversation<Stored extends Conversation>(
+  project: ProjectRecord,
+  conversationId: string,
+  { conversations }: Pick<Services<Stored>, 'conversations'>,
+): Promise<Stored> {
+  const conversation = await conversations.get(project, conversationId)
+  if (!conversation) throw new RequestError(404, 'Conversation not found')
+  return conversation
+}

@@ -1,0 +1,154 @@
+import { randomUUID } from 'node:crypto'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { readWorkspaceNotice, writeWorkspaceNotice } from '../../core/workspace-notice.ts'
+import { migrateProjectLayout } from '../../projects/layout-migration.ts'
+import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
+import { ProjectWriteError } from '../project-writes.ts'
+import { workBusy } from './history-routes.ts'
+import type { Conversation, HistoryServices } from './services.ts'
+import { findProject } from './turn.ts'
+
+export type ChangeContext =
+  | { kind: 'undo' | 'reapply' | 'recovery' }
+  | { kind: 'restore'; checkpointId: string; conversationId: string }
+
+/** What a change of the workspace is given while it holds it. */
+export interface ChangeRun {
+  project: ProjectRecord
+  /** Notes paths that were written or removed. */
+  track: (paths: string[]) => void
+  /** Queues what others are told once the workspace is free again: they read it at once. */
+  afterwards: (notify: () => void) => void
+}
+
+const ACTIONS = {
+  recovery: 'recovered an interrupted file restore',
+  restore: 'restored the workspace and rewound one conversation',
+  reapply: 'reapplied previously undone file changes',
+  undo: 'undid file changes from an earlier turn',
+}
+
+/**
+ * Runs an operation that puts files back, with the workspace to itself, and tells editors and agents afterwards. The
+ * workspace notice is right at any moment, should the service stop.
+ */
+export async function changeWorkspace<Stored extends Conversation, T>(
+  projectId: string,
+  context: ChangeContext,
+  services: HistoryServices<Stored>,
+  operation: (run: ChangeRun) => Promise<T>,
+): Promise<T> {
+  // Not while holding the workspace: the closing may need it for its snapshot.
+  await services.agents.turnsClosed(projectId)
+  const notifications: (() => void)[] = []
+  const afterwards = (notify: () => void) => void notifications.push(notify)
+  try {
+    return await services.writes.exclusive(projectId, async () => {
+      const project = await prepare(projectId, context, services)
+      return await run(project, context, services, afterwards, operation)
+    })
+  } finally {
+    for (const notify of notifications) notify()
+  }
+}
+
+async function prepare<Stored extends Conversation>(
+  projectId: string,
+  { kind }: ChangeContext,
+  services: HistoryServices<Stored>,
+): Promise<ProjectRecord> {
+  const { agents, busy, previews, settle, store } = services
+  const project = findProject(projectId, services)
+  if (agents.isProjectBusy(projectId) || busy(project)) throw workBusy()
+  if (kind !== 'recovery') {
+    if ((await store.unfinished(project)) !== undefined) {
+      throw new ProjectWriteError('Recover the interrupted file restore first.', 'workspace_busy')
+    }
+    // Recorded later, it would hold this operation's changes too.
+    await settle(project)
+  }
+  await previews.stop(project, 'manual')
+  return project
+}
+
+async function run<Stored extends Conversation, T>(
+  project: ProjectRecord,
+  context: ChangeContext,
+  services: HistoryServices<Stored>,
+  afterwards: ChangeRun['afterwards'],
+  operation: (run: ChangeRun) => Promise<T>,
+): Promise<T> {
+  const { agents, projects, writes } = services
+  const changed = new Set<string>()
+  let isAnnounced = false
+  let wasInterrupted = false
+  const announce = async () => {
+    isAnnounced = true
+    await announceChange(project, [...changed], context, wasInterrupted, services, afterwards)
+  }
+
+  const earlier = await readWorkspaceNotice(project)
+  const keepNotice = (otherwise: string) =>
+    writeWorkspaceNotice(project, earlier ?? otherwise, writes.version(project.id))
+  // A version that no editor holds: should the service stop now, whatever they still have is stale.
+  await writeWorkspaceNotice(
+    project,
+    `A workspace ${context.kind} was requested. Inspect current files before continuing.`,
+    randomUUID(),
+  )
+  try {
+    const track = (paths: string[]) => paths.forEach((path) => changed.add(path))
+    const result = await operation({ project, track, afterwards })
+    // A snapshot from before beta.5.5 brings back the old data folder; may go from beta.7 and 2026-12-06 on.
+    if (changed.size > 0) await migrateProjectLayout(project.workspacePath)
+    if (changed.size > 0 || context.kind === 'restore' || context.kind === 'recovery') await announce()
+    else await keepNotice('The workspace and conversation were preserved.')
+    return result
+  } catch (error) {
+    wasInterrupted = error instanceof CheckpointIncompleteError
+    if (!isAnnounced) {
+      if (wasInterrupted || changed.size > 0) await announce()
+      else await keepNotice('The workspace operation was refused or rolled back.')
+    }
+    throw error
+  } finally {
+    if (changed.size > 0 || wasInterrupted) {
+      agents.invalidateProjectSessions(project.id)
+      await projects.refreshPreviewReadiness(project.id)
+      await projects.touch(project.id)
+    }
+  }
+}
+
+async function announceChange<Stored extends Conversation>(
+  project: ProjectRecord,
+  changed: string[],
+  context: ChangeContext,
+  wasInterrupted: boolean,
+  { events, writes }: HistoryServices<Stored>,
+  afterwards: ChangeRun['afterwards'],
+): Promise<void> {
+  const version = writes.changed(project.id)
+  const restore = context.kind === 'restore' ? context : undefined
+  const action = ACTIONS[wasInterrupted ? 'recovery' : context.kind]
+  const kept = restore ? 'Other conversations were preserved.' : 'The conversation was preserved.'
+  try {
+    await writeWorkspaceNotice(
+      project,
+      `The user ${action}. ${kept} Inspect the current files before continuing. ` +
+        `Changed workspace paths: ${JSON.stringify(changed)}.`,
+      version,
+    )
+  } finally {
+    // Also when the notice can't be written: every editor must learn that the files changed.
+    const isRecovery = wasInterrupted || context.kind === 'recovery'
+    const data = {
+      version,
+      changed,
+      ...(isRecovery && { recovery: true }),
+      ...(restore && { checkpointId: restore.checkpointId }),
+    }
+    const scope = restore && { conversationId: restore.conversationId }
+    afterwards(() => events.publish(project.id, 'workspace.restored', data, scope))
+  }
+}
