@@ -25,11 +25,13 @@ const bench: Bench = async () => {
     const parsing: number[] = []
     const opening: number[] = []
     const again: number[] = []
+    const listing: number[] = []
     for (let run = 0; run < RUNS; run++) {
       parsing.push(await time(() => parseLines(path)))
       const store = newStore()
       opening.push(await time(() => openConversation(store, project)))
       again.push(await time(() => openConversation(store, project)))
+      listing.push(await time(() => newStore().list(project)))
     }
     return [
       {
@@ -43,6 +45,12 @@ const bench: Bench = async () => {
         ours: median(again),
         reference: 50,
         referenceName: 'promised limit',
+      },
+      {
+        what: 'Listing it for the first time',
+        ours: median(listing),
+        reference: median(parsing),
+        referenceName: 'parsing its JSON',
       },
     ]
   } finally {

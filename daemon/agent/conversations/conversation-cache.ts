@@ -7,7 +7,8 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isInside } from '../../core/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
-import { sessionInfo, type SessionInfo } from './session-info.ts'
+import { SessionInfoReader, type SessionInfo } from './session-info.ts'
+import { isToolResult, parseEntry, readRecords } from './session-records.ts'
 import { SessionView } from './session-view.ts'
 import { shownEntry } from './shown-entry.ts'
 
@@ -15,9 +16,6 @@ import { shownEntry } from './shown-entry.ts'
 const SESSION_VERSION = 3
 const MAX_VIEWS = 32
 const SAMPLE_BYTES = 64 * 1024
-/** Parsed between two turns of the event loop: about a millisecond. */
-const CHUNK_BYTES = 256 * 1024
-const NEWLINE = 10
 
 /** A file as it was read, with what is needed to go on where it ended. */
 interface CachedView {
@@ -61,10 +59,23 @@ export class ConversationCache {
     if (known?.signature === signature) return known.info
 
     const view = await this.read(project, path)
-    if (!view) return undefined
-    const info = sessionInfo(view, path, status.mtime)
-    this.#infos.set(path, { signature: this.#views.get(path)?.signature ?? signature, info })
+    const reader = new SessionInfoReader()
+    for (const entry of view ? [view.getHeader(), ...view.getEntries()] : []) reader.read(entry)
+    const info = reader.info(path, status.mtime)
+    if (info) this.#infos.set(path, { signature: this.#views.get(path)?.signature ?? signature, info })
     return info
+  }
+
+  /** The same for lists. Most of the files in a list stay closed, and aren't worth a view. */
+  async listed(project: ProjectRecord, path: string): Promise<SessionInfo | undefined> {
+    if (!this.#views.has(path)) await this.#reads.run(path, () => this.#scanNew(path))
+    return this.info(project, path)
+  }
+
+  async #scanNew(path: string) {
+    const status = this.#infos.has(path) ? undefined : await fileStatus(path)
+    const info = status && (await scanInfo(path, status))
+    if (info) this.#infos.set(path, { signature: fileSignature(status), info })
   }
 
   /** Lets go of everything read from a folder. */
@@ -132,6 +143,18 @@ export class ConversationCache {
   }
 }
 
+async function scanInfo(path: string, status: Stats): Promise<SessionInfo | undefined> {
+  await using file = await open(path)
+  const reader = new SessionInfoReader()
+  const take = (record: Buffer) => {
+    if (isToolResult(record)) reader.countMessage()
+    else reader.read(parseEntry(record))
+    return true
+  }
+  await readRecords(file, 0, status.size, take, nextTurn)
+  return reader.info(path, status.mtime)
+}
+
 /** Entries of files that earlier releases wrote have no ids yet. */
 async function currentEntries(header: SessionHeader, entries: FileEntry[]): Promise<SessionEntry[]> {
   if (header.version === SESSION_VERSION) return entries.slice(1) as SessionEntry[]
@@ -148,52 +171,6 @@ async function onlyGrew(file: FileHandle, status: Stats, known: CachedView): Pro
     known.size < status.size &&
     known.sample === (await fileSample(file, known.size))
   )
-}
-
-/**
- * Hands every line between two places to `take`, and gives the place behind the last whole record.
- * A record of tens of megabytes is put together once, when its end has come.
- */
-async function readRecords(
-  file: FileHandle,
-  start: number,
-  end: number,
-  take: (record: Buffer) => boolean,
-  afterChunk: () => Promise<void>,
-): Promise<number> {
-  let offset = start
-  let pieces: Buffer[] = []
-  for (let position = start; position < end;) {
-    const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, end - position))
-    const { bytesRead } = await file.read(chunk, 0, chunk.length, position)
-    if (bytesRead === 0) break
-    position += bytesRead
-    let lineStart = 0
-    for (;;) {
-      const newline = chunk.subarray(0, bytesRead).indexOf(NEWLINE, lineStart)
-      if (newline === -1) break
-      pieces.push(chunk.subarray(lineStart, newline))
-      const record = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces)
-      pieces = []
-      take(record)
-      offset += record.length + 1
-      lineStart = newline + 1
-    }
-    if (lineStart < bytesRead) pieces.push(chunk.subarray(lineStart, bytesRead))
-    await afterChunk()
-  }
-  const rest = Buffer.concat(pieces)
-  return rest.length > 0 && take(rest) ? offset + rest.length : offset
-}
-
-/** Nothing for a damaged line: the rest of the conversation is still worth showing. */
-function parseEntry(record: Buffer): FileEntry | undefined {
-  try {
-    const entry: unknown = JSON.parse(record.toString('utf8'))
-    return typeof entry === 'object' && entry !== null ? (entry as FileEntry) : undefined
-  } catch {
-    return undefined
-  }
 }
 
 async function fileStatus(path: string): Promise<Stats | undefined> {

@@ -6,7 +6,6 @@ import type {
   DynamicToolCallItem,
   McpToolCallItem,
   ThreadItem,
-  ToolOutput,
   UserInputRequestItem,
   UserMessageItem,
 } from '#shared/agent/turns.ts'
@@ -41,11 +40,11 @@ import {
   proposedPlanItem,
   QUESTIONNAIRE_TOOL,
   toolArguments,
-  toolOutput,
   toolPlan,
   toolThreadItem,
   UPDATE_PLAN_TOOL,
 } from '../messages/tool-calls.ts'
+import { answeredQuestion, shownOutput } from './stored-results.ts'
 import { parseUserPrompt } from './user-prompts.ts'
 
 /** Opens a turn that an outside coding agent began by itself. */
@@ -278,7 +277,7 @@ class BranchReader {
     const questionAt = this.#questions.get(toolCallId)
     if (questionAt !== undefined) {
       const question = this.#items[questionAt] as UserInputRequestItem
-      this.#items[questionAt] = { ...answered(question, message), ...timestamp(time) }
+      this.#items[questionAt] = { ...answeredQuestion(question, message), ...timestamp(time) }
     } else if (this.#planCalls.has(toolCallId)) {
       if (!isError) this.#showPlan(message, time)
     } else {
@@ -455,53 +454,6 @@ class BranchReader {
     this.#details = undefined
     this.#checkpoint = undefined
   }
-}
-
-function answered(question: UserInputRequestItem, message: ToolResultMessage): UserInputRequestItem {
-  if (message.isError) {
-    const error = normalizeAgentError(toolOutput(message).output ?? 'Questionnaire failed')
-    return { ...question, status: 'failed', error }
-  }
-  const reply = questionnaireResult(message)
-  if (reply?.cancelled) return { ...question, status: 'cancelled', answers: [] }
-  return {
-    ...question,
-    status: 'completed',
-    ...(reply && { answers: reply.answers }),
-    ...(reply?.autoAnswered && { autoAnswered: true }),
-  }
-}
-
-function shownOutput(
-  { type }: DynamicToolCallItem | McpToolCallItem,
-  message: ToolResultMessage,
-  full: boolean | undefined,
-) {
-  const {
-    webSearch: _,
-    exitCode,
-    lineChanges,
-    fileDiff,
-    ...output
-  } = full ? toolOutput(message, true) : boundedOutput(message)
-  if (type === 'mcpToolCall') return output
-  return {
-    ...output,
-    ...(exitCode !== undefined && { exitCode }),
-    ...(lineChanges && { lineChanges }),
-    ...(fileDiff && { fileDiff }),
-  }
-}
-
-/** Reading a result's changed lines takes most of the time; a conversation is read again after every turn. */
-const boundedOutputs = new WeakMap<ToolResultMessage, ToolOutput>()
-
-function boundedOutput(message: ToolResultMessage): ToolOutput {
-  const known = boundedOutputs.get(message)
-  if (known) return known
-  const output = toolOutput(message)
-  boundedOutputs.set(message, output)
-  return output
 }
 
 /** What a run that never reached its end left open. */

@@ -335,7 +335,7 @@ export class ConversationManager {
     const infos: (SessionInfo | undefined)[] = []
     const waiting = paths.entries()
     const readNext = async () => {
-      for (const [index, path] of waiting) infos[index] = await this.#cache.info(project, path)
+      for (const [index, path] of waiting) infos[index] = await this.#cache.listed(project, path)
     }
     await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext))
     return infos.filter((info) => info !== undefined)

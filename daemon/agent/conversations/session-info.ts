@@ -1,5 +1,4 @@
-import type { SessionEntry } from '@earendil-works/pi-coding-agent'
-import type { ReadableSession } from './session-view.ts'
+import type { FileEntry, SessionMessageEntry } from '@earendil-works/pi-coding-agent'
 
 /** Stands for the first message of a conversation that has none. */
 export const NO_MESSAGES = '(no messages)'
@@ -16,40 +15,54 @@ export interface SessionInfo {
   firstMessage: string
 }
 
-/** What a conversation list shows of a session. */
-export function sessionInfo(session: ReadableSession, path: string, fileTime: Date): SessionInfo {
-  const header = session.getHeader()
-  const headerTime = Date.parse(header?.timestamp ?? '')
-  const messages = session.getEntries().filter((entry) => entry.type === 'message')
+/** Gathers what a conversation list shows from a session file's entries, in their order. */
+export class SessionInfoReader {
+  #first: FileEntry | undefined
+  #name: string | undefined
+  #messageCount = 0
+  #firstMessage = ''
+  #latest = Number.NEGATIVE_INFINITY
 
-  let latest = Number.NEGATIVE_INFINITY
-  let firstMessage = ''
-  for (const entry of messages) {
-    const { role } = entry.message
-    if (role !== 'user' && role !== 'assistant') continue
-    const time = entryMessageTime(entry)
-    if (time !== undefined) latest = Math.max(latest, time)
-    if (role === 'user') firstMessage ||= spacedText(entry.message.content)
+  /** Damaged lines are nothing. A file that doesn't begin with a header is no session. */
+  read(entry: FileEntry | undefined) {
+    if (!entry) return
+    this.#first ??= entry
+    if (entry.type === 'session_info') this.#name = entry.name?.trim()
+    if (entry.type === 'message') this.#readMessage(entry)
   }
-  // A new branch is recent, although the messages copied into it are old.
-  if (header?.parentSession !== undefined && !Number.isNaN(headerTime)) latest = Math.max(latest, headerTime)
 
-  const fallback = Number.isNaN(headerTime) ? fileTime.getTime() : headerTime
-  return {
-    path,
-    id: session.getSessionId(),
-    name: session.getSessionName(),
-    created: new Date(fallback).toISOString(),
-    modified: new Date(Number.isFinite(latest) ? latest : fallback).toISOString(),
-    messageCount: messages.length,
-    firstMessage: firstMessage || NO_MESSAGES,
+  /** A tool's result counts, and says nothing else. */
+  countMessage() {
+    this.#messageCount++
   }
-}
 
-function entryMessageTime(entry: SessionEntry & { type: 'message' }): number | undefined {
-  const { timestamp } = entry.message as { timestamp?: unknown }
-  const time = typeof timestamp === 'number' ? timestamp : Date.parse(entry.timestamp)
-  return Number.isFinite(time) ? time : undefined
+  info(path: string, fileTime: Date): SessionInfo | undefined {
+    const header = this.#first
+    if (header?.type !== 'session') return undefined
+    const headerTime = Date.parse(header.timestamp)
+    const started = Number.isNaN(headerTime) ? fileTime.getTime() : headerTime
+    // A new branch is recent, although the messages copied into it are old.
+    const isBranch = header.parentSession !== undefined && !Number.isNaN(headerTime)
+    const latest = isBranch ? Math.max(this.#latest, headerTime) : this.#latest
+    return {
+      path,
+      id: header.id,
+      name: this.#name || undefined,
+      created: new Date(started).toISOString(),
+      modified: new Date(Number.isFinite(latest) ? latest : started).toISOString(),
+      messageCount: this.#messageCount,
+      firstMessage: this.#firstMessage || NO_MESSAGES,
+    }
+  }
+
+  #readMessage(entry: SessionMessageEntry) {
+    this.#messageCount++
+    const { message } = entry
+    if (message.role !== 'user' && message.role !== 'assistant') return
+    const time = Number.isFinite(message.timestamp) ? message.timestamp : Date.parse(entry.timestamp)
+    if (time > this.#latest) this.#latest = time
+    if (message.role === 'user') this.#firstMessage ||= spacedText(message.content)
+  }
 }
 
 function spacedText(content: string | readonly { type: string; text?: string }[]): string {
