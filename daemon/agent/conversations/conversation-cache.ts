@@ -11,6 +11,7 @@ import { SessionInfoReader, type SessionInfo } from './session-info.ts'
 import { isToolResult, parseEntry, readRecords } from './session-records.ts'
 import { SessionView } from './session-view.ts'
 import { shownEntry } from './shown-entry.ts'
+import { boundedOutput } from './stored-results.ts'
 
 /** The version that the framework appends to as it is; it rewrites older files when it opens them. */
 const SESSION_VERSION = 3
@@ -118,9 +119,13 @@ export class ConversationCache {
     const grown = known && (await onlyGrew(file, status, known)) ? known : undefined
     const entries = grown ? [...grown.entries] : []
     const take = (record: Buffer) => {
-      const entry = parseEntry(record)
-      if (entry) entries.push(shownEntry(entry, project.id, this.#images))
-      return entry !== undefined
+      const parsed = parseEntry(record)
+      if (!parsed) return false
+      const entry = shownEntry(parsed, project.id, this.#images)
+      // Read here, between the turns of the event loop, so that showing a long conversation doesn't hold it up.
+      if (entry.type === 'message' && entry.message.role === 'toolResult') boundedOutput(entry.message)
+      entries.push(entry)
+      return true
     }
     const afterChunk = async () => {
       await this.#images?.flush(project.id)

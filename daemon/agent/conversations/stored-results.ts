@@ -40,10 +40,10 @@ export function shownOutput(
   return shown
 }
 
-/** Reading a result's changed lines takes most of the time; a conversation is read again after every turn. */
 const boundedOutputs = new WeakMap<ToolResultMessage, ToolOutput>()
 
-function boundedOutput(message: ToolResultMessage): ToolOutput {
+/** Remembered: reading the changed lines takes time, and a conversation is read again after every turn. */
+export function boundedOutput(message: ToolResultMessage): ToolOutput {
   const known = boundedOutputs.get(message)
   if (known) return known
   const output = toolOutput(message)
