@@ -1,7 +1,7 @@
 import { checkAccess } from '../core/access.ts'
 import { acceptBodyTypes } from '../core/body-types.ts'
 import { createHttpServer, type HttpServer } from '../core/http-server.ts'
-import { closeServices, loadServices } from './lifecycle.ts'
+import { closeServices, loadServices, warmUp } from './lifecycle.ts'
 import type { AppOptions } from './options.ts'
 import { registerRoutes } from './routes.ts'
 import { createServices } from './services.ts'
@@ -18,10 +18,13 @@ export function createApp(options: AppOptions): App {
   const { accessToken, allowedOrigins = [], logger } = options
   const server = createHttpServer({ logger })
   const services = createServices(options, server.log)
+  // Wraps every route's handler, so it comes before the first route.
+  services.writes.install(server)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
   acceptBodyTypes(server)
   registerRoutes(server, services, options)
   server.addHook('onReady', () => loadServices(services, server.log))
+  void services.streams.firstOpened.then(() => warmUp(services, server.log))
   server.addHook('preClose', async () => services.streams.closeAll())
   server.addHook('onClose', () => closeServices(services))
   return {

@@ -1,9 +1,10 @@
 import type { FastifyBaseLogger } from 'fastify'
+import { readWorkspaceVersion } from '../core/workspace-notice.ts'
 import type { Services } from './services.ts'
 
 /** Runs before the first request is served. What fails with a warning here must not keep the projects closed. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { questionnaireSettings, networkSettings, onboarding, models, projects } = services
+  const { questionnaireSettings, networkSettings, onboarding, models, projects, writes, agent } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
   await questionnaireSettings.get()
   await networkSettings.load()
@@ -12,11 +13,21 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     projects.load((path, err) => log.warn({ err, path }, 'Could not load project; skipped during startup')),
     models.load((err, message) => log.warn({ err }, message)),
   ])
+  await Promise.all(
+    projects
+      .list()
+      .map(async (project) => writes.initialize(project.id, await readWorkspaceVersion(project))),
+  )
+  await agent.load()
 }
 
 /** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
-export async function closeServices({ models }: Services) {
-  const steps: (() => Promise<void> | void)[] = [() => models.close()]
+export async function closeServices({ agent, models }: Services) {
+  const steps: (() => Promise<void> | void)[] = [
+    () => agent.stopDeferred(),
+    () => agent.close(),
+    () => models.close(),
+  ]
   const failures: unknown[] = []
   for (const close of steps) {
     try {
@@ -26,4 +37,25 @@ export async function closeServices({ models }: Services) {
     }
   }
   if (failures.length > 0) throw failures[0]
+}
+
+const WARM_UP_DELAY = 2000
+
+/**
+ * Prepares the first prompt once the interface is there and has what it asked for: the agent framework holds the event
+ * loop for half a second, and its memory is not spent on a service that nobody uses.
+ */
+export function warmUp(
+  { agent, models, checkpoints, history, fileHistorySettings }: Services,
+  log: FastifyBaseLogger,
+) {
+  const work = async () => {
+    await agent.warmUp()
+    await models.getModelRuntime()
+    await checkpoints.warmUp()
+    if ((await fileHistorySettings.get()).autoClearDays > 0) await history.pruneAll()
+  }
+  setTimeout(() => {
+    work().catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
+  }, WARM_UP_DELAY).unref()
 }

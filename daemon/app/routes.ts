@@ -1,14 +1,18 @@
+import { registerAgentRoutes } from '../agent/index.ts'
 import { diagnosticsRoutes } from '../core/diagnostics.ts'
 import type { HttpServer } from '../core/http-server.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
+import { eventRoutes } from './event-routes.ts'
 import type { AppOptions } from './options.ts'
 import type { Services } from './services.ts'
 
 export function registerRoutes(server: HttpServer, services: Services, options: AppOptions) {
   const { models, projects, redact } = services
   server.get('/health', async () => ({ status: 'ok' }))
+  eventRoutes(server, services)
   registerModelRoutes(server, models, services)
+  registerAgentRoutes(server, services.agent, services)
   diagnosticsRoutes(server, {
     version: options.version,
     logDirectory: options.logDirectory,

@@ -2,11 +2,21 @@ import { homedir } from 'node:os'
 import type { FastifyBaseLogger } from 'fastify'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import { ConversationImageStore } from '../agent/conversations/conversation-images.ts'
+import { sessionDirectory } from '../agent/conversations/index.ts'
+import { conversationImageFolder, createAgentServices } from '../agent/index.ts'
 import { ActivityLog } from '../core/activity-log.ts'
 import { EventStreams } from '../core/event-stream.ts'
 import { OnboardingStore } from '../core/onboarding-store.ts'
+import { OpenProjects } from '../core/open-projects.ts'
+import { ProjectActivity } from '../core/project-activity.ts'
+import { publicNetworkProxy } from '../core/proxy.ts'
 import { QuestionnaireSettingsStore } from '../core/questionnaire-settings.ts'
 import { SettingsWrites } from '../core/settings-writes.ts'
+import { CheckpointStore } from '../history/checkpoint-store/index.ts'
+import { FileHistorySettingsStore } from '../history/file-history-settings.ts'
+import { HistoryUpkeep } from '../history/history-upkeep.ts'
+import { ProjectWrites } from '../history/project-writes.ts'
 import { createModelServices } from '../models/index.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
 import type { AppOptions } from './options.ts'
@@ -19,13 +29,22 @@ export type Services = ReturnType<typeof createServices>
 export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const { dataDirectory, agentDirectory, networkSettings } = options
   const redact = createLogRedactor(homedir(), process.platform)
-  const events = new RuntimeEventBus({ capacity: EVENT_CAPACITY })
+  const images = new ConversationImageStore(conversationImageFolder(dataDirectory))
+  const events = new RuntimeEventBus({ capacity: EVENT_CAPACITY, project: (event) => images.event(event) })
   const activityLog = new ActivityLog(log, redact)
   events.subscribeAll((event) => activityLog.event(event))
   const streams = new EventStreams()
+  const openProjects = new OpenProjects()
+  const activity = new ProjectActivity(() => ({
+    activity: agent.agents.projectActivity(),
+    names: projects.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),
+  }))
 
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = new ProjectManager({ dataDirectory, onListChange: () => activity.changed() })
+  const checkpoints = new CheckpointStore()
+  const writes = new ProjectWrites()
   const questionnaireSettings = new QuestionnaireSettingsStore(dataDirectory)
+  const fileHistorySettings = new FileHistorySettingsStore(dataDirectory)
   const onboarding = new OnboardingStore(dataDirectory)
   const settingsWrites = new SettingsWrites()
   const models = createModelServices({
@@ -33,7 +52,57 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     settingsWrites,
     isOffline: options.isOffline ?? false,
-    invalidateSessions: () => {},
+    invalidateSessions: () => {
+      for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
+    },
   })
-  return { events, streams, projects, questionnaireSettings, onboarding, networkSettings, models, redact }
+  const history = new HistoryUpkeep({
+    store: checkpoints,
+    writes,
+    settings: fileHistorySettings,
+    events,
+    projects,
+    conversationFolder: sessionDirectory,
+    isAgentWorking: (projectId) => agent.agents.isProjectBusy(projectId),
+    isWorking: () => false,
+    warn: (message, err, projectId) => log.warn({ err, projectId }, message),
+  })
+  const agent = createAgentServices({
+    dataDirectory,
+    agentDirectory,
+    events,
+    images,
+    projects,
+    models,
+    warn: (message, err) => log.warn({ err }, message),
+    questionTimeoutSeconds: () => questionnaireSettings.seconds,
+    onActivityChange: () => activity.changed(),
+    errorDiagnostics: () => {
+      const { source, httpsProxy } = publicNetworkProxy(networkSettings.runtime())
+      return { network: { source, ...(httpsProxy && { proxyUrl: httpsProxy }) } }
+    },
+    checkpoints: {
+      snapshot: (project) => history.snapshot(project),
+      changed: (project, from, to) => checkpoints.summarize(project, from, to),
+    },
+    historyCleared: (project) => checkpoints.cleared(project),
+    onRunCompleted: (project) => void history.prune(project),
+  })
+  return {
+    redact,
+    events,
+    streams,
+    openProjects,
+    activity,
+    projects,
+    checkpoints,
+    writes,
+    history,
+    questionnaireSettings,
+    fileHistorySettings,
+    onboarding,
+    networkSettings,
+    models,
+    agent,
+  }
 }

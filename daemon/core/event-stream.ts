@@ -20,11 +20,15 @@ export interface EventStream {
 /** The open event streams of the service: closing it ends them, so that it never waits for clients. */
 export class EventStreams {
   #open = new Set<() => void>()
+  #firstOpened = Promise.withResolvers<void>()
+  /** Settles when the first client follows the service: from then on somebody is there. */
+  readonly firstOpened = this.#firstOpened.promise
 
   /** Takes the response over and begins a server-sent event stream. */
   open(request: FastifyRequest, reply: FastifyReply): EventStream {
     const headers = reply.getHeaders()
     reply.hijack()
+    this.#firstOpened.resolve()
     const response = reply.raw
     for (const [name, value] of Object.entries(headers))
       if (value !== undefined) response.setHeader(name, value)

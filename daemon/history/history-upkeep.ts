@@ -1,0 +1,100 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { referencedSnapshots } from './checkpoint-extension.ts'
+import type { CheckpointStore } from './checkpoint-store/index.ts'
+import type { FileHistorySettingsStore } from './file-history-settings.ts'
+import type { ProjectWrites } from './project-writes.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+/** The least time between two prunes of one project. */
+export const CHECKPOINT_PRUNE_INTERVAL_MS = DAY
+
+interface Surroundings {
+  store: CheckpointStore
+  writes: ProjectWrites
+  settings: FileHistorySettingsStore
+  events: Pick<RuntimeEventBus, 'publish'>
+  projects: { get(id: string): ProjectRecord | undefined; list(): ProjectRecord[] }
+  /** Where the project's conversations are kept. */
+  conversationFolder: (project: ProjectRecord) => string
+  isAgentWorking: (projectId: string) => boolean
+  /** Whether the project is being published or generates something. */
+  isWorking: (projectId: string) => boolean
+  warn: (message: string, error: unknown, projectId: string) => void
+}
+
+export interface NamedSnapshots {
+  named: Set<string>
+  /** Turns that would lose their undo. */
+  turns: number
+  checkpointIds: string[]
+}
+
+/** Takes snapshots through the workspace's gate, and removes those that nothing names any more. */
+export class HistoryUpkeep {
+  #around: Surroundings
+
+  constructor(surroundings: Surroundings) {
+    this.#around = surroundings
+  }
+
+  /** Records the project's files while nothing writes to them. */
+  snapshot(project: ProjectRecord): Promise<string> {
+    const { store, writes, projects } = this.#around
+    return writes.snapshot(project.id, async () => {
+      if (!projects.get(project.id)) throw new Error('Project not found')
+      if (await store.unfinished(project)) {
+        throw new Error('Recover the interrupted file restore before continuing.')
+      }
+      return await store.snapshot(project)
+    })
+  }
+
+  /** The snapshots that conversations still name; with a time, only what is named from then on. */
+  async named(project: ProjectRecord, before?: number): Promise<NamedSnapshots> {
+    const folder = this.#around.conversationFolder(project)
+    if (before === undefined) return { named: await referencedSnapshots(folder), turns: 0, checkpointIds: [] }
+    const cleared = (await this.#around.store.cleared(project)) ?? 0
+    const checkpointIds: string[] = []
+    const turns = (taken: number, checkpointId: string) => {
+      if (taken >= cleared) checkpointIds.push(checkpointId)
+    }
+    const named = await referencedSnapshots(folder, { before, turns })
+    return { named, turns: checkpointIds.length, checkpointIds }
+  }
+
+  /** Prunes every project, one after the other; those at work are left for later. */
+  async pruneAll(interval?: number): Promise<void> {
+    for (const project of this.#around.projects.list()) await this.prune(project, interval)
+  }
+
+  /** Runs in the background: a failure is for the log. */
+  async prune(project: ProjectRecord, interval = CHECKPOINT_PRUNE_INTERVAL_MS): Promise<void> {
+    const { store, settings, events, isWorking, warn } = this.#around
+    try {
+      if (!this.#isIdle(project.id)) return
+      const { autoClearDays } = await settings.get()
+      const before = autoClearDays > 0 ? Date.now() - autoClearDays * DAY : undefined
+      const cleared = await store.cleared(project)
+      // Turns from before the last clear have lost their undo: what they name is not kept for them.
+      const boundary = Math.max(before ?? 0, cleared ?? 0) || undefined
+      const pruned = await store.prune(project, async () => (await this.named(project, boundary)).named, {
+        interval,
+        before,
+        proceed: () => this.#isIdle(project.id) && (before === undefined || !isWorking(project.id)),
+      })
+      const clearedNow = await store.cleared(project)
+      if (pruned && clearedNow !== cleared)
+        events.publish(project.id, 'history.cleared', { before: clearedNow })
+    } catch (error) {
+      warn('Could not prune checkpoints', error, project.id)
+    }
+  }
+
+  #isIdle(projectId: string) {
+    const { projects, isAgentWorking, writes } = this.#around
+    return (
+      projects.get(projectId) !== undefined && !isAgentWorking(projectId) && !writes.isMutating(projectId)
+    )
+  }
+}
