@@ -82,3 +82,22 @@ test('a title shows as our tooltip, and only while nobody presses', async () => 
   await tooltip.waitFor({ state: 'detached' })
   expect(await button.getAttribute('title')).toBe('Reload the game')
 })
+
+test('Markdown is shown, never run; code gets its colours and copies', async () => {
+  const { page, errors } = await app.openPage('kit.html', {
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  const markdown = page.locator('.markdown-content').first()
+  await markdown.getByText('a script', { exact: true }).click()
+  expect(await page.title()).toBe('The kit')
+  expect(await markdown.innerText()).toContain('<b onclick="">markup</b> & entities are text')
+  expect(await markdown.locator('b, [href^=javascript]').count()).toBe(0)
+
+  await markdown.locator('.code-keyword', { hasText: 'const' }).waitFor()
+  await markdown.getByRole('button', { name: 'Copy' }).click()
+  await markdown.getByRole('button', { name: 'Copied' }).waitFor()
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
+    '// one turn, in seconds\nconst sweep = 8\nlabel("harbour")',
+  )
+  expect(errors).toEqual([])
+})

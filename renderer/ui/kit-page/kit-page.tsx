@@ -12,6 +12,7 @@ import { SegmentedControl } from '../kit/choices.tsx'
 import { ContentSamples } from './content-samples.tsx'
 import { ControlSamples } from './control-samples.tsx'
 import './kit-page.css'
+import { GrowingMessage, MarkdownSample } from './markdown-samples.tsx'
 import { OverlaySamples } from './overlay-samples.tsx'
 
 /** Every component of the kit in all its states. For us, so its own texts are not translated. */
@@ -63,7 +64,9 @@ export function KitPage() {
         <ControlSamples />
         <ContentSamples />
         <OverlaySamples />
+        <MarkdownSample />
       </div>
+      <GrowingMessage />
     </main>
   )
 }

@@ -1,0 +1,26 @@
+// Colours code away from the page: a long file takes longer than a frame.
+import hljs from 'highlight.js/lib/common'
+import glsl from 'highlight.js/lib/languages/glsl'
+import type { CodePiece, HighlightAnswer, HighlightRequest } from './highlight.ts'
+
+hljs.registerLanguage('glsl', glsl)
+hljs.registerAliases(['gdscript', 'gd'], { languageName: 'python' }) // near enough to colour it
+
+self.onmessage = ({ data: { id, code, language } }: MessageEvent<HighlightRequest>) => {
+  const pieces = hljs.getLanguage(language) ? codePieces(hljs.highlight(code, { language }).value) : undefined
+  self.postMessage({ id, pieces } satisfies HighlightAnswer)
+}
+
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#x27': "'" }
+
+/** The highlighter gives markup of nested spans. The page gets plain pieces, each with the kind around it. */
+function codePieces(markup: string): CodePiece[] {
+  const kinds: string[] = []
+  const pieces: CodePiece[] = []
+  for (const [part, opened] of markup.matchAll(/<span class="hljs-([\w-]+)[^>]*>|<\/span>|[^<]+/g)) {
+    if (opened) kinds.push(opened)
+    else if (part === '</span>') kinds.pop()
+    else pieces.push([part.replace(/&([^;]+);/g, (_, name: string) => ENTITIES[name]!), kinds.at(-1)])
+  }
+  return pieces
+}

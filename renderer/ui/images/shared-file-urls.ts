@@ -1,0 +1,40 @@
+import { getProjectFileBlob } from '../../client/project-files.ts'
+
+interface SharedFile {
+  users: number
+  request: AbortController
+  result: Promise<string>
+  url?: string
+}
+
+const files = new Map<string, SharedFile>()
+
+/** One object URL for all who show a revision of a file, such as several viewers of a large 3D model. */
+export function retainProjectFileUrl(projectId: string, path: string, revision: unknown) {
+  const key = JSON.stringify([projectId, path, revision])
+  const file = files.get(key) ?? openFile(projectId, path)
+  files.set(key, file)
+  file.users += 1
+
+  let retained = true
+  const release = () => {
+    if (!retained) return
+    retained = false
+    if (--file.users > 0) return
+    files.delete(key)
+    file.request.abort()
+    if (file.url) URL.revokeObjectURL(file.url)
+  }
+  return { result: file.result, release }
+}
+
+function openFile(projectId: string, path: string): SharedFile {
+  const request = new AbortController()
+  const load = async () => {
+    const blob = await getProjectFileBlob(projectId, path, request.signal)
+    request.signal.throwIfAborted()
+    return (file.url = URL.createObjectURL(blob))
+  }
+  const file: SharedFile = { users: 0, request, result: load() }
+  return file
+}

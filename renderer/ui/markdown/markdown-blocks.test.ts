@@ -1,0 +1,39 @@
+import { Lexer } from 'marked'
+import { expect, test } from 'vitest'
+import { MarkdownBlocks } from './markdown-blocks.ts'
+
+// Beginnings that look like one thing and become another.
+const SAMPLE = [
+  '# Title\n\nSome *text* with `code`\nline\n-',
+  '- a\n- b\n\n  more\n\n\n- c',
+  '```js\nconst a = 1\n\n\nlet b\n```',
+  '| a | b |\n|---|---|\n| 1 | 2 |',
+  '> quote\ncontinued\n\n> another',
+  'text\n***bold*** text\n\n***\n\n    indented\n\n    code\n\nend\n====',
+  '<div>\nhtml\n\n</div>\n\n- [x] done\n- [ ] open\n\nSee [later].',
+].join('\n\n')
+
+const blocks = (text: string) => [...new Lexer({ gfm: true }).lex(text)]
+
+test('a text that grows has the blocks of the whole text at every moment', () => {
+  const parser = new MarkdownBlocks()
+  const text = `${SAMPLE}\n\n`.repeat(4) + '[later]: https://example.com\n\nEnd'
+  for (let end = 1; end <= text.length; end++) {
+    const grown = text.slice(0, end)
+    expect(parser.parse(grown).flat()).toEqual(blocks(grown))
+  }
+})
+
+test('only the end of a long text is made anew', () => {
+  const parser = new MarkdownBlocks()
+  const text = 'A paragraph.\n\n'.repeat(500)
+  const before = parser.parse(text)
+  const after = parser.parse(`${text}One more.`)
+  expect(after.filter((section, at) => section !== before[at])).toHaveLength(1)
+
+  expect(parser.parse('Something else').flat()).toEqual(blocks('Something else'))
+  expect(parser.parse('a\r\nb').flat()).toEqual(blocks('a\r\nb'))
+  expect(parser.parse('a\r\nb\r\n\r\nc\r\n\r\nd\r\n\r\ne').flat()).toEqual(
+    blocks('a\r\nb\r\n\r\nc\r\n\r\nd\r\n\r\ne'),
+  )
+})

@@ -1,0 +1,84 @@
+import { Lexer, type Token } from 'marked'
+
+export type Blocks = readonly Token[]
+
+const SECTION_LENGTH = 32
+
+/**
+ * Divides a text into its top-level blocks, in sections. When the text has only grown, everything but its end stays
+ * the same objects: a message of any length costs each new word no more than a short one.
+ */
+export class MarkdownBlocks {
+  #text = ''
+  /** Full sections, which nothing that follows can change, and how much of the text they hold. */
+  #closed: Blocks[] = []
+  #closedLength = 0
+  #open: Blocks = []
+  #links: Lexer['tokens']['links'] = {}
+
+  parse(text: string): readonly Blocks[] {
+    if (text !== this.#text) {
+      const grown = this.#text !== '' && text.startsWith(this.#text)
+      if (!grown || !this.#parseEnd(text)) this.#parseAll(text)
+      this.#text = text
+    }
+    return [...this.#closed, this.#open]
+  }
+
+  #parseAll(text: string) {
+    const lexer = new Lexer({ gfm: true })
+    this.#closed = []
+    this.#closedLength = 0
+    this.#open = [...lexer.lex(text)]
+    this.#links = lexer.tokens.links
+    this.#closeSections()
+  }
+
+  /** False when the end defines a link, which may turn earlier words into links. */
+  #parseEnd(text: string): boolean {
+    const settled = this.#open.slice(0, settledCount(this.#open))
+    const from = this.#closedLength + rawLength(settled)
+    // The lexer mends a few characters, such as line ends. Then places in its blocks are not places in the text.
+    const last = settled.at(-1) ?? this.#closed.at(-1)?.at(-1)
+    if (last && !text.startsWith(last.raw, from - last.raw.length)) return false
+
+    const lexer = new Lexer({ gfm: true })
+    Object.assign(lexer.tokens.links, this.#links)
+    const end = lexer.lex(text.slice(from))
+    if (end.some(({ type }) => type === 'def')) return false
+    this.#open = settled.concat(
+      end.map((block, at) => {
+        const known = this.#open[settled.length + at]
+        return known?.raw === block.raw ? known : block
+      }),
+    )
+    this.#closeSections()
+    return true
+  }
+
+  #closeSections() {
+    const settled = settledCount(this.#open)
+    for (let at = SECTION_LENGTH; at <= settled; at += SECTION_LENGTH) {
+      const section = this.#open.slice(0, SECTION_LENGTH)
+      this.#closed.push(section)
+      this.#closedLength += rawLength(section)
+      this.#open = this.#open.slice(SECTION_LENGTH)
+    }
+  }
+}
+
+function rawLength(blocks: Blocks) {
+  return blocks.reduce((sum, { raw }) => sum + raw.length, 0)
+}
+
+/**
+ * How many blocks nothing that follows can change: all but the last two stretches between blank lines. What comes
+ * next may still join the last one, and an item after a blank line continues the list before it.
+ */
+function settledCount(blocks: Blocks): number {
+  let gaps = 0
+  for (let at = blocks.length - 1; at > 0; at--) {
+    if (blocks[at]!.type !== 'space' && /\n\s*\n$/.test(blocks[at - 1]!.raw) && ++gaps === 2) return at
+  }
+  return 0
+}

@@ -1,0 +1,60 @@
+import { memo, useMemo, useState } from 'react'
+import { ImageLoaderProvider } from '../images/use-image-loader.tsx'
+import { classes } from '../kit/classes.ts'
+import { MarkdownBlocks, type Blocks } from './markdown-blocks.ts'
+import { MarkdownContext, type MarkdownOptions } from './markdown-context.ts'
+import { MarkdownBlock } from './markdown-elements.tsx'
+import './markdown-content.css'
+
+interface MarkdownContentProps extends MarkdownOptions {
+  text: string
+  className?: string
+}
+
+/** Markdown from an agent or a file. What it says is shown and never run. A text that grows draws only its end anew. */
+export const MarkdownContent = memo(function MarkdownContent({
+  text,
+  className,
+  projectId,
+  workspacePath,
+  baseDir,
+  onOpenWorkspaceFile,
+  onOpenInBrowser,
+  renderImage,
+  imageRevision,
+}: MarkdownContentProps) {
+  const [parser] = useState(() => new MarkdownBlocks())
+  const options = useMemo(
+    () => ({
+      projectId,
+      workspacePath,
+      baseDir,
+      onOpenWorkspaceFile,
+      onOpenInBrowser,
+      renderImage,
+      imageRevision,
+    }),
+    [projectId, workspacePath, baseDir, onOpenWorkspaceFile, onOpenInBrowser, renderImage, imageRevision],
+  )
+  return (
+    <ImageLoaderProvider>
+      <MarkdownContext value={options}>
+        <div className={classes('markdown-content', className)}>
+          {parser.parse(text).map((blocks, at) => (
+            <MarkdownSection key={at} blocks={blocks} />
+          ))}
+        </div>
+      </MarkdownContext>
+    </ImageLoaderProvider>
+  )
+})
+
+const MarkdownSection = memo(function MarkdownSection({ blocks }: { blocks: Blocks }) {
+  return (
+    <div className="markdown-section">
+      {blocks.map((block, at) => (
+        <MarkdownBlock key={at} token={block} />
+      ))}
+    </div>
+  )
+})
