@@ -16,6 +16,10 @@ export const PROJECT_MEDIA_DIRECTORY = '.brivalto/media'
 /** Plugins that the project carries, each a whole package in "publisher/name". */
 export const PROJECT_PLUGINS_DIRECTORY = '.brivalto/plugins'
 
+/** The project's own Skills, and what begins the names of folders in which some of them are being changed. */
+export const PROJECT_SKILLS_FOLDER = '.agents/skills'
+export const SKILL_STAGING_PREFIX = '.skill-staging-'
+
 export const AGENT_ATTACHMENTS_DIRECTORY = '.brivalto/local/attachments'
 export const CONVERSATION_REFERENCES_DIRECTORY = '.brivalto/local/references'
 export const PROJECT_PLUGIN_ERRORS_DIRECTORY = '.brivalto/local/plugin-errors'
@@ -23,6 +27,9 @@ export const AUTOMATIC_COVER_FILE = '.brivalto/local/cover-auto.webp'
 // Only where caches of projects from before beta.5.5 are moved to; both may go from beta.7 and 2026-12-06.
 export const NODE_THUMBNAILS_DIRECTORY = '.brivalto/local/thumbnails'
 export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
+
+/** Marks a workspace whose packages were not all installed. */
+export const INSTALL_PENDING_FILE = '.brivalto-install-pending'
 
 /** They travel with the project, but going back to an earlier turn keeps them as they are now. */
 export const PROJECT_IDENTITY_FILES = [

@@ -1,0 +1,33 @@
+import { lstat, readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import { writeFileAtomic } from '../core/atomic-file.ts'
+import { realFolders } from '../core/contained-path.ts'
+
+const LAYOUTS_FOLDER = 'canvas/editor'
+
+/** Makes the boards of a project that was copied in fit the screen: older layouts hold the view of another one. */
+export async function fitCopiedCanvasViews(workspace: string): Promise<void> {
+  const folder = join(workspace, LAYOUTS_FOLDER)
+  if (!(await realFolders(workspace, LAYOUTS_FOLDER))) return
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names.filter((file) => /^[\w-]+\.json$/.test(file))) {
+    const path = join(folder, name)
+    const layout = await readLayout(path)
+    if (layout && layout.fitView !== true)
+      await writeFileAtomic(path, `${JSON.stringify({ ...layout, fitView: true }, null, 2)}\n`, {
+        mode: 0o666,
+      })
+  }
+}
+
+/** What isn't a layout stays as it is. */
+async function readLayout(path: string) {
+  try {
+    if (!(await lstat(path)).isFile()) return undefined
+    const layout: unknown = JSON.parse(await readFile(path, 'utf8'))
+    return isRecord(layout) ? layout : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,76 @@
+import {
+  PROJECT_ARCHIVE_COVER,
+  PROJECT_ARCHIVE_LOGO,
+  PROJECT_ARCHIVE_MANIFEST,
+} from '#shared/projects/project-archive.ts'
+import {
+  AUTOMATIC_COVER_FILE,
+  INSTALL_PENDING_FILE,
+  MEDIA_JOBS_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  PROJECT_LOCAL_DIRECTORY,
+  PROJECT_SKILLS_FOLDER,
+  SKILL_STAGING_PREFIX,
+} from '#shared/projects/project-layout.ts'
+
+/** Compared in lower case, at any depth. */
+const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
+
+const EXCLUDED_AT_ROOT = new Set([
+  'dist',
+  'build',
+  'out',
+  '.godot',
+  PROJECT_LOCAL_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  INSTALL_PENDING_FILE,
+  '.data/agent-attachments', // projects from before the data folder
+  MEDIA_JOBS_DIRECTORY,
+  'canvas/jobs.json', // the Canvas' old history
+])
+
+const SKIPPED_ON_IMPORT_AT_ROOT = new Set([
+  PROJECT_LOCAL_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  INSTALL_PENDING_FILE,
+])
+
+/** Whether a workspace path stays out of archives: what can be made again, belongs to this computer, or is secret. */
+export function excludedFromProjectArchive(path: string): boolean {
+  return (
+    path.startsWith(`${PROJECT_SKILLS_FOLDER}/${SKILL_STAGING_PREFIX}`) ||
+    matchesPath(path, EXCLUDED_AT_ROOT, { environmentFiles: true })
+  )
+}
+
+/**
+ * Whether an archive's entry is unpacked. Which folder is the workspace shows only afterwards,
+ * so the rules hold for the archive's root and one folder below it.
+ */
+export function isImported(path: string): boolean {
+  if ([PROJECT_ARCHIVE_MANIFEST, PROJECT_ARCHIVE_COVER, PROJECT_ARCHIVE_LOGO].includes(path)) return true
+  if (path.split('/')[0] === '__MACOSX') return false
+  const inner = path.slice(path.indexOf('/') + 1)
+  return [path, inner].every((candidate) => candidate === AUTOMATIC_COVER_FILE || !skippedOnImport(candidate))
+}
+
+/** Environment files and build output are taken: whoever made the archive by hand meant them. */
+function skippedOnImport(path: string) {
+  return matchesPath(path, SKIPPED_ON_IMPORT_AT_ROOT, { environmentFiles: false })
+}
+
+function matchesPath(
+  path: string,
+  rootPaths: ReadonlySet<string>,
+  { environmentFiles }: { environmentFiles: boolean },
+) {
+  const segments = path.split('/').filter(Boolean)
+  return segments.some((segment, index) => {
+    const name = segment.toLowerCase()
+    return (
+      EXCLUDED_ANYWHERE.has(name) ||
+      (environmentFiles && name.startsWith('.env')) ||
+      rootPaths.has(segments.slice(0, index + 1).join('/'))
+    )
+  })
+}

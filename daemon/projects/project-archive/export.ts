@@ -1,0 +1,61 @@
+import { once } from 'node:events'
+import { createReadStream } from 'node:fs'
+import { lstat, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { Worker } from 'node:worker_threads'
+import { projectSettings, projectSettingsFileText } from '#shared/projects/project-archive.ts'
+import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { DEFAULT_LIMITS, ProjectArchiveError, type ArchiveLimits } from './archive-error.ts'
+import type { PackRequest, PackResult } from './pack-thread.ts'
+
+/**
+ * Packs a project's folder, less what belongs to this computer. The archive is whole on the disk before its stream
+ * is given, so that a project that can't be exported fails here; it goes when the stream closes.
+ */
+export async function exportProjectArchive(
+  project: ProjectRecord,
+  { limits = DEFAULT_LIMITS }: { limits?: ArchiveLimits } = {},
+): Promise<Readable> {
+  const { workspacePath: workspace, workspaceAvailable } = project
+  if (!workspaceAvailable) throw new ProjectArchiveError('The project folder is not available.', 409)
+
+  const settings = projectSettingsFileText(projectSettings(project))
+  const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []
+  const folder = await mkdtemp(join(tmpdir(), 'brivalto-project-export-'))
+  try {
+    const archive = join(folder, 'project.zip')
+    const result = await pack({ workspace, settings, extraFiles, archive, limits })
+    if (result === 'too-large') {
+      throw new ProjectArchiveError(
+        'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
+        409,
+      )
+    }
+    const stream = createReadStream(archive)
+    stream.once('close', () => void rm(folder, { recursive: true, force: true }).catch(() => {}))
+    await once(stream, 'open')
+    return stream
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true })
+    throw error
+  }
+}
+
+async function pack(request: PackRequest): Promise<PackResult> {
+  const thread = new Worker(new URL('pack-thread.ts', import.meta.url), { workerData: request })
+  const [result] = (await once(thread, 'message')) as [PackResult] // fails with what the thread throws
+  return result
+}
+
+async function hasAutomaticCover(workspace: string) {
+  if (!(await realFolders(workspace, PROJECT_LOCAL_DIRECTORY))) return false
+  const status = await lstat(join(workspace, AUTOMATIC_COVER_FILE)).catch((error) => {
+    if (isMissing(error)) return undefined
+    throw error
+  })
+  return status?.isFile() ?? false
+}

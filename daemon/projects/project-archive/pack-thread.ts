@@ -1,0 +1,76 @@
+import { closeSync, lstatSync, openSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
+import { compressArchiveFile } from '../../core/archive-compression.ts'
+import { ZipWriter } from '../../core/zip-writer.ts'
+import type { ArchiveLimits } from './archive-error.ts'
+import { excludedFromProjectArchive } from './archive-paths.ts'
+
+/** Packs one project's folder, in a thread of its own: the work is thousands of small reads. */
+export interface PackRequest {
+  workspace: string
+  /** The text of the archive's settings file. */
+  settings: string
+  /** Files of the data folder that travel though their folder doesn't. */
+  extraFiles: string[]
+  archive: string
+  limits: ArchiveLimits
+}
+
+export type PackResult = 'packed' | 'too-large'
+
+class TooLarge extends Error {}
+
+const SETTINGS_FILE_MODE = 0o100664
+const byName = new Intl.Collator().compare
+
+function pack({ workspace, settings, extraFiles, archive, limits }: PackRequest) {
+  const paths = listFiles(workspace, '').filter((path) => path !== PROJECT_SETTINGS_FILE)
+  paths.push(...extraFiles)
+  if (paths.length + 1 > limits.maxEntries) throw new TooLarge()
+
+  let total = Buffer.byteLength(settings)
+  const files = paths.map((path) => {
+    const { size, mode } = lstatSync(join(workspace, path))
+    total += size
+    if (total > limits.maxBytes) throw new TooLarge()
+    return { path, size, mode }
+  })
+
+  const output = openSync(archive, 'wx', 0o600)
+  try {
+    const zip = new ZipWriter(output, limits.maxBytes, () => new TooLarge())
+    zip.addText({ path: PROJECT_SETTINGS_FILE, mode: SETTINGS_FILE_MODE, compress: true }, settings)
+    for (const { path, size, mode } of files)
+      zip.addFile({ path, mode, compress: compressArchiveFile(path) }, join(workspace, path), size)
+    zip.end()
+  } finally {
+    closeSync(output)
+  }
+}
+
+/** The regular files that travel, each folder's entries by name. Links are neither followed nor kept. */
+function listFiles(workspace: string, folder: string): string[] {
+  const entries = readdirSync(join(workspace, folder), { withFileTypes: true })
+  return entries
+    .sort((a, b) => byName(a.name, b.name))
+    .flatMap((entry) => {
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (excludedFromProjectArchive(path)) return []
+      if (entry.isDirectory()) return listFiles(workspace, path)
+      return entry.isFile() ? [path] : []
+    })
+}
+
+function run(request: PackRequest): PackResult {
+  try {
+    pack(request)
+    return 'packed'
+  } catch (error) {
+    if (error instanceof TooLarge) return 'too-large'
+    throw error
+  }
+}
+
+parentPort?.postMessage(run(workerData as PackRequest))
