@@ -46,7 +46,8 @@ export function matchesBearerToken(header: string | undefined, token: string): b
   return left.length === right.length && timingSafeEqual(left, right)
 }
 
-function isLocalHost(host: string | undefined) {
+/** Whether a request names this computer: a web page can point a name of its own at it, which then stands here. */
+export function isLocalHost(host: string | undefined) {
   const address = URL.parse(`http://${host}`)
   return address !== null && isLoopbackHostname(address.hostname)
 }

@@ -38,7 +38,8 @@ export function previewPageUrl(
 
 /** A page's path as the person knows it: without what the application added. */
 export function previewPagePath(value: string): string {
-  const { pathname, search, hash } = new URL(value, 'http://preview.invalid')
+  // Joined, not resolved: a path that begins with two slashes would name a host.
+  const { pathname, search, hash } = new URL(value.startsWith('/') ? `http://preview.invalid${value}` : value)
   return (
     pathname + withoutQueryKeys(search, PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, PLAYTEST_QUERY) + hash
   )

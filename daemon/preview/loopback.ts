@@ -1,0 +1,29 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export const LOOPBACK = '127.0.0.1'
+
+/** Opens a server to this computer alone, on any free port for 0; gives its address. */
+export async function listen(server: Server, port: number): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  server.once('error', reject).listen(port, LOOPBACK, resolve)
+  await promise
+  server.off('error', reject)
+  return `http://${LOOPBACK}:${(server.address() as AddressInfo).port}`
+}
+
+/** Ends a server with everything that is still connected to it. */
+export async function closeServer(server: Server): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  server.close(() => resolve())
+  server.closeAllConnections()
+  await promise
+}
+
+/** A port that is free now; fails when the one asked for is taken. */
+export async function availablePort(port = 0): Promise<number> {
+  const probe = createServer()
+  const url = await listen(probe, port)
+  await closeServer(probe)
+  return Number(new URL(url).port)
+}

@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises'
+import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnostics.ts'
+import { DEFAULT_CLIENT } from './page-diagnostics.ts'
+import type { PageContext } from './pages.ts'
+
+/** The one address that the proxy answers itself; every other one is the game's. */
+export const BRIDGE_PATH = '/__brivalto_preview_bridge__.js'
+
+const MODULES = ['connection', 'errors', 'gamepad', 'history', 'picking', 'tuning', 'start']
+
+export type PageBridge = (page: number, context: PageContext | undefined) => string
+
+let bridge: Promise<PageBridge> | undefined
+
+/** Joins the bridge's modules, once, into a function that gives each page its script. */
+export function loadPageBridge(): Promise<PageBridge> {
+  return (bridge ??= joinModules().then(
+    (code) => (page, context) => previewBridgeScript(code, page, context),
+  ))
+}
+
+function previewBridgeScript(code: string, page: number, context: PageContext | undefined) {
+  const settings = {
+    limit: MAX_PREVIEW_DIAGNOSTIC_LENGTH,
+    bridgePath: BRIDGE_PATH,
+    endpoint: `${BRIDGE_PATH}?document=${page}`,
+    client: context?.client ?? DEFAULT_CLIENT,
+    source: context?.source ?? 'external',
+  }
+  return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
+}
+
+/** A script in a page's head must run before the game's, which modules never do. */
+async function joinModules() {
+  const texts = await Promise.all(
+    MODULES.map((name) => readFile(new URL(`page-bridge/${name}.js`, import.meta.url), 'utf8')),
+  )
+  return texts.map(wrapModule).join('\n')
+}
+
+/** Only what a module exports reaches the others. */
+function wrapModule(text: string) {
+  const exported = Array.from(text.matchAll(/^export function (\w+)/gm), ([, name]) => name).join(', ')
+  const code = text.replace(/^import .*\n|^export /gm, '')
+  return `const { ${exported} } = (() => {\n${code}\nreturn { ${exported} }\n})()`
+}

@@ -1,0 +1,177 @@
+import {
+  Agent,
+  request as httpRequest,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http'
+import type { Duplex } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
+import {
+  headersForGame,
+  pathForGame,
+  readIncoming,
+  type IncomingRequest,
+  type ProxiedGame,
+} from './incoming-request.ts'
+import { compilationMessage, insertBridge, readBody } from './page-body.ts'
+import { DEFAULT_CLIENT } from './page-diagnostics.ts'
+
+const MODULE_ADDRESS = /\.(?:[cm]?[jt]sx?|css)(?:\?|$)/i
+const UNREACHABLE = 'The preview server could not be reached.'
+
+/** Hands requests of the game's pages to its server, and the answers back. */
+export class GameForwarder {
+  #game: ProxiedGame
+  #bridgePath: string
+  #agent = new Agent({ keepAlive: false })
+
+  constructor(game: ProxiedGame, bridgePath: string) {
+    this.#game = game
+    this.#bridgePath = bridgePath
+  }
+
+  /** Fails for a request whose address or referer can't be read. */
+  forward(request: IncomingMessage, response: ServerResponse) {
+    const incoming = readIncoming(this.#game, request)
+    const { connection: _, ...headers } = headersForGame(this.#game, request.headers)
+    const upstream = this.#request(pathForGame(request), request, {
+      ...headers,
+      'accept-encoding': 'identity',
+    })
+    upstream.once('response', (answer) => void this.#relay(incoming, answer, response))
+    upstream.once('error', (error) => {
+      if (response.destroyed) return // the page went away itself
+      this.#report(incoming, `${UNREACHABLE.slice(0, -1)}: ${error.message}`)
+      if (!response.headersSent) response.writeHead(502, { 'content-type': 'text/plain' })
+      response.end(UNREACHABLE)
+    })
+    response.once('close', () => {
+      if (!response.writableFinished) upstream.destroy()
+    })
+    request.pipe(upstream)
+  }
+
+  /** Joins a page's WebSocket with the game's server; the proxy doesn't read what passes. */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+    const upstream = this.#request(request.url ?? '/', request, headersForGame(this.#game, request.headers))
+    const end = () => void socket.destroy()
+    socket.once('error', end).once('close', () => upstream.destroy())
+    upstream.once('error', end).once('response', end)
+    upstream.once('upgrade', (answer, gameSocket, gameHead) => {
+      const headers = Array.from({ length: answer.rawHeaders.length / 2 }, (_, index) =>
+        answer.rawHeaders.slice(index * 2, index * 2 + 2).join(': '),
+      )
+      const status = `HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}`
+      socket.write([status, ...headers, '', ''].join('\r\n'))
+      socket.write(gameHead)
+      gameSocket.write(head)
+      pipeline(socket, gameSocket, socket).catch(() => {}) // either side may leave at any time
+    })
+    upstream.end()
+  }
+
+  close() {
+    this.#agent.destroy()
+  }
+
+  #request(path: string, { method }: IncomingMessage, headers: IncomingHttpHeaders) {
+    const { hostname, port } = this.#game.target
+    return httpRequest({ hostname, port, path, method, headers, agent: this.#agent })
+  }
+
+  #report({ page, pathname }: IncomingRequest, message: string) {
+    this.#game.pages.report(page, pathname, { kind: 'load', message })
+  }
+
+  async #relay(incoming: IncomingRequest, answer: IncomingMessage, response: ServerResponse) {
+    const { pages } = this.#game
+    const { method, destination, pathname, resource } = incoming
+    const status = answer.statusCode ?? 502
+    // The connection to the game's server is none of the page's business.
+    const { connection: _, 'keep-alive': _keepAlive, ...headers } = answer.headers
+    if (headers.location !== undefined) headers.location = this.#redirect(headers.location, incoming)
+
+    const isHtml = headers['content-type']?.includes('text/html') ?? false
+    const isModule = destination === 'script' || MODULE_ADDRESS.test(resource)
+    const isLoad = isHtml && !isModule && method === 'GET' && isNavigation(destination)
+    const page = isLoad ? this.#openPage(incoming) : incoming.page
+    pages.remember(resource, page)
+
+    const isPage = isHtml && method !== 'HEAD' && headers['content-encoding'] === undefined
+    const hasFailed = status >= 500 && (isPage || isModule)
+    if (isPage || hasFailed)
+      return this.#relayRead({ ...incoming, page }, answer, response, { status, headers, isPage, hasFailed })
+    if (status < 400) pages.clearReport(page, pathname)
+    // Either side may leave at any time; the other one's connection then ends too.
+    await pipeline(answer, response.writeHead(status, headers)).catch(() => {})
+  }
+
+  /** Relays a page with the bridge in it, or a failure that says what is wrong with the game. */
+  async #relayRead(
+    { page, pathname, resource, destination }: IncomingRequest,
+    answer: IncomingMessage,
+    response: ServerResponse,
+    { status, headers, isPage, hasFailed }: AnswerHead,
+  ) {
+    const { pages } = this.#game
+    try {
+      const { start, isWhole } = await readBody(answer)
+      if (!isWhole) {
+        response.writeHead(status, headers).write(start)
+        return await pipeline(answer, response)
+      }
+      if (hasFailed)
+        pages.report(page, pathname, { kind: 'compile', message: compilationMessage(start, resource) })
+      else if (status < 400) pages.clearReport(page, pathname)
+
+      // HTML that a script fetched is a piece of its page.
+      if (!isPage || destination === 'empty') return void response.writeHead(status, headers).end(start)
+      const { 'content-length': _length, etag: _etag, ...kept } = headers
+      response.writeHead(status, { ...kept, 'cache-control': 'no-store' })
+      response.end(insertBridge(start, `${this.#bridgePath}?document=${page}`))
+    } catch (error) {
+      if (response.destroyed) return // the page went away itself
+      const message = `The preview response failed: ${(error as Error).message}`
+      pages.report(page, pathname, { kind: 'load', message })
+      response.destroy()
+    }
+  }
+
+  /** A redirect within the game stays with the proxy, and with the client that follows it. */
+  #redirect(location: string, { client, view, page, pathname, destination }: IncomingRequest) {
+    const { target, origin, pages } = this.#game
+    const url = URL.parse(location, target.origin + pathname)
+    if (url?.origin !== target.origin) return location
+    if (client !== undefined && isNavigation(destination)) {
+      url.searchParams.set(PREVIEW_CLIENT_QUERY, client)
+      url.searchParams.set(PREVIEW_SOURCE_QUERY, view ?? pages.get(page)?.source ?? 'external')
+    }
+    return origin + url.pathname + url.search + url.hash
+  }
+
+  #openPage({ page, client, view, resource }: IncomingRequest) {
+    const { pages } = this.#game
+    const earlier = pages.get(page)
+    const owner = client ?? earlier?.client ?? DEFAULT_CLIENT
+    return pages.open({
+      client: owner,
+      source: view ?? earlier?.source ?? 'external',
+      path: previewPagePath(resource),
+      playtest: view === 'playtest' || (earlier?.client === owner && earlier.playtest),
+    })
+  }
+}
+
+interface AnswerHead {
+  status: number
+  headers: IncomingHttpHeaders
+  /** HTML that can be changed. */
+  isPage: boolean
+  hasFailed: boolean
+}
+
+function isNavigation(destination: string | undefined) {
+  return destination === undefined || destination === 'document' || destination === 'iframe'
+}

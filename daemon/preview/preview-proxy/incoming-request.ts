@@ -1,0 +1,83 @@
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
+import {
+  isPreviewClient,
+  isPreviewSource,
+  PREVIEW_CLIENT_QUERY,
+  PREVIEW_SOURCE_QUERY,
+  withoutQueryKeys,
+} from '#shared/preview/preview-page.ts'
+import type { PreviewSource } from '#shared/preview/preview-state.ts'
+import type { PreviewPages } from './pages.ts'
+
+/** The game's server, and what stands in front of it. */
+export interface ProxiedGame {
+  /** Where the game's server listens. */
+  target: URL
+  /** Where pages reach it. */
+  origin: string
+  pages: PreviewPages
+}
+
+/** What a request for the game's files says about the page that it belongs to. */
+export interface IncomingRequest {
+  method: string
+  /** Path and query as they came. */
+  resource: string
+  pathname: string
+  /** As the browser tells it: "document", "script", "empty" for what a script fetches. */
+  destination: string | undefined
+  client: string | undefined
+  view: PreviewSource | undefined
+  page: number
+}
+
+export function readIncoming(
+  { origin, pages }: ProxiedGame,
+  { method = 'GET', url = '/', headers }: IncomingMessage,
+): IncomingRequest {
+  const address = new URL(origin + url)
+  const referer = headers.referer === undefined ? undefined : new URL(headers.referer)
+  const ownClient = address.searchParams.get(PREVIEW_CLIENT_QUERY) ?? undefined
+  const refererClient = referer?.searchParams.get(PREVIEW_CLIENT_QUERY) ?? undefined
+  const view = address.searchParams.get(PREVIEW_SOURCE_QUERY)
+  const client = ownClient ?? refererClient
+  return {
+    method,
+    resource: address.pathname + address.search,
+    pathname: address.pathname,
+    destination: headers['sec-fetch-dest']?.toString(),
+    client: isPreviewClient(client) ? client : undefined,
+    view: isPreviewSource(view) ? view : undefined,
+    page:
+      pages.currentOf(ownClient) ??
+      pages.currentOf(refererClient) ??
+      (referer && pages.whichAskedFor(referer.pathname + referer.search)) ??
+      pages.newest,
+  }
+}
+
+/** The path that the game's server sees: without what names the page's client. */
+export function pathForGame({ url = '/' }: IncomingMessage): string {
+  const query = url.indexOf('?')
+  if (query === -1) return url
+  return url.slice(0, query) + withoutQueryKeys(url.slice(query), PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY)
+}
+
+/** The request's headers, as if the page had asked the game's server itself. */
+export function headersForGame(
+  { target, origin }: ProxiedGame,
+  headers: IncomingHttpHeaders,
+): IncomingHttpHeaders {
+  const referer = headers.referer === undefined ? undefined : new URL(headers.referer)
+  return {
+    ...headers,
+    host: target.host,
+    ...(headers.origin === origin && { origin: target.origin }),
+    ...(referer?.origin === origin && {
+      referer:
+        target.origin +
+        referer.pathname +
+        withoutQueryKeys(referer.search, PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY),
+    }),
+  }
+}

@@ -1,0 +1,57 @@
+const HIDDEN_KEYS = ['__brivalto_client', '__brivalto_view', 'brivaltoPlaytest']
+
+/** The page's line to the preview: messages one way, one after the other, and a stream of changes the other. */
+export function connect(endpoint) {
+  // Taken before the game can replace them.
+  const fetch = window.fetch.bind(window)
+  const { EventSource } = window
+  let queue = Promise.resolve()
+  let revision
+  let events
+  let listener
+
+  /** The preview asks for a reload by a new revision in whatever it says. */
+  const see = (reload) => {
+    if (revision !== undefined && reload !== revision) location.reload()
+    revision = reload
+  }
+
+  const post = async (message) => {
+    const response = await fetch(endpoint, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...message, path: pagePath() }),
+    })
+    if (response.ok) see((await response.json()).reload)
+  }
+
+  return {
+    send: (message) => {
+      queue = queue.then(() => post(message)).catch(() => {}) // the next heartbeat carries on
+      return queue
+    },
+    follow: (followed) => {
+      listener = followed
+    },
+    open: () => {
+      if (events && events.readyState !== EventSource.CLOSED) return
+      events = new EventSource(`${endpoint}&events=1`)
+      events.onopen = () => listener.opened()
+      events.onmessage = ({ data }) => {
+        const { reload, ...change } = JSON.parse(data)
+        see(reload)
+        listener.changed(change)
+      }
+    },
+    leave: () => {
+      navigator.sendBeacon(endpoint, JSON.stringify({ type: 'close' }))
+      events?.close()
+    },
+  }
+}
+
+function pagePath() {
+  const query = location.search.slice(1).split('&')
+  const shown = query.filter((part) => part && !HIDDEN_KEYS.includes(part.split('=')[0]))
+  return location.pathname + (shown.length > 0 ? `?${shown.join('&')}` : '') + location.hash
+}

@@ -1,0 +1,23 @@
+/** Tells what the game throws, and what its development server can't build. */
+export function reportErrors(page, report, clear) {
+  addEventListener(
+    'error',
+    ({ error, message }) => {
+      if (message) void report('runtime', error ?? message) // an image that doesn't load has no message
+    },
+    true,
+  )
+  addEventListener('unhandledrejection', ({ reason }) => void report('runtime', reason))
+
+  const followHotUpdates = async () => {
+    const client = document.querySelector('script[src*="/@vite/client"]')
+    if (!client) return
+    const { createHotContext } = await import(client.src)
+    const hot = createHotContext(page.bridgePath)
+    hot.on('vite:error', ({ err }) => void report('compile', err))
+    hot.on('vite:afterUpdate', clear)
+  }
+  const parsed = () => void followHotUpdates().catch(() => {})
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', parsed, { once: true })
+  else parsed()
+}

@@ -1,0 +1,35 @@
+/** Keeps the page's client on its address while the game changes it, and tells where the page is. */
+export function followHistory(page, send) {
+  const keep = (address) => {
+    if (page.client === 'default') return address
+    try {
+      const url = new URL(address ?? location.href, document.baseURI)
+      if (url.origin !== location.origin) return address
+      url.searchParams.set('__brivalto_client', page.client)
+      url.searchParams.set('__brivalto_view', page.source)
+      return url.href
+    } catch {
+      return address // the browser refuses it with its own error
+    }
+  }
+  const replaceQuietly = history.replaceState.bind(history)
+  const navigated = () => void send({ type: 'navigation' })
+
+  for (const name of ['pushState', 'replaceState']) {
+    const change = history[name].bind(history)
+    history[name] = (state, title, address) => {
+      change(state, title, keep(address))
+      navigated()
+    }
+  }
+  history.replaceState(history.state, '', location.href)
+  addEventListener('popstate', navigated)
+  addEventListener('hashchange', navigated)
+
+  addEventListener('brivalto:preview-source', ({ detail }) => {
+    if ((detail !== 'editor' && detail !== 'player') || detail === page.source) return
+    page.source = detail
+    replaceQuietly(history.state, '', keep(location.href))
+    void send({ type: 'source', source: detail })
+  })
+}

@@ -1,0 +1,40 @@
+import { connect } from './connection.js'
+import { reportErrors } from './errors.js'
+import { createGamepadKeys } from './gamepad.js'
+import { followHistory } from './history.js'
+import { createPicker } from './picking.js'
+import { createTuning } from './tuning.js'
+
+const HEARTBEAT_MS = 20_000
+
+/** `page`: endpoint, bridgePath, client, source and the longest error text. */
+export function startBridge(page) {
+  const connection = connect(page.endpoint)
+  const { send } = connection
+  const report = (kind, error) =>
+    send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
+
+  followHistory(page, send)
+  addEventListener('pageshow', () => void send({ type: 'resume' }).then(connection.open))
+  addEventListener('pagehide', connection.leave)
+  void send({ type: 'heartbeat' })
+  setInterval(() => void send({ type: 'heartbeat' }), HEARTBEAT_MS)
+
+  const picker = createPicker((pick) => void send({ type: 'pick', pick }))
+  const tuning = createTuning(send, report)
+  const gamepadKeys = createGamepadKeys()
+  connection.follow({
+    opened: tuning.forgetConnection,
+    changed({ pick, tuning: values, inputMap }) {
+      if (typeof pick === 'boolean') picker.set(pick)
+      if (values) tuning.want(values)
+      if (inputMap !== undefined) gamepadKeys.use(inputMap)
+    },
+  })
+  connection.open()
+  reportErrors(page, report, () => void send({ type: 'diagnostic', diagnostic: null }))
+}
+
+function errorText(error, limit) {
+  return String(error?.stack || error?.message || error || 'Unknown preview error').slice(0, limit)
+}

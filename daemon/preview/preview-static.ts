@@ -1,0 +1,150 @@
+import { createReadStream } from 'node:fs'
+import { open, realpath, stat } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { isInside, isMissing } from '../core/contained-path.ts'
+import { closeServer, listen } from './loopback.ts'
+
+export const MIME: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.css': 'text/css',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.txt': 'text/plain; charset=utf-8',
+  '.glb': 'model/gltf-binary',
+}
+
+/** Up to here one read is quicker than a stream. */
+const ONE_READ_BYTES = 64 * 1024
+
+export interface StaticPreview {
+  url: string
+  close(): Promise<void>
+}
+
+/** Serves a folder to this computer: hidden files, packages and whatever lies outside it stay closed. */
+export async function startStaticPreview(
+  directory: string,
+  port: number,
+  index = 'index.html',
+): Promise<StaticPreview> {
+  const folder = { root: await realpath(directory), index }
+  const server = createServer((request, response) => {
+    answer(folder, request, response).catch((error: unknown) => {
+      if (response.headersSent) response.destroy()
+      else response.writeHead(error instanceof URIError ? 400 : 404).end('Preview file not found.')
+    })
+  })
+  const url = await listen(server, port)
+  server.on('error', () => {})
+  return { url, close: () => closeServer(server) }
+}
+
+interface ServedFolder {
+  root: string
+  /** The name of the page that stands for a folder. */
+  index: string
+}
+
+async function answer(folder: ServedFolder, request: IncomingMessage, response: ServerResponse) {
+  const { method, headers, url = '/' } = request
+  if (method !== 'GET' && method !== 'HEAD') return response.writeHead(405).end()
+  const address = url.split('?', 1)[0]!
+  const path = decodeURIComponent(address)
+  if (path.split(/[\\/]/).some((part) => part.startsWith('.') || part === 'node_modules'))
+    return response.writeHead(403).end()
+
+  const isPageAddress = extname(path) === '' && (headers.accept?.includes('text/html') ?? false)
+  const file = await findFile(folder, path, isPageAddress)
+  if (!isInside(file.path, folder.root)) return response.writeHead(403).end()
+  if (file.isIndexOfFolder && !address.endsWith('/')) {
+    // Two slashes at the start would name another host.
+    const location = `/${address.replace(/^\/+/, '')}/${url.slice(address.length)}`
+    return response.writeHead(301, { location, 'cache-control': 'no-store' }).end()
+  }
+  return sendFile(file, request, response)
+}
+
+interface FoundFile {
+  path: string
+  size: number
+  isIndexOfFolder: boolean
+}
+
+/** Finds what an address names. A game that routes its own addresses answers unknown ones with its first page. */
+async function findFile({ root, index }: ServedFolder, path: string, isPageAddress: boolean) {
+  const named = await fileAt(join(root, path)).catch((error) => {
+    if (isPageAddress && isMissing(error)) return fileAt(join(root, index))
+    throw error
+  })
+  if (named !== 'folder') return { ...named, isIndexOfFolder: false }
+  const page = await fileAt(join(root, path, index))
+  if (page === 'folder') throw new Error(`${index} is a folder`)
+  return { ...page, isIndexOfFolder: true }
+}
+
+async function fileAt(path: string) {
+  const [real, status] = await Promise.all([realpath(path), stat(path)])
+  if (status.isDirectory()) return 'folder'
+  if (!status.isFile()) throw new Error(`${path} is not a file`)
+  return { path: real, size: status.size }
+}
+
+async function sendFile({ path, size }: FoundFile, request: IncomingMessage, response: ServerResponse) {
+  const range = request.method === 'GET' ? byteRange(request.headers.range, size) : undefined
+  if (range === 'unsatisfiable') return response.writeHead(416, { 'content-range': `bytes */${size}` }).end()
+
+  const { start, end } = range ?? { start: 0, end: size - 1 }
+  const length = end - start + 1
+  const isShort = length <= ONE_READ_BYTES
+  const body =
+    isShort && length > 0 && request.method === 'GET' ? await readPart(path, start, length) : undefined
+  response.writeHead(range ? 206 : 200, {
+    'content-type': MIME[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    'cache-control': 'no-store',
+    'accept-ranges': 'bytes',
+    'content-length': length,
+    ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
+  })
+  if (isShort || request.method === 'HEAD') return response.end(body)
+  // A failure to read ends the connection; a connection that closes ends the reading.
+  await pipeline(createReadStream(path, { start, end }), response).catch(() => {})
+}
+
+async function readPart(path: string, start: number, length: number): Promise<Buffer> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, start)
+    if (bytesRead < length) throw new Error(`${path} became shorter while it was read`)
+    return buffer
+  } finally {
+    await file.close()
+  }
+}
+
+/** The one range that a Range header asks for; nothing for the whole file. */
+export function byteRange(
+  header: string | undefined,
+  size: number,
+): { start: number; end: number } | 'unsatisfiable' | undefined {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
+  if (!first && !last) return undefined
+  const start = first ? Number(first) : Math.max(size - Number(last), 0)
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
+  return start >= size || start > end ? 'unsatisfiable' : { start, end }
+}
