@@ -1,0 +1,92 @@
+import { availableParallelism } from 'node:os'
+import { parentPort, Worker } from 'node:worker_threads'
+
+// For work that touches thousands of files: on the event loop it takes several times as long, and holds up all else.
+
+/** What a thread does, by name. Inputs and results are copied between threads. */
+type ThreadWork = Record<string, (input: never) => unknown>
+type Input<Work extends ThreadWork, Name extends keyof Work> = Parameters<Work[Name]>[0]
+type Output<Work extends ThreadWork, Name extends keyof Work> = Awaited<ReturnType<Work[Name]>>
+
+interface ThreadRequest {
+  id: number
+  name: string
+  input: never
+}
+
+interface ThreadReply {
+  id: number
+  result?: unknown
+  /** What is left of an error that crosses threads. */
+  error?: { name: string; message: string; code?: string }
+}
+
+interface Thread {
+  worker: Worker
+  waiting: Map<number, PromiseWithResolvers<unknown>>
+}
+
+/** Threads that run one module's work. They start when all others are busy, and then stay. */
+export class Threads<Work extends ThreadWork> {
+  readonly count = Math.max(1, Math.min(4, availableParallelism() - 1))
+  #module: URL
+  #threads: Thread[] = []
+  #lastId = 0
+
+  /** The module calls `serveThread`. */
+  constructor(module: URL) {
+    this.#module = module
+  }
+
+  async run<Name extends keyof Work & string>(
+    name: Name,
+    input: Input<Work, Name>,
+  ): Promise<Output<Work, Name>> {
+    const { worker, waiting } = this.#leastBusy()
+    const id = ++this.#lastId
+    const answer = Promise.withResolvers<unknown>()
+    waiting.set(id, answer)
+    worker.ref()
+    worker.postMessage({ id, name, input })
+    try {
+      return (await answer.promise) as Output<Work, Name>
+    } finally {
+      waiting.delete(id)
+      if (waiting.size === 0) worker.unref() // an idle thread doesn't keep the process alive
+    }
+  }
+
+  #leastBusy(): Thread {
+    const least = this.#threads.toSorted((a, b) => a.waiting.size - b.waiting.size)[0]
+    return least && (least.waiting.size === 0 || this.#threads.length === this.count) ? least : this.#start()
+  }
+
+  #start(): Thread {
+    const thread: Thread = { worker: new Worker(this.#module), waiting: new Map() }
+    thread.worker.on('message', ({ id, result, error }: ThreadReply) => {
+      if (error) thread.waiting.get(id)?.reject(Object.assign(new Error(error.message), error))
+      else thread.waiting.get(id)?.resolve(result)
+    })
+    thread.worker.on('error', (error) => {
+      this.#threads = this.#threads.filter((other) => other !== thread)
+      for (const { reject } of thread.waiting.values()) reject(error)
+    })
+    this.#threads.push(thread)
+    return thread
+  }
+}
+
+/** Answers the requests of the `Threads` that started this thread. */
+export function serveThread(work: ThreadWork) {
+  const answer = async ({ id, name, input }: ThreadRequest): Promise<ThreadReply> => {
+    try {
+      return { id, result: await work[name]!(input) }
+    } catch (error) {
+      const { name: kind, message, code } = error as NodeJS.ErrnoException
+      return { id, error: { name: kind, message, code } }
+    }
+  }
+  parentPort?.on('message', (request: ThreadRequest) => {
+    void answer(request).then((reply) => parentPort!.postMessage(reply))
+  })
+}

@@ -1,0 +1,154 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { countLineChanges } from '#shared/core/line-diff.ts'
+import type { WorkspaceGitChange } from '#shared/projects/workspace-git.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { mapConcurrent } from '../../core/map-concurrent.ts'
+import { readWorkspaceFile } from '../workspace/read-file.ts'
+import { WorkspaceError } from '../workspace/resolve.ts'
+import { runGit } from './run-git.ts'
+
+/** The workspace as the top folder of a repository. */
+export interface Repository {
+  root: string
+  /** The last commit; absent before the first. */
+  head?: string
+}
+
+type Changes = Map<string, WorkspaceGitChange>
+
+const DIFF_ARGS = [
+  'diff',
+  '--raw',
+  '--numstat',
+  '-z',
+  '--no-abbrev',
+  '--no-renames',
+  '--no-ext-diff',
+  '--no-textconv',
+]
+const UNTRACKED_AT_ONCE = 8
+const REGULAR_FILE = ['100644', '100755']
+const SYMBOLIC_LINK = '120000'
+const { compare } = new Intl.Collator()
+
+/** The changes of a repository, or of one path in it, sorted by path. */
+export async function readChanges({ root, head }: Repository, path?: string): Promise<WorkspaceGitChange[]> {
+  const baseline = head ?? (await emptyTree(root))
+  const only = path === undefined ? [] : [path]
+  const [compared, listed] = await Promise.all([
+    runGit(root, [...DIFF_ARGS, baseline, '--', ...only]),
+    runGit(root, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...only]),
+  ])
+  const changes = parseChanges(compared)
+  const settings = new GitSettings(root)
+  await mapConcurrent(splitOutput(listed), UNTRACKED_AT_ONCE, async (untracked) => {
+    if (changes.get(untracked)?.kind !== 'removed') {
+      const lines = await countLines(root, untracked)
+      changes.set(untracked, { path: untracked, kind: 'added', untracked: true, ...(lines && { lines }) })
+      return
+    }
+    // Taken out of the index but still on the disk: what counts is how it differs from the last commit.
+    const found = await compareWithBaseline(root, baseline, untracked, settings)
+    if (!found) return
+    const change = found.get(untracked)
+    if (change) changes.set(untracked, { ...change, untracked: true })
+    else changes.delete(untracked)
+  })
+  return [...changes.values()].sort((a, b) => compare(a.path, b.path))
+}
+
+async function emptyTree(root: string) {
+  return (await runGit(root, ['hash-object', '-t', 'tree', '--stdin'])).toString().trim()
+}
+
+/** Git writes raw records (":… status", then the path) and counts ("added, removed, path" with tabs). */
+function parseChanges(output: Buffer): Changes {
+  const changes: Changes = new Map()
+  const parts = splitOutput(output)
+  for (let index = 0; index < parts.length; index++) {
+    const part = parts[index]!
+    if (part.startsWith(':')) {
+      const status = part.slice(part.lastIndexOf(' ') + 1)
+      const path = parts[++index]!
+      const conflicted = status === 'U' || changes.get(path)?.conflicted
+      const kind = status === 'A' ? 'added' : status === 'D' ? 'removed' : 'modified'
+      changes.set(path, { path, kind, ...(conflicted && { conflicted: true }) })
+      continue
+    }
+    const [, added, removed, path] = /^(\d+)\t(\d+)\t([^]+)$/.exec(part) ?? []
+    const change = path !== undefined && changes.get(path)
+    if (change) change.lines = { added: Number(added), removed: Number(removed) }
+  }
+  return changes
+}
+
+function splitOutput(output: Buffer) {
+  return output.toString().split('\0').filter(Boolean)
+}
+
+async function countLines(root: string, path: string) {
+  try {
+    if (!(await lstat(join(root, path))).isFile()) return undefined
+    const { content, truncated } = await readWorkspaceFile(root, path)
+    return content === undefined || truncated ? undefined : countLineChanges('', content)
+  } catch (error) {
+    if (error instanceof WorkspaceError || isMissing(error)) return undefined
+    throw error
+  }
+}
+
+/** Nothing when the file went, or became a folder, meanwhile. */
+async function compareWithBaseline(
+  root: string,
+  baseline: string,
+  path: string,
+  settings: GitSettings,
+): Promise<Changes | undefined> {
+  try {
+    const compared = await runGit(root, [...DIFF_ARGS, `${baseline}:${path}`, '--', path])
+    const [, oldMode, newMode, blob] = /^:(\d+) (\d+) (\w+)/.exec(compared.toString()) ?? []
+    const setting = ignoringSetting(oldMode, newMode)
+    if (!setting || !blob || (await settings.isOn(setting))) return renamed(parseChanges(compared), path)
+    return renamed(parseChanges(await runGit(root, [...DIFF_ARGS, blob, '--', path])), path)
+  } catch (error) {
+    const status = await lstat(join(root, path)).catch((failure) => {
+      if (isMissing(failure)) return undefined
+      throw failure
+    })
+    if (!status || status.isDirectory()) return undefined
+    throw error
+  }
+}
+
+/** The setting by which git may be told to ignore this difference of modes. */
+function ignoringSetting(oldMode = '', newMode = '') {
+  if (!REGULAR_FILE.includes(newMode)) return undefined
+  if (oldMode === SYMBOLIC_LINK) return 'core.symlinks'
+  return REGULAR_FILE.includes(oldMode) && oldMode !== newMode ? 'core.filemode' : undefined
+}
+
+/** A bare blob has no path of its own, so git may name it by its id. */
+function renamed(changes: Changes, path: string): Changes {
+  return new Map([...changes.values()].map((change) => [path, { ...change, path }]))
+}
+
+/** Settings of one repository, each read once. */
+class GitSettings {
+  #root: string
+  #values = new Map<string, Promise<boolean>>()
+
+  constructor(root: string) {
+    this.#root = root
+  }
+
+  isOn(name: string): Promise<boolean> {
+    let value = this.#values.get(name)
+    if (!value) {
+      const args = ['config', '--type=bool', '--default=true', '--get', name]
+      value = runGit(this.#root, args).then((output) => output.toString().trim() !== 'false')
+      this.#values.set(name, value)
+    }
+    return value
+  }
+}

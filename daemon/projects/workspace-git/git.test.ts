@@ -1,0 +1,95 @@
+import { execFileSync } from 'node:child_process'
+import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { listWorkspaceGitChanges, readWorkspaceGitFile } from './index.ts'
+
+async function repository() {
+  const folder = await temporaryFolder()
+  const git = (...args: string[]) => {
+    const person = ['-c', 'user.name=A', '-c', 'user.email=a@example.com']
+    return execFileSync('git', ['-C', folder, ...person, ...args], { encoding: 'utf8' })
+  }
+  const write = (path: string, content: string | Buffer) => writeFile(join(folder, path), content)
+  git('init', '-q')
+  return { folder, git, write }
+}
+
+test('a folder without a repository of its own has no changes to show', async () => {
+  const { folder } = await repository()
+  await mkdir(join(folder, 'inner'))
+  for (const path of [await temporaryFolder(), join(folder, 'inner')]) {
+    expect(await listWorkspaceGitChanges(path)).toEqual({ available: false, changes: [] })
+    await expect(readWorkspaceGitFile(path, 'a')).rejects.toMatchObject({ code: 'ENOENT' })
+  }
+})
+
+test('before the first commit every file is new', async () => {
+  const { folder, git, write } = await repository()
+  await write('staged.txt', 'a\nb\n')
+  git('add', '.')
+  await write('new.txt', 'a\nb\nc\n')
+  expect(await listWorkspaceGitChanges(folder)).toEqual({
+    available: true,
+    changes: [
+      { path: 'new.txt', kind: 'added', untracked: true, lines: { added: 3, removed: 0 } },
+      { path: 'staged.txt', kind: 'added', lines: { added: 2, removed: 0 } },
+    ],
+  })
+  expect(await readWorkspaceGitFile(folder, 'staged.txt')).toMatchObject({
+    before: null,
+    after: { content: 'a\nb\n' },
+  })
+})
+
+test('changes since the last commit are listed and shown side by side', async () => {
+  const { folder, git, write } = await repository()
+  const files = ['changed', 'gone', 'moved', 'unindexed', 'unindexed-same', 'unindexed-mode', '*.txt']
+  for (const file of files) await write(file, `${file}\n`)
+  await write('binary', Buffer.from([0, 1]))
+  await symlink('gone', join(folder, 'link'))
+  git('add', '.')
+  git('commit', '-qm', 'First')
+  git('config', 'core.filemode', 'false')
+  const head = git('rev-parse', 'HEAD').trim()
+
+  await write('changed', 'changed\nmore\n')
+  await write('*.txt', 'star\n')
+  await write('binary', Buffer.from([0, 2]))
+  await rm(join(folder, 'gone'))
+  await rename(join(folder, 'moved'), join(folder, 'moved here'))
+  git('rm', '-q', '--cached', 'unindexed', 'unindexed-same', 'unindexed-mode')
+  await write('unindexed', 'other\n')
+  await chmod(join(folder, 'unindexed-mode'), 0o755)
+  await rm(join(folder, 'link'))
+  await write('large', Buffer.alloc(300 * 1024, 'a\n'))
+
+  const lines = (added: number, removed: number) => ({ lines: { added, removed } })
+  const { changes, ...rest } = await listWorkspaceGitChanges(folder)
+  expect(rest).toEqual({ available: true, head })
+  expect(changes.toSorted((a, b) => (a.path < b.path ? -1 : 1))).toEqual([
+    { path: '*.txt', kind: 'modified', ...lines(1, 1) },
+    { path: 'binary', kind: 'modified' },
+    { path: 'changed', kind: 'modified', ...lines(1, 0) },
+    { path: 'gone', kind: 'removed', ...lines(0, 1) },
+    { path: 'large', kind: 'added', untracked: true },
+    { path: 'link', kind: 'removed', ...lines(0, 1) },
+    { path: 'moved', kind: 'removed', ...lines(0, 1) },
+    { path: 'moved here', kind: 'added', untracked: true, ...lines(1, 0) },
+    { path: 'unindexed', kind: 'modified', untracked: true, ...lines(1, 1) },
+  ])
+
+  const file = (path: string) => readWorkspaceGitFile(folder, path)
+  expect(await file('*.txt')).toEqual({
+    path: '*.txt',
+    before: { binary: false, content: '*.txt\n' },
+    after: { path: '*.txt', size: 5, binary: false, content: 'star\n' },
+  })
+  expect(await file('binary')).toEqual({ path: 'binary', before: { binary: true }, after: { binary: true } })
+  expect(await file('gone')).toMatchObject({ before: { content: 'gone\n' }, after: null })
+  expect(await file('link')).toEqual({ path: 'link', before: null, after: null, unsupported: true })
+  await expect(file('unindexed-same')).rejects.toThrow('Changed file not found')
+  for (const path of ['', 'a/./b', '/etc/passwd', 'a\\b', '../a', 'sub/.git/config'])
+    await expect(file(path)).rejects.toThrow('Invalid workspace path')
+})

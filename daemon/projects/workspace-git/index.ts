@@ -1,0 +1,82 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { decodeText, MAX_FILE_BYTES, readWorkspaceFile } from '../workspace/read-file.ts'
+import { WorkspaceError } from '../workspace/resolve.ts'
+import { readChanges, type Repository } from './changes.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** What changed since the last commit, if the workspace is a repository of its own. */
+export async function listWorkspaceGitChanges(workspace: string): Promise<WorkspaceGitChanges> {
+  const repository = await findRepository(workspace)
+  if (!repository) return { available: false, changes: [] }
+  const { head } = repository
+  return { available: true, ...(head && { head }), changes: await readChanges(repository) }
+}
+
+/** A changed file at the last commit and now. */
+export async function readWorkspaceGitFile(workspace: string, path: string): Promise<WorkspaceGitFile> {
+  if (path.includes('\\') || path.split('/').some((segment) => ['', '.', '..', '.git'].includes(segment)))
+    throw new WorkspaceError('Invalid workspace path')
+  const repository = await findRepository(workspace)
+  if (!repository) throw new WorkspaceError('Git repository not found', 'ENOENT')
+  const change = (await readChanges(repository, path)).find((candidate) => candidate.path === path)
+  if (!change) throw new WorkspaceError('Changed file not found', 'ENOENT')
+
+  const [before, after] = await Promise.all([
+    readCommitted(repository, path),
+    readWorking(repository.root, path),
+  ])
+  // Git itself counts no lines of what it takes for binary, whatever its bytes look like.
+  const isBinary = !change.lines && !(change.untracked && change.kind === 'added')
+  const shown = <Side extends object>(side: Side | null) =>
+    isBinary && side ? { binary: true as const } : side
+  return {
+    path,
+    before: before === 'unsupported' ? null : shown(before),
+    after: after === 'unsupported' ? null : shown(after),
+    ...((before === 'unsupported' || after === 'unsupported') && { unsupported: true }),
+  }
+}
+
+/** Nothing without git, and for a plain folder inside another repository, whose changes aren't this project's. */
+async function findRepository(workspace: string): Promise<Repository | undefined> {
+  const root = await realpath(workspace)
+  const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
+    if (error.code === 'ENOENT' || error.stderr.includes('not a git repository')) return undefined
+    throw error
+  })
+  if (!top || (await realpath(top.toString().replace(/\n$/, ''))) !== root) return undefined
+
+  const head = await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch((error: GitError) => {
+    if (error.code === 1) return undefined // no commit yet
+    throw error
+  })
+  return { root, ...(head && { head: head.toString().trim() }) }
+}
+
+async function readCommitted(
+  { root, head }: Repository,
+  path: string,
+): Promise<WorkspaceGitFile['before'] | 'unsupported'> {
+  if (!head) return null
+  const entry = (await runGit(root, ['ls-tree', '-l', '-z', head, '--', path])).toString()
+  if (!entry) return null
+  const [mode = '', type, id = '', size] = entry.split('\t')[0]!.split(/\s+/)
+  if (type !== 'blob' || !mode.startsWith('100')) return 'unsupported'
+  if (Number(size) > MAX_FILE_BYTES) return { binary: false, truncated: true }
+  const content = decodeText(await runGit(root, ['cat-file', 'blob', id], { maxOutput: MAX_FILE_BYTES + 1 }))
+  return content === undefined ? { binary: true } : { binary: false, content }
+}
+
+async function readWorking(root: string, path: string): Promise<WorkspaceGitFile['after'] | 'unsupported'> {
+  try {
+    if (!(await lstat(join(root, path))).isFile()) return 'unsupported'
+    return await readWorkspaceFile(root, path)
+  } catch (error) {
+    if (isMissing(error)) return null
+    if (error instanceof WorkspaceError) return 'unsupported'
+    throw error
+  }
+}

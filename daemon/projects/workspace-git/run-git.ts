@@ -1,0 +1,51 @@
+import { execFile } from 'node:child_process'
+
+const TIMEOUT = 10_000
+const MAX_OUTPUT = 8 * 1024 * 1024
+
+/** Git ended with a failure, or could not be started. */
+export class GitError extends Error {
+  /** The exit status, or the system's error such as "ENOENT". */
+  code: string | number | undefined
+  stderr: string
+
+  constructor(message: string, code: string | number | undefined, stderr: string) {
+    super(message)
+    this.code = code
+    this.stderr = stderr
+  }
+}
+
+/** Runs git in a folder without changing anything there: no locks, no file-system monitor, no patterns in paths. */
+export function runGit(
+  folder: string,
+  args: string[],
+  { maxOutput = MAX_OUTPUT }: { maxOutput?: number } = {},
+): Promise<Buffer> {
+  const inherited = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith('GIT_'))
+  return new Promise((resolve, reject) => {
+    const git = execFile(
+      'git',
+      ['--no-optional-locks', '-c', 'core.fsmonitor=false', '-C', folder, ...args],
+      {
+        env: { ...Object.fromEntries(inherited), GIT_LITERAL_PATHSPECS: '1', LC_ALL: 'C' },
+        encoding: 'buffer',
+        timeout: TIMEOUT,
+        maxBuffer: maxOutput,
+        windowsHide: true,
+      },
+      (error, stdout, stderr) => {
+        if (!error) return resolve(stdout)
+        const text = stderr.toString()
+        reject(
+          new GitError(
+            `git ${args[0]} failed: ${text.trim() || error.message}`,
+            error.code ?? undefined,
+            text,
+          ),
+        )
+      },
+    )
+    git.stdin?.on('error', () => {}).end()
+  })
+}

@@ -1,0 +1,66 @@
+import { open } from 'node:fs/promises'
+import { sniffImageType } from '#shared/core/image-type.ts'
+
+const TILE_PIXELS = 320
+/** An image this small that fits a tile is its own thumbnail. */
+const SMALL_FILE = 32 * 1024
+const PNG_PREFIX = 32 * 1024
+const SIGNATURE = 12
+const MAX_INPUT_PIXELS = 64 * 1024 * 1024
+
+/** A small WebP picture for a file tile, or nothing when the file itself is to be shown. */
+export async function workspaceImageThumbnail(
+  path: string,
+  contentType: string,
+  size: number,
+  signal: AbortSignal,
+): Promise<Buffer | undefined> {
+  if (!['image/jpeg', 'image/png', 'image/webp'].includes(contentType)) return undefined
+  const isPng = contentType === 'image/png'
+  const start = await readStart(path, isPng ? PNG_PREFIX : SIGNATURE)
+  if (sniffImageType(start) !== contentType || (isPng && !isStaticPng(start))) return undefined
+  signal.throwIfAborted()
+  try {
+    return await makeThumbnail(path, size, signal)
+  } catch {
+    signal.throwIfAborted()
+    return undefined // the interface may still show what the library can't read
+  }
+}
+
+async function makeThumbnail(path: string, size: number, signal: AbortSignal) {
+  const { default: sharp } = await import('sharp') // native code, loaded with the first thumbnail
+  const image = sharp(path, { limitInputPixels: MAX_INPUT_PIXELS })
+  const { width, height, pages = 1 } = await image.metadata()
+  if (pages > 1) return undefined
+  const fits = width <= TILE_PIXELS && height <= TILE_PIXELS
+  if (fits && size <= SMALL_FILE) return undefined
+
+  signal.throwIfAborted()
+  const thumbnail = await image
+    .autoOrient()
+    .resize(TILE_PIXELS, TILE_PIXELS, { fit: 'inside', withoutEnlargement: true })
+    .webp({ quality: 80 })
+    .toBuffer()
+  return fits && thumbnail.length >= size ? undefined : thumbnail
+}
+
+async function readStart(path: string, length: number) {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
+}
+
+/** Whether image data comes before any animation; a header too long to tell could hide one. */
+function isStaticPng(start: Buffer) {
+  for (let chunk = 8; chunk + 8 <= start.length; chunk += 12 + start.readUInt32BE(chunk)) {
+    const type = start.toString('latin1', chunk + 4, chunk + 8)
+    if (type === 'acTL') return false
+    if (type === 'IDAT') return true
+  }
+  return false
+}

@@ -1,0 +1,76 @@
+import { realpath } from 'node:fs/promises'
+import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
+import { Threads } from '../../core/threads.ts'
+import { readProjectAssets } from '../asset-registry/index.ts'
+import type { ListingWork, ShownFolder } from './listing-thread.ts'
+import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
+import { isExcludedDirectory } from './shown-folders.ts'
+
+/** Folders that a thread reads at a time. */
+const BATCH = 16
+const threads = new Threads<ListingWork>(new URL('listing-thread.ts', import.meta.url))
+const { compare } = new Intl.Collator()
+
+/**
+ * The files that the file browser shows, by path: those of one folder with its folders ("" is the workspace),
+ * or all files of the workspace with the folders that hold none.
+ */
+export async function listWorkspaceFiles(workspace: string, directory?: string): Promise<WorkspaceFile[]> {
+  const files =
+    directory === undefined
+      ? await listAll(await realpath(workspace))
+      : await listFolder(workspace, directory.replaceAll('\\', '/'))
+  await addRecords(workspace, files)
+  return files.sort((a, b) => compare(a.path, b.path))
+}
+
+async function listFolder(workspace: string, path: string): Promise<WorkspaceFile[]> {
+  if (path && isExcludedDirectory(path.replace(/^(?:\.\/)+/, '')))
+    throw new WorkspaceError('Directory is excluded from the file browser')
+  const root = await realpath(workspace)
+  const folder = await resolveWorkspaceDirectory(workspace, path)
+  const relativePath = folder.slice(root.length + 1).replaceAll('\\', '/')
+  const [shown] = await threads.run('readFolders', { root, paths: [relativePath] })
+  for (const file of shown!.files) delete file.modifiedAt
+  return [...shown!.files, ...shown!.folders.map(folderEntry)]
+}
+
+async function listAll(root: string): Promise<WorkspaceFile[]> {
+  const listed: WorkspaceFile[] = []
+  for (let level = ['']; level.length > 0;) {
+    const folders = await readFolders(root, level)
+    level = []
+    for (const { path, files, folders: inner } of folders) {
+      for (const file of files) listed.push(file)
+      level.push(...inner)
+      if (path && files.length === 0 && inner.length === 0) listed.push(folderEntry(path))
+    }
+  }
+  return listed
+}
+
+async function readFolders(root: string, paths: string[]): Promise<ShownFolder[]> {
+  const batches = Array.from({ length: Math.ceil(paths.length / BATCH) }, (_, index) =>
+    paths.slice(index * BATCH, (index + 1) * BATCH),
+  )
+  const read = batches.map((batch) => threads.run('readFolders', { root, paths: batch }))
+  return (await Promise.all(read)).flat()
+}
+
+function folderEntry(path: string): WorkspaceFile {
+  return { path, size: 0, directory: true }
+}
+
+/** Adds what is known of media; without a readable registry, the files stand for themselves. */
+async function addRecords(workspace: string, files: WorkspaceFile[]) {
+  const registry = await readProjectAssets(workspace).catch(() => undefined)
+  const records = new Map(Object.values(registry?.assets ?? {}).map((asset) => [asset.path, asset]))
+  if (records.size === 0) return
+  for (const file of files) {
+    const { prompt, preview, origin, purpose } = (!file.directory && records.get(file.path)) || {}
+    if (prompt) file.prompt = prompt
+    if (preview) file.previewPath = preview
+    if (origin) file.origin = origin
+    if (purpose) file.purpose = purpose
+  }
+}

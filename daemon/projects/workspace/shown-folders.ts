@@ -1,0 +1,25 @@
+import { SHOWN_DATA_FOLDERS } from './editable-path.ts'
+
+/** Folders that the file browser leaves out at any depth. */
+const IGNORED_DIRECTORIES = new Set(['.git', '.brivalto', 'build', 'dist', 'node_modules', 'out'])
+
+/** The shown data folders at or below a path. */
+export function shownDataFolders(path: string): string[] {
+  return SHOWN_DATA_FOLDERS.filter((shown) => shown === path || shown.startsWith(`${path}/`))
+}
+
+/** Whether a folder is only the way to a data folder that is shown. */
+export function isOnTheWay(path: string): boolean {
+  return path !== '' && !isShownData(path) && shownDataFolders(path).length > 0
+}
+
+export function isShownData(path: string): boolean {
+  return (SHOWN_DATA_FOLDERS as readonly string[]).includes(path)
+}
+
+export function isExcludedDirectory(path: string): boolean {
+  const parent = SHOWN_DATA_FOLDERS.find((folder) => path.startsWith(`${folder}/`))
+  if (!parent && shownDataFolders(path).length > 0) return false
+  const looked = parent ? path.slice(parent.length + 1) : path
+  return looked.split('/').some((segment) => IGNORED_DIRECTORIES.has(segment))
+}
