@@ -81,12 +81,13 @@ export async function signalProcessTree(
 ): Promise<boolean> {
   if (process.platform === 'win32') return taskkill(pid, force)
 
-  const groups = new Set([pid])
+  const groups = new Set<number>()
   if (force && (leaderRunning || earlier.size > 0)) {
     const rows = await listProcesses()
     if (leaderRunning) for (const group of groupsBelow(pid, rows).keys()) groups.add(group)
     for (const [group, members] of earlier) if (isAlive(group, members, rows)) groups.add(group)
   }
+  groups.add(pid) // last, since the sender may be one of this group
   for (const group of groups) signalGroup(group, force ? 'SIGKILL' : 'SIGTERM', group === pid)
   return true
 }

@@ -1,0 +1,69 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import { packageManagerSpawnCommand } from './package-manager.ts'
+import { registerProjectProcess } from './process-lifecycle.ts'
+
+/**
+ * Becomes the project's process, and leaves a watcher in its group: one blocked shell that reads a pipe from the
+ * service. A line says that the process ended; the end of the pipe, that the service died and took nobody with it.
+ */
+const TETHERED = `(
+  trap '' HUP INT TERM
+  read -r line <&3 || exec "$0" "$1" $$
+) >/dev/null 2>&1 &
+shift
+exec "$@" 3>&-`
+const TREE_ENDER = fileURLToPath(new URL('end-process-tree.ts', import.meta.url))
+
+interface Surroundings {
+  cwd: string
+  env: NodeJS.ProcessEnv
+}
+
+/**
+ * Starts a program of a project at the head of a process group of its own, which ends with the service at the latest.
+ * Output is piped; there is no input.
+ */
+export function startProjectProgram(executable: string, args: string[], options: Surroundings): ChildProcess {
+  if (process.platform !== 'win32') return startTethered([executable, ...args], options)
+  return startInWindowsShell(
+    [packageManagerSpawnCommand(executable), ...args.map(quotedForWindows)].join(' '),
+    options,
+  )
+}
+
+/** The same for a command line that the person wrote for the system's shell. */
+export function startProjectCommand(command: string, options: Surroundings): ChildProcess {
+  return process.platform === 'win32'
+    ? startInWindowsShell(command, options)
+    : startTethered(['/bin/sh', '-c', command], options)
+}
+
+function startTethered(command: string[], options: Surroundings) {
+  const child = spawn('/bin/sh', ['-c', TETHERED, process.execPath, TREE_ENDER, ...command], {
+    ...options,
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const tether = child.stdio[3] as Socket
+  tether.on('error', () => {}) // the watcher was ended with the group
+  child.once('exit', () => tether.end('ended\n'))
+  registerProjectProcess(child)
+  return child
+}
+
+function startInWindowsShell(command: string, options: Surroundings) {
+  const child = spawn(command, {
+    ...options,
+    shell: true,
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  registerProjectProcess(child)
+  return child
+}
+
+function quotedForWindows(argument: string) {
+  return /^[\w.:/=@-]+$/.test(argument) ? argument : `"${argument.replaceAll('"', '""')}"`
+}
