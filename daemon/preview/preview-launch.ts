@@ -1,0 +1,48 @@
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import { isInside, isMissing } from '../core/contained-path.ts'
+import { packageManagerFromFiles } from '../core/package-manager.ts'
+import { LOOPBACK } from './loopback.ts'
+
+type DevTool = [pattern: RegExp, options: (port: string) => string[]]
+
+const plainOptions = (port: string) => ['--host', LOOPBACK, '--port', port]
+/** How the usual development servers are told where to listen; others read it from the environment. */
+const DEV_TOOLS: DevTool[] = [
+  [/(?:^|[\s/])vite(?:\s|$)/, (port) => [...plainOptions(port), '--strictPort']],
+  [/(?:^|[\s/])next\s+(?:dev|start)(?:\s|$)/, (port) => ['--hostname', LOOPBACK, '--port', port]],
+  [/(?:^|[\s/])(?:astro|nuxt|nuxi)\s+(?:dev|start|preview)(?:\s|$)/, plainOptions],
+  [/webpack(?:-dev-server|\s+serve)/, plainOptions],
+]
+
+/** A command or argument with the address of the game's server in it. */
+export function fillAddress(text: string, port: number): string {
+  return text.replaceAll('{port}', String(port)).replaceAll('{host}', LOOPBACK)
+}
+
+/** What a package script is given to listen where the preview looks; the person's own arguments go first. */
+export function previewScriptArguments(command: string, port: number, configured?: string[]): string[] {
+  if (configured) return configured.map((argument) => fillAddress(argument, port))
+  const tool = DEV_TOOLS.find(([pattern]) => pattern.test(command))
+  return tool ? tool[1](String(port)) : []
+}
+
+/** The folder that owns a package's dependencies: in a monorepo, one above the game's. */
+export async function previewDependencyDirectory(root: string, startup: string): Promise<string> {
+  for (let folder = startup; ; folder = dirname(folder)) {
+    if ((await packageManagerFromFiles(folder)) || (await ownsDependencies(folder))) return folder
+    const parent = dirname(folder)
+    if (folder === root || parent === folder || !isInside(parent, root)) return startup
+  }
+}
+
+async function ownsDependencies(folder: string) {
+  try {
+    const manifest: unknown = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
+    return isRecord(manifest) && (manifest.workspaces !== undefined || manifest.packageManager !== undefined)
+  } catch (error) {
+    if (isMissing(error)) return false
+    throw error
+  }
+}

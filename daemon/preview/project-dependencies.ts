@@ -1,0 +1,152 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import type { ProjectPackageManager } from '#shared/core/contracts.ts'
+import { isRecord } from '#shared/core/record.ts'
+import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
+import { isMissing } from '../core/contained-path.ts'
+import { KeyedQueue } from '../core/keyed-queue.ts'
+import { packageManagerCommand, packageManagerInstallArguments } from '../core/package-manager.ts'
+import { entryStatus } from '../core/real-folder.ts'
+import { readManifests, type Manifest } from './workspace-manifests.ts'
+
+const STAMP_FILE = 'node_modules/.brivalto-dependencies.json'
+const DECLARING_KEYS = [
+  'dependencies',
+  'devDependencies',
+  'optionalDependencies',
+  'peerDependencies',
+  'overrides',
+  'resolutions',
+  'workspaces',
+  'packageManager',
+]
+const LOCK_FILES = [
+  'package-lock.json',
+  'pnpm-lock.yaml',
+  'pnpm-workspace.yaml',
+  'yarn.lock',
+  'bun.lock',
+  'bun.lockb',
+]
+
+export interface DependencyInstall {
+  /** The folder that owns the dependencies. */
+  folder: string
+  manager: ProjectPackageManager
+  /** Runs the package manager; called only when something must be installed. */
+  run: (command: string, args: string[]) => Promise<void>
+  /** Installs also when nothing changed. */
+  force?: boolean
+  /** Ends the work by failing, before any of its steps. */
+  check?: () => void
+}
+
+/** Installs what projects declare, one install after the other in each folder. */
+export class DependencyInstalls {
+  #queue = new KeyedQueue()
+
+  /** Settles once everything that the folder declares is installed; does nothing when it is already. */
+  ensureProjectDependencies(install: DependencyInstall): Promise<void> {
+    const folder = resolve(install.folder)
+    return this.#queue.run(folder, () => installProjectDependencies({ ...install, folder }))
+  }
+}
+
+async function installProjectDependencies({
+  folder,
+  manager,
+  run,
+  force = false,
+  check = () => {},
+}: DependencyInstall) {
+  const step = <T>(work: () => Promise<T>) => {
+    check()
+    return work()
+  }
+  const pending = join(folder, INSTALL_PENDING_FILE)
+  const { fingerprint, manifests } = await step(() => dependencySnapshot(folder, manager))
+  const stamp = await step(() => readStamp(folder))
+  const isStale =
+    force ||
+    (await step(() => exists(pending))) ||
+    !(await step(() => exists(join(folder, 'node_modules')))) ||
+    (stamp !== undefined && stamp !== fingerprint)
+  if (!isStale && (await step(() => hasAllDependencies(folder, manifests)))) {
+    // Someone else installed the packages: they are as good as ours.
+    if (stamp === undefined) await step(() => writeStamp(folder, fingerprint))
+    return
+  }
+
+  await step(() => writeFile(pending, 'Dependency installation has not completed.\n'))
+  // An install that was cut off can leave packages that look whole.
+  await step(() => rm(join(folder, 'node_modules'), { recursive: true, force: true, maxRetries: 5 }))
+  await step(() => run(packageManagerCommand(manager), packageManagerInstallArguments(manager)))
+  await step(() => mkdir(join(folder, 'node_modules'), { recursive: true }))
+  // The install may have written a lock file.
+  const installed = await step(() => dependencySnapshot(folder, manager))
+  await step(() => writeStamp(folder, installed.fingerprint))
+  await step(() => rm(pending, { force: true }))
+}
+
+/** Changes with everything that decides which packages are installed. */
+async function dependencySnapshot(folder: string, manager: ProjectPackageManager) {
+  const manifests = await readManifests(folder)
+  const hash = createHash('sha256').update(manager)
+  for (const { path, content } of manifests) {
+    const declared = DECLARING_KEYS.map((key) => canonical(content[key] ?? null))
+    hash.update(path).update(JSON.stringify(declared))
+  }
+  for (const name of LOCK_FILES) {
+    const bytes = await readFile(join(folder, name)).catch(nothingWhenMissing)
+    if (bytes) hash.update(name).update(bytes)
+  }
+  return { fingerprint: hash.digest('hex'), manifests }
+}
+
+/** The value with the keys of every object in order, since their order means nothing. */
+function canonical(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(canonical)
+  if (!isRecord(value)) return value
+  const keys = Object.keys(value).toSorted()
+  return Object.fromEntries(keys.map((key) => [key, canonical(value[key])]))
+}
+
+async function hasAllDependencies(folder: string, manifests: Manifest[]) {
+  for (const { path, content } of manifests) {
+    const { dependencies, devDependencies } = content
+    const names = [dependencies, devDependencies].filter(isRecord).flatMap(Object.keys)
+    const installed = await Promise.all(
+      names.map((name) => installedDependency(folder, join(folder, path), name)),
+    )
+    if (installed.includes(false)) return false
+  }
+  return true
+}
+
+/** Packages are found in the folder that declares them, and in every one above. */
+async function installedDependency(root: string, from: string, name: string): Promise<boolean> {
+  if (await exists(join(from, 'node_modules', name, 'package.json'))) return true
+  return from === root ? false : installedDependency(root, dirname(from), name)
+}
+
+async function readStamp(folder: string): Promise<string | undefined> {
+  try {
+    const stamp: unknown = JSON.parse(await readFile(join(folder, STAMP_FILE), 'utf8'))
+    return isRecord(stamp) && typeof stamp.fingerprint === 'string' ? stamp.fingerprint : undefined
+  } catch {
+    return undefined // an unreadable stamp says no more than a missing one
+  }
+}
+
+async function writeStamp(folder: string, fingerprint: string) {
+  await writeFile(join(folder, STAMP_FILE), JSON.stringify({ fingerprint }))
+}
+
+async function exists(path: string) {
+  return (await entryStatus(path)) !== undefined
+}
+
+function nothingWhenMissing(error: unknown): undefined {
+  if (!isMissing(error)) throw error
+}
