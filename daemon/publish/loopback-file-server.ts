@@ -1,0 +1,111 @@
+import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { extname } from 'node:path'
+import { containedPath } from '../core/contained-path.ts'
+import { closeServer, listen } from '../preview/loopback.ts'
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.mp3': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.ogg': 'audio/ogg',
+  '.m4a': 'audio/mp4',
+  '.flac': 'audio/flac',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+}
+
+interface Mount {
+  folder: string
+  onEntry?: () => void
+}
+
+/**
+ * Serves folders read-only to this computer. The pages open where no token can be sent,
+ * so the random part of each address is what lets a reader in.
+ */
+export class LoopbackFileServer {
+  #mounts = new Map<string, Mount>()
+  #running: Promise<{ server: Server; url: string }> | undefined
+
+  /** `onEntry` is called when a person opens the folder's page. */
+  async mount(folder: string, onEntry?: () => void): Promise<{ token: string; url: string }> {
+    const { url } = await (this.#running ??= this.#start())
+    const token = randomBytes(24).toString('base64url')
+    this.#mounts.set(token, { folder, ...(onEntry && { onEntry }) })
+    return { token, url: `${url}/${token}/` }
+  }
+
+  unmount(token: string) {
+    this.#mounts.delete(token)
+  }
+
+  async close(): Promise<void> {
+    this.#mounts.clear()
+    const running = await this.#running?.catch(() => undefined)
+    this.#running = undefined
+    if (running) await closeServer(running.server)
+  }
+
+  async #start() {
+    const server = createServer((request, response) => void this.#answer(request, response))
+    return { server, url: await listen(server, 0) }
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse) {
+    const isHead = request.method === 'HEAD'
+    const send = (status: number, type: string, body: string | Buffer) =>
+      response
+        .writeHead(status, {
+          'content-type': type,
+          'cache-control': 'no-store',
+          'x-content-type-options': 'nosniff',
+          'content-length': Buffer.byteLength(body),
+        })
+        .end(isHead ? undefined : body)
+    if (request.method !== 'GET' && !isHead)
+      return send(405, 'text/plain; charset=utf-8', 'Method not allowed')
+
+    const file = await this.#read(request.url ?? '').catch(() => undefined)
+    if (!file) return send(404, 'text/plain; charset=utf-8', 'Not found')
+    if (!isHead && file.path === 'index.html' && isNavigation(request)) {
+      try {
+        file.mount.onEntry?.()
+      } catch {} // the page opens all the same
+    }
+    send(200, CONTENT_TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream', file.content)
+  }
+
+  async #read(url: string) {
+    const [token = '', ...segments] = decodeURIComponent(url.split('?')[0]!).slice(1).split('/')
+    if (segments.at(-1) === '') segments[segments.length - 1] = 'index.html'
+    const mount = this.#mounts.get(token)
+    const isPlain = segments.length > 0 && segments.every((segment) => !['', '.', '..'].includes(segment))
+    const path = segments.join('/')
+    const real = mount && isPlain ? await containedPath(mount.folder, path) : undefined
+    return mount && real ? { mount, path, content: await readFile(real) } : undefined
+  }
+}
+
+/** Whether a person opens the page: no part of another page, and nothing that a browser loads ahead. */
+function isNavigation({ headers }: IncomingMessage) {
+  const target = headers['sec-fetch-dest']
+  const isAhead = [headers.purpose, headers['sec-purpose']].some((purpose) =>
+    /prefetch|prerender/i.test(String(purpose)),
+  )
+  return !isAhead && (target === undefined || ['document', 'iframe', 'frame'].includes(String(target)))
+}
