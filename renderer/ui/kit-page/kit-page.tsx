@@ -12,6 +12,7 @@ import { SegmentedControl } from '../kit/choices.tsx'
 import { ContentSamples } from './content-samples.tsx'
 import { ControlSamples } from './control-samples.tsx'
 import './kit-page.css'
+import { MarkSamples } from './mark-samples.tsx'
 import { GrowingMessage, MarkdownSample } from './markdown-samples.tsx'
 import { OverlaySamples } from './overlay-samples.tsx'
 
@@ -64,6 +65,7 @@ export function KitPage() {
         <ControlSamples />
         <ContentSamples />
         <OverlaySamples />
+        <MarkSamples />
         <MarkdownSample />
       </div>
       <GrowingMessage />

@@ -6,4 +6,8 @@ addTexts({
     label: ['Commands', '命令'],
     placeholder: ['Search commands…', '搜索命令…'],
   },
+  discoverDialog: {
+    next: ['Next', '下一项'],
+    previous: ['Previous', '上一项'],
+  },
 })
