@@ -17,6 +17,8 @@ export interface DesktopBridge {
   exportDiagnostics?(): Promise<Uint8Array<ArrayBuffer>>
   saveServiceDownload?(route: string, version: string, fileName: string): Promise<ServiceDownload>
   openProjectFile?(projectId: string, path: string, mode?: ProjectFileOpenMode): Promise<void>
+  /** Removes a project and moves its folder to the system's trash. */
+  removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: 'light' | 'dark' | 'system'): Promise<void>
   zoom?: { get(): number; set(factor: number): void }
   updates?: { setAutomatic?(enabled: boolean): Promise<void> }

@@ -1,0 +1,77 @@
+import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { UsageLimit } from '#shared/agent/limit-resume.ts'
+import type {
+  ContextLabel,
+  ConversationAttachment,
+  ConversationSummary,
+  ConversationTurn,
+  PluginMention,
+  PromptImage,
+  PromptReference,
+} from '#shared/agent/turns.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+
+/** A conversation at one moment. Events after `cursor` carry it on. */
+export interface ConversationView {
+  conversation: ConversationSummary
+  agent: { status: 'idle' | 'running' | 'cancelling' } | { status: 'error'; error: string }
+  settings: ConversationSettings
+  turns: ConversationTurn[]
+  cursor: number
+  eventEpoch: string
+  pendingPrompts: PendingPrompt[]
+  scheduledMessages: ScheduledMessage[]
+  /** What an outside agent does in the background. */
+  nativeActivity?: unknown
+}
+
+export interface ConversationSettings {
+  accountProfiles?: Partial<Record<AccountRuntimeId, string>>
+  model?: ModelRef
+  reasoningLevel?: AgentReasoningLevel
+  nativeReasoningLevel?: string
+  fastMode?: true
+}
+
+/** A message that waits for the running turn to end. */
+export interface PendingPrompt {
+  turnId: string
+  prompt: string
+  mode?: 'normal' | 'planning'
+  images: PromptImage[]
+  mentions?: PluginMention[]
+  references?: PromptReference[]
+  attachments?: ConversationAttachment[]
+  contexts?: ContextLabel[]
+  /** The agent reads it at its next step. */
+  steering?: true
+}
+
+export interface ScheduledMessage {
+  id: string
+  prompt: string
+  at: number
+  /** The application wasn't running at that time. */
+  missed?: true
+}
+
+export interface ContextUsage {
+  /** Unknown right after the context was compacted. */
+  tokens: number | null
+  contextWindow: number
+  percent: number | null
+  limits?: UsageLimit[]
+  /** Whether, and when, the agent goes on after a usage limit stopped it. */
+  limitResume?: { at: number; state: 'armed' | 'skipped' | 'off' }
+  lastResponse?: ResponseFigures
+}
+
+/** What is known of the latest answer. A figure with the scope "turn" is the whole turn's. */
+export interface ResponseFigures {
+  outputTokens: number
+  tokensPerSecond?: number
+  speedScope?: 'turn'
+  cacheHitPercent?: number
+  cacheScope?: 'turn'
+}

@@ -1,0 +1,168 @@
+import type { MediaModelUsage } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { currentLanguage } from '../../i18n/language.ts'
+import { apiRequest } from '../api-request.ts'
+import { json, query, requestDirect, route } from '../route.ts'
+import { changingModels } from './models.ts'
+
+export function getImageModelCatalog(): Promise<unknown> {
+  return apiRequest(`/image-models/catalog${query({ locale: currentLanguage })}`)
+}
+
+export function getVideoModelCatalog(): Promise<unknown> {
+  return apiRequest('/video-models/catalog')
+}
+
+export function getAudioModelCatalog(): Promise<unknown> {
+  return apiRequest('/audio-models/catalog')
+}
+
+export function getModel3DCatalog(): Promise<unknown> {
+  return apiRequest('/model3d-models/catalog')
+}
+
+const DEFAULT_ROUTES: Record<MediaModelUsage, string> = {
+  image: '/image-models/default',
+  video: '/video-models/default',
+  '3d': '/model3d-models/default',
+  speech: '/audio-models/speech/default',
+  'sound-effect': '/audio-models/sound-effect/default',
+  music: '/audio-models/music/default',
+}
+
+/** Without a model the choice is automatic. */
+export function setDefaultMediaModel(usage: MediaModelUsage, model?: ModelRef): Promise<void> {
+  return changingModels(apiRequest(DEFAULT_ROUTES[usage], model ? json('PUT', model) : { method: 'DELETE' }))
+}
+
+/** The kinds of media that the agent doesn't generate. */
+export async function getMediaModelsOff(): Promise<MediaModelUsage[]> {
+  return (await apiRequest<{ usages: MediaModelUsage[] }>('/media-models/off')).usages
+}
+
+/** Choosing a default, or the automatic one, turns it on again. */
+export function turnMediaUsageOff(usage: MediaModelUsage): Promise<void> {
+  return changingModels(apiRequest(route`/media-models/${usage}/off`, { method: 'PUT' }))
+}
+
+/** A project's own choices. A usage without one follows the application's. */
+export function saveProjectGenerationModels(
+  projectId: string,
+  models: Partial<Record<MediaModelUsage, ModelRef>>,
+  offUsages: readonly MediaModelUsage[] = [],
+): Promise<ProjectRecord> {
+  const body = { ...models, ...Object.fromEntries(offUsages.map((usage) => [usage, 'off'])) }
+  return apiRequest(route`/projects/${projectId}/settings/generation-models`, json('PUT', body))
+}
+
+/** What a rigged 3D model can be made to do. */
+export function listModel3DAnimations(
+  model?: ModelRef,
+  { rigModel, rigType }: { rigModel?: string; rigType?: string } = {},
+): Promise<unknown> {
+  return apiRequest(
+    `/model3d-animations${query({ provider: model?.provider, id: model?.id, rigModel, rigType })}`,
+  )
+}
+
+export function listModel3DOperations(): Promise<unknown> {
+  return apiRequest('/model3d-operations')
+}
+
+export function getModel3DBalance({ provider, id }: ModelRef): Promise<{ balance: number }> {
+  return apiRequest(`/model3d-balance${query({ provider, id })}`)
+}
+
+export type PluginMediaKind = 'image' | 'video' | 'audio' | '3d'
+
+export function getPluginMediaModels(providerId: string, kind: PluginMediaKind): Promise<unknown> {
+  return apiRequest(pluginModels(providerId, kind))
+}
+
+/** Asks the vendor for its models. */
+export function listPluginMediaModels(providerId: string, kind: PluginMediaKind): Promise<unknown> {
+  return apiRequest(`${pluginModels(providerId, kind)}/list`, { method: 'POST' })
+}
+
+export function savePluginMediaModel(
+  providerId: string,
+  kind: PluginMediaKind,
+  ids: readonly string[],
+  shown: boolean,
+): Promise<unknown> {
+  return changingModels(apiRequest(pluginModels(providerId, kind), json('PUT', { ids, shown })))
+}
+
+export function createPlugin3DDefinition(providerId: string, definition: object): Promise<unknown> {
+  return changingModels(apiRequest(`${pluginModels(providerId, '3d')}/definitions`, json('POST', definition)))
+}
+
+/** `reset` takes back the changes of a model that the plugin brings. */
+export function deletePlugin3DDefinition(
+  providerId: string,
+  modelId: string,
+  revision: unknown,
+  reset = false,
+): Promise<unknown> {
+  const path = pluginModels(providerId, '3d') + route`/definitions/${modelId}`
+  return changingModels(apiRequest(path, json('DELETE', { revision, reset })))
+}
+
+export interface VendorKeyState {
+  configured: boolean
+}
+
+export function saveSeedanceKey(providerId: string, apiKey: string): Promise<VendorKeyState> {
+  return apiRequest(route`/settings/models/providers/${providerId}/seedance-key`, json('PUT', { apiKey }))
+}
+
+export function saveMinimaxKey(providerId: string, apiKey: string): Promise<VendorKeyState> {
+  return apiRequest(route`/settings/models/providers/${providerId}/minimax-key`, json('PUT', { apiKey }))
+}
+
+const DOUBAO_SPEECH = '/settings/models/providers/volcengine-tts'
+
+export interface DoubaoSpeechSettings extends VendorKeyState {
+  distinctKeys: boolean
+  defaultVoiceId?: string
+}
+
+export function getDoubaoSpeechSettings(): Promise<DoubaoSpeechSettings> {
+  return apiRequest(DOUBAO_SPEECH)
+}
+
+export function saveDoubaoSpeechKey(apiKey: string): Promise<DoubaoSpeechSettings> {
+  return changingModels(apiRequest(DOUBAO_SPEECH, json('PUT', { apiKey })))
+}
+
+/** Without a voice the default one speaks. */
+export function saveDoubaoSpeechSettings(voiceId?: string): Promise<DoubaoSpeechSettings> {
+  return apiRequest(DOUBAO_SPEECH, json('PUT', { defaultVoiceId: voiceId ?? null }))
+}
+
+/** Speaks a sample, which the vendor bills. */
+export async function previewDoubaoSpeechVoice(request: { text: string; voiceId?: string }): Promise<Blob> {
+  const headers = { 'content-type': 'application/json' }
+  return (await requestDirect(`${DOUBAO_SPEECH}/preview`, { ...json('POST', request), headers })).blob()
+}
+
+export function saveElevenLabsSettings(apiKey: string): Promise<VendorKeyState> {
+  return changingModels(apiRequest('/settings/models/providers/elevenlabs', json('PUT', { apiKey })))
+}
+
+export function deleteElevenLabsCredential(): Promise<void> {
+  return changingModels(apiRequest('/settings/models/providers/elevenlabs/credential', { method: 'DELETE' }))
+}
+
+export function listAudioProviderVoices(
+  providerId: string,
+  { search, pageToken }: { search?: string; pageToken?: string } = {},
+): Promise<unknown> {
+  const page = query({ search: search?.trim() || undefined, pageToken })
+  return apiRequest(route`/audio-providers/${providerId}/voices` + page)
+}
+
+function pluginModels(providerId: string, kind: PluginMediaKind) {
+  return route`/plugin-media-providers/${providerId}/models/${kind}`
+}

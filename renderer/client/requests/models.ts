@@ -1,0 +1,71 @@
+import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ModelList } from '#shared/models/provider-views.ts'
+import { apiRequest } from '../api-request.ts'
+import { notifyModelsChanged } from '../models-changed.ts'
+import { json, query } from '../route.ts'
+
+/** Models carry more than their reference; requests name them by these two fields. */
+export function toModelRef({ provider, id }: ModelRef): ModelRef {
+  return { provider, id }
+}
+
+export interface ModelListOptions {
+  /** The models of outside coding agents as well. */
+  agentRuntimes?: boolean
+  /** Doesn't wait for agents that first have to be asked; they are named in `loadingRuntimes`. */
+  background?: boolean
+  accountProfiles?: Partial<Record<AccountRuntimeId, string>>
+}
+
+export function getModels({
+  agentRuntimes,
+  background,
+  accountProfiles,
+}: ModelListOptions = {}): Promise<ModelList> {
+  if (!agentRuntimes) return apiRequest('/models')
+  const profiles = accountProfiles && JSON.stringify(accountProfiles)
+  return apiRequest(`/models${query({ runtimes: '1', background: background && '1', profiles })}`)
+}
+
+export interface DefaultModel {
+  model: ModelRef
+  reasoningLevel?: AgentReasoningLevel
+  /** Of an outside coding agent's model. */
+  nativeReasoningLevel?: string
+}
+
+export function setDefaultModel({
+  model,
+  reasoningLevel,
+  nativeReasoningLevel,
+}: DefaultModel): Promise<void> {
+  const body = {
+    model: toModelRef(model),
+    reasoningLevel,
+    nativeReasoningLevel: nativeReasoningLevel || undefined,
+  }
+  return apiRequest('/models/default', json('PUT', body))
+}
+
+export interface CloudSession {
+  accessToken: string
+  userId: string
+}
+
+/** Null once the person signed out. */
+export function setCloudSession(session: CloudSession | null): Promise<void> {
+  return changingModels(apiRequest('/cloud/session', json('PUT', session)))
+}
+
+export function getCloudQuotas(): Promise<unknown> {
+  return apiRequest('/cloud/quotas')
+}
+
+/** For requests that change which models are on offer: tells every picker, once it worked. */
+export async function changingModels<Answer>(request: Promise<Answer>): Promise<Answer> {
+  const answer = await request
+  notifyModelsChanged()
+  return answer
+}

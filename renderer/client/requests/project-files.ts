@@ -1,0 +1,128 @@
+import type { WorkspaceFile, WorkspaceFileContent } from '#shared/projects/workspace-files.ts'
+import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
+import { currentLanguage } from '../../i18n/language.ts'
+import { apiRequest } from '../api-request.ts'
+import { json, query, requestDirect, route, upload } from '../route.ts'
+
+/** Of one folder, or of the whole workspace. */
+export function listProjectFiles(projectId: string, directory?: string): Promise<WorkspaceFile[]> {
+  return apiRequest(route`/projects/${projectId}/files` + query({ directory }))
+}
+
+export function getProjectFileContent(projectId: string, path: string): Promise<WorkspaceFileContent> {
+  return apiRequest(route`/projects/${projectId}/files/content` + query({ path }))
+}
+
+export function createProjectFile(
+  projectId: string,
+  parent: string,
+  name: string,
+  kind: 'file' | 'folder',
+): Promise<{ path: string }> {
+  return apiRequest(route`/projects/${projectId}/files`, json('POST', { parent, name, kind }))
+}
+
+export function renameProjectFile(projectId: string, path: string, name: string): Promise<{ path: string }> {
+  return apiRequest(route`/projects/${projectId}/files` + query({ path }), json('PATCH', { name }))
+}
+
+export function deleteProjectFile(projectId: string, path: string): Promise<void> {
+  return apiRequest(route`/projects/${projectId}/files` + query({ path }), { method: 'DELETE' })
+}
+
+export function getGitChanges(projectId: string): Promise<WorkspaceGitChanges> {
+  return apiRequest(route`/projects/${projectId}/git/changes`)
+}
+
+export function getGitFileDiff(projectId: string, path: string): Promise<WorkspaceGitFile> {
+  return apiRequest(route`/projects/${projectId}/git/file` + query({ path }))
+}
+
+export function uploadProjectMedia(
+  projectId: string,
+  file: File,
+  mediaType: string,
+): Promise<{ path: string }> {
+  return apiRequest(
+    route`/projects/${projectId}/media` + query({ name: file.name, mediaType }),
+    upload('POST', file),
+  )
+}
+
+export function copyProjectMedia(projectId: string, request: object): Promise<unknown> {
+  return apiRequest(route`/projects/${projectId}/media/copy`, json('POST', request))
+}
+
+/** Where the project can look for ready-made assets: its plugins offer them. */
+export function listAssetSources(projectId: string): Promise<unknown> {
+  return apiRequest(route`/projects/${projectId}/asset-sources` + query({ locale: currentLanguage }))
+}
+
+export function searchAssetSource(projectId: string, search: object, signal?: AbortSignal): Promise<unknown> {
+  return apiRequest(route`/projects/${projectId}/asset-sources/search`, { ...json('POST', search), signal })
+}
+
+interface SourceItem {
+  id: string
+  mediaType: string
+  author?: string
+  license?: string
+  url?: string
+}
+
+export function addAssetFromSource(projectId: string, source: string, item: SourceItem): Promise<unknown> {
+  const { id, mediaType, author, license, url } = item
+  const body = {
+    source,
+    id,
+    mediaType,
+    author: author || undefined,
+    license: license || undefined,
+    url: url || undefined,
+  }
+  return apiRequest(route`/projects/${projectId}/assets/source`, json('POST', body))
+}
+
+export function uploadCanvasAsset(projectId: string, file: File, mediaType: string): Promise<unknown> {
+  return apiRequest(
+    route`/projects/${projectId}/canvas/assets` + query({ name: file.name, mediaType }),
+    upload('POST', file),
+  )
+}
+
+export function addCanvasAssetFromMedia(projectId: string, request: object): Promise<unknown> {
+  return apiRequest(route`/projects/${projectId}/canvas/assets/media`, json('POST', request))
+}
+
+export function uploadCanvasFile(projectId: string, file: File, directory?: string): Promise<unknown> {
+  return apiRequest(
+    route`/projects/${projectId}/canvas/files` + query({ name: file.name, directory }),
+    upload('POST', file),
+  )
+}
+
+export function createCanvasFolder(projectId: string, name: string): Promise<unknown> {
+  return apiRequest(route`/projects/${projectId}/canvas/folders`, json('POST', { name }))
+}
+
+/** Names one frame of a 3D model file to the two functions below. */
+export function modelThumbnailQuery(projectId: string, path: string, large: boolean): string {
+  return query({ project: projectId, path, size: large ? 'large' : 'small' }).slice(1)
+}
+
+/** The stored frame of a 3D model, or only the version of the model file when none is stored for it. */
+export async function getModelThumbnail(
+  thumbnail: string,
+  signal?: AbortSignal,
+): Promise<{ image?: Blob; version: string }> {
+  const response = await requestDirect(`/model-thumbnails?${thumbnail}`, { signal })
+  if (!response.headers.get('content-type')?.startsWith('image/png')) return response.json()
+  const version = (response.headers.get('etag') ?? '').replaceAll('"', '')
+  return { image: await response.blob(), version }
+}
+
+/** Refused with 409 when the model file is no longer the one that the frame was drawn from. */
+export async function putModelThumbnail(thumbnail: string, version: string, png: Blob): Promise<void> {
+  const path = `/model-thumbnails?${thumbnail}&version=${encodeURIComponent(version)}`
+  await requestDirect(path, upload('PUT', png))
+}
