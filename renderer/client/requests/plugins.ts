@@ -1,0 +1,105 @@
+import { currentLanguage } from '../../i18n/language.ts'
+import type { PluginTheme } from '../../ui/appearance/color-theme.ts'
+import { apiRequest } from '../api-request.ts'
+import { getBytes, json, query, route } from '../route.ts'
+
+// A project's plugins, and what plugins offer to every page.
+
+/** The two segments by which most routes name a plugin. */
+export function pluginIdPath(pluginId: string): string {
+  return pluginId.split('/').map(encodeURIComponent).join('/')
+}
+
+/** A plugin that the project uses, or could use. */
+export interface ProjectPlugin {
+  id: string
+  /** Absent while the project doesn't use it. */
+  status?:
+    | 'active'
+    | 'needs-consent'
+    | 'not-installed'
+    | 'incompatible'
+    | 'not-applicable'
+    | 'disabled'
+    | 'invalid'
+  /** The version that the project uses. */
+  used?: string
+  [field: string]: unknown
+}
+
+export function listProjectPlugins(projectId: string): Promise<{ plugins: ProjectPlugin[] }> {
+  return apiRequest(route`/projects/${projectId}/plugins` + query({ locale: currentLanguage }))
+}
+
+export function setProjectPluginOn(projectId: string, pluginId: string, on: boolean): Promise<void> {
+  return apiRequest(projectPlugin(projectId, pluginId), json('PUT', { on }))
+}
+
+/**
+ * Turns a plugin on where nobody has decided about it yet. Gives nothing when the project can use it now, else
+ * what stands in the way.
+ */
+export async function ensureProjectPluginOn(
+  projectId: string,
+  pluginId: string,
+): Promise<'not-offered' | ProjectPlugin['status']> {
+  const { plugins } = await listProjectPlugins(projectId)
+  const plugin = plugins.find(({ id }) => id === pluginId)
+  if (!plugin) return 'not-offered'
+  if (plugin.status === 'active') return undefined
+  if (plugin.status === 'invalid' || plugin.used !== undefined) return plugin.status
+  await setProjectPluginOn(projectId, pluginId, true)
+  return undefined
+}
+
+/** Gives the project a copy of the plugin that it can change. */
+export function forkProjectPlugin(projectId: string, pluginId: string): Promise<void> {
+  return apiRequest(`${projectPlugin(projectId, pluginId)}/fork`, { method: 'POST' })
+}
+
+export function deleteProjectPluginFork(projectId: string, pluginId: string): Promise<void> {
+  return apiRequest(`${projectPlugin(projectId, pluginId)}/fork`, { method: 'DELETE' })
+}
+
+/** Opens the project's copy of a plugin in the Plugin Builder. */
+export function openProjectPluginBuilder(projectId: string, pluginId: string): Promise<unknown> {
+  const name = pluginId.slice(pluginId.indexOf('/') + 1)
+  return apiRequest(route`/projects/${projectId}/plugins/project/${name}/builder`, { method: 'POST' })
+}
+
+export function listProjectTypes(): Promise<unknown> {
+  return apiRequest(`/project-types${query({ locale: currentLanguage })}`)
+}
+
+/** A project type is named "publisher/name:type". */
+export async function getPluginProjectTypeCover(type: string, signal?: AbortSignal): Promise<Blob> {
+  const colon = type.lastIndexOf(':')
+  const [plugin, typeId] = [type.slice(0, colon), type.slice(colon + 1)]
+  return getBytes(route`/plugins/${plugin}/project-types/${typeId}/cover`, signal)
+}
+
+/** The plugins and skills that a first message may name. */
+export function getComposerCapabilities(): Promise<unknown> {
+  return apiRequest(`/composer/capabilities${query({ locale: currentLanguage })}`)
+}
+
+export interface PluginStarter {
+  id: string
+  plugin: string
+  title: string
+  slots: { slot: string; when?: unknown }[]
+  run: { prompt: string; skill?: string }
+}
+
+/** What Home offers to begin with. */
+export function listPluginStarters(): Promise<{ plugins: string[]; commands: PluginStarter[] }> {
+  return apiRequest(`/plugin-starters${query({ locale: currentLanguage })}`)
+}
+
+export function listPluginThemes(): Promise<PluginTheme[]> {
+  return apiRequest(`/plugin-themes${query({ locale: currentLanguage })}`)
+}
+
+function projectPlugin(projectId: string, pluginId: string) {
+  return `${route`/projects/${projectId}/plugins/`}${pluginIdPath(pluginId)}`
+}
