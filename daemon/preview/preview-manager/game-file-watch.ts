@@ -1,0 +1,66 @@
+import { watchFolder } from '../../core/folder-watch.ts'
+import { isGameTuningFile, isPreviewSourceChange, MADE_FOLDERS } from './game-files.ts'
+
+const TUNING_DELAY = 100
+/** Long enough for an agent's edits that belong together. */
+const SOURCE_DELAY = 800
+
+interface Listener {
+  tuningChanged(): void
+  /** At once with every change. */
+  sourceTouched(): void
+  /** Once the changes pause. */
+  sourceChanged(): void
+  /** The folder can't be watched, or not any more. */
+  ended(): void
+}
+
+/** Tells when files changed that the running game is made of. */
+export class GameFileWatch {
+  #listener: Listener
+  #timers: { tuning?: NodeJS.Timeout; source?: NodeJS.Timeout } = {}
+  #isClosed = false
+  #stop: (() => Promise<void>) | undefined
+
+  constructor(workspace: string, listener: Listener) {
+    this.#listener = listener
+    const end = () => {
+      if (this.#isClosed) return
+      this.close()
+      listener.ended()
+    }
+    watchFolder(workspace, ['.git', '.brivalto', ...MADE_FOLDERS], {
+      changed: (paths) => paths.forEach((path) => this.#changed(path)),
+      lost: end,
+    }).then((stop) => {
+      this.#stop = stop
+      if (this.#isClosed) this.#end()
+    }, end)
+  }
+
+  close() {
+    this.#isClosed = true
+    clearTimeout(this.#timers.tuning)
+    clearTimeout(this.#timers.source)
+    this.#end()
+  }
+
+  #end() {
+    this.#stop?.().catch(() => {}) // a watch that fails to end tells nobody anything
+    this.#stop = undefined
+  }
+
+  #changed(path: string) {
+    if (this.#isClosed) return
+    if (isGameTuningFile(path))
+      return this.#later('tuning', TUNING_DELAY, () => this.#listener.tuningChanged())
+    if (!isPreviewSourceChange(path)) return
+    this.#listener.sourceTouched()
+    this.#later('source', SOURCE_DELAY, () => this.#listener.sourceChanged())
+  }
+
+  #later(kind: 'tuning' | 'source', delay: number, tell: () => void) {
+    clearTimeout(this.#timers[kind])
+    this.#timers[kind] = setTimeout(tell, delay).unref()
+  }
+}

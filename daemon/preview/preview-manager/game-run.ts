@@ -1,0 +1,36 @@
+import type { ChildProcess } from 'node:child_process'
+import { terminateProjectProcess } from '../../core/process-lifecycle.ts'
+import type { PreviewProxy } from '../preview-proxy/index.ts'
+
+/** Everything that one start of a game opened. Ending it leaves nothing behind. */
+export class GameRun {
+  #open = new Map<object, () => Promise<void>>()
+  #closing = new Set<Promise<void>>()
+  proxy: PreviewProxy | undefined
+
+  addProcess(child: ChildProcess) {
+    this.#open.set(child, () => terminateProjectProcess(child))
+    // What a program leaves running when it ends goes at once, while its group is certainly its own.
+    child.once('exit', () => void this.close(child)?.catch(() => {}))
+  }
+
+  addServer(server: { close(): Promise<void> }) {
+    this.#open.set(server, () => server.close())
+  }
+
+  close(resource: object): Promise<void> | undefined {
+    const close = this.#open.get(resource)
+    if (!close) return undefined
+    this.#open.delete(resource)
+    const closing = close().finally(() => this.#closing.delete(closing))
+    this.#closing.add(closing)
+    return closing
+  }
+
+  /** Settles once everything is closed, also what another call began to close. */
+  async end(): Promise<void> {
+    this.proxy = undefined
+    for (const resource of this.#open.keys()) void this.close(resource)?.catch(() => {})
+    await Promise.all(this.#closing)
+  }
+}

@@ -1,0 +1,404 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
+import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.ts'
+import type { PreviewState } from '#shared/preview/preview-state.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { buildsWebPreview, projectEngaged, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { ProjectWorkspaceError } from '../../projects/errors.ts'
+import { resolvePreviewWorkspace } from '../../projects/startup-folder.ts'
+import type { GameTuning } from '../game-tuning/index.ts'
+import { availablePort, LOOPBACK } from '../loopback.ts'
+import { createPreviewProxy, type PreviewProxy } from '../preview-proxy/index.ts'
+import { GameFileWatch } from './game-file-watch.ts'
+import { hasProjectFiles } from './game-files.ts'
+import { GameRun } from './game-run.ts'
+import { PreviewLeases } from './leases.ts'
+import { LiveState } from './live-state.ts'
+import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
+import type { ProjectProgram } from './project-program.ts'
+import { SERVE_FILES, startGame, WEB_BUILD_COMMAND, type StartServices } from './start-game.ts'
+
+/** Another start or a stop took over, or nobody wants an automatic start any more. */
+export class PreviewCancelledError extends Error {
+  constructor() {
+    super('Preview start superseded or cancelled')
+  }
+}
+
+/** Nothing was written for the project yet. */
+class PreviewNotReadyError extends ProjectWorkspaceError {}
+
+export interface PreviewServices extends StartServices {
+  events: Pick<RuntimeEventBus, 'publish'>
+  tuning?: Pick<GameTuning, 'refresh' | 'setConnected'>
+  leaseTimeoutMs: number
+  /** Stands in for the project's own idle minutes. */
+  idleTimeoutMs?: number
+  /** Nobody looks at a preview any more. */
+  left: () => void
+}
+
+/** The latest start or stop. It owns the preview: what an earlier one still does is given up at its next step. */
+interface Operation {
+  automatic: boolean
+  cancel: AbortController
+}
+
+/** The preview of one project: who looks at it, and whether its game runs. */
+export class ProjectPreview {
+  readonly project: ProjectRecord
+  readonly leases: PreviewLeases
+  #services: PreviewServices
+  #state: LiveState
+  #operation: Operation | undefined
+  #starting: Promise<string> | undefined
+  #stopping: Promise<void> | undefined
+  #run = new GameRun()
+  #watch: GameFileWatch | undefined
+  #inputMap: GamepadKeyMap | undefined
+  /** The person stopped it: it starts only by hand. */
+  #isPaused = false
+  /** Files changed since the last start. */
+  #isDirty = false
+  #isForgotten = false
+  #revision = 0
+
+  constructor(project: ProjectRecord, services: PreviewServices) {
+    this.project = project
+    this.leases = new PreviewLeases(services.leaseTimeoutMs)
+    this.#services = services
+    this.#state = new LiveState(project, services.events)
+  }
+
+  get proxy(): PreviewProxy | undefined {
+    return this.#run.proxy
+  }
+
+  get isRunningUnused(): boolean {
+    const { status } = this.project.preview
+    return !this.leases.isUsed && (status === 'ready' || status === 'starting')
+  }
+
+  /** 0 keeps an unused preview running. */
+  get idleTimeout(): number {
+    const minutes = this.project.previewIdleMinutes ?? DEFAULT_PREVIEW_IDLE_MINUTES
+    return this.#services.idleTimeoutMs ?? minutes * 60_000
+  }
+
+  /** Takes or renews a lease; says whether it is new. */
+  take(lease: string): boolean {
+    const isNew = this.leases.take(lease)
+    if (supportsWebPreview(this.project)) this.#watch ??= this.#watchFiles()
+    return isNew
+  }
+
+  release(lease: string) {
+    this.leases.drop(lease)
+    if (this.leases.isUsed) return
+    this.leases.idleSince ??= Date.now()
+    this.endWatch()
+    this.#services.left()
+  }
+
+  endWatch() {
+    this.#watch?.close()
+    this.#watch = undefined
+  }
+
+  /** An editor came back to a preview that was stopped before: it stays stopped until the person plays. */
+  pause() {
+    this.#isPaused = true
+    if (this.project.preview.status === 'stopped') this.#state.update({ stopReason: 'recovery' })
+  }
+
+  setInputMap(map: GamepadKeyMap | undefined) {
+    this.#inputMap = map
+    this.proxy?.setInputMap(map)
+  }
+
+  /** Starts the preview when it should run without being asked; never fails. */
+  async startAutomatically({ changedOnly = false } = {}): Promise<void> {
+    if (!this.#mayStartItself() || this.#starting || (changedOnly && !this.#isDirty)) return
+    const { status } = this.project.preview
+    if ((status === 'ready' || status === 'starting') && !this.#stopping) return
+    if (status === 'error' && !this.#isDirty) return
+    this.#isDirty = false
+    await this.#begin({ automatic: true }).catch(() => {}) // the state tells of it
+  }
+
+  /** The address of the running game, once it runs. */
+  async ensureStarted({ manual = true } = {}): Promise<string> {
+    if (!supportsWebPreview(this.project))
+      throw new ProjectWorkspaceError('Enable Web preview in project settings first.')
+    if (manual) {
+      this.#isPaused = false
+      if (this.#operation) this.#operation.automatic = false
+    }
+    if (this.#starting) return this.#starting
+    const { status, url } = this.project.preview
+    return !this.#stopping && status === 'ready' && url ? url : this.start({ manual })
+  }
+
+  start({ reinstall = false, manual = true } = {}): Promise<string> {
+    if (manual) this.#isPaused = false
+    return this.#begin({ reinstall })
+  }
+
+  async stop(reason: NonNullable<PreviewState['stopReason']>): Promise<void> {
+    if (reason === 'manual') this.#isPaused = true
+    const operation = this.#takeOver()
+    this.#starting = undefined
+    await (this.#stopping ??= this.#stop(reason))
+    if (this.#operation === operation) this.#operation = undefined
+  }
+
+  async forget(): Promise<void> {
+    this.#isForgotten = true
+    this.endWatch()
+    await this.stop('manual')
+    this.#state.close()
+  }
+
+  /** Ends everything when the service does; nobody hears of it. */
+  async shutDown(): Promise<void> {
+    this.#isForgotten = true
+    this.endWatch()
+    this.#takeOver()
+    this.#state.close()
+    await Promise.all([this.#stopping, this.#replaceRun()])
+    await this.#services.webBuilds?.settled(this.project)
+    this.#state.close()
+  }
+
+  async #stop(reason: PreviewState['stopReason']) {
+    try {
+      await this.#replaceRun()
+      await this.#services.webBuilds?.settled(this.project)
+    } finally {
+      this.#stopping = undefined
+    }
+    this.#state.update({
+      status: 'stopped',
+      stopReason: reason,
+      phase: undefined,
+      url: undefined,
+      error: undefined,
+      issue: undefined,
+      diagnostic: undefined,
+      diagnostics: [],
+    })
+  }
+
+  #takeOver(automatic = false): Operation {
+    this.#operation?.cancel.abort(new PreviewCancelledError())
+    return (this.#operation = { automatic, cancel: new AbortController() })
+  }
+
+  #begin({ automatic = false, reinstall = false }): Promise<string> {
+    const started = this.#start(automatic, reinstall)
+    this.#starting = started
+    const settled = () => {
+      if (this.#starting === started) this.#starting = undefined
+    }
+    started.then(settled, settled)
+    return started
+  }
+
+  async #start(automatic: boolean, reinstall: boolean): Promise<string> {
+    const { project } = this
+    if (!supportsWebPreview(project))
+      throw new ProjectWorkspaceError('Enable Web preview in project settings first.')
+    const operation = this.#takeOver(automatic)
+    const check = () => {
+      if (this.#operation !== operation || (operation.automatic && !this.#mayStartItself()))
+        throw new PreviewCancelledError()
+    }
+    if (!this.leases.isUsed) this.leases.restartIdleTime()
+    const run = new GameRun()
+    let hasBegun = false
+    try {
+      const workspace = await this.#findWorkspace(operation)
+      check()
+      await this.#stopping
+      check()
+      hasBegun = true
+      this.#state.begin(workspace.relativePath)
+      check()
+      await this.#replaceRun(run)
+      check()
+      const port = await availablePort(project.previewPort)
+      check()
+      const server = await startGame(
+        {
+          project,
+          workspace,
+          port,
+          reinstall,
+          run,
+          signal: operation.cancel.signal,
+          check,
+          update: (changes) => {
+            check()
+            this.#state.update(changes)
+          },
+          log: (text) => {
+            if (this.#run === run) this.#state.log(text)
+          },
+        },
+        this.#services,
+      )
+      const proxy = await this.#openProxy(run, port, check)
+      if (server && !server.isRunning)
+        throw server.error ?? new Error(server.withOutput('Preview exited before ready'))
+
+      void server?.ended.then(() => this.#gameEnded(run, server))
+      this.#revision++
+      this.#isDirty = false
+      this.leases.restartIdleTime()
+      this.#state.update({ status: 'ready', phase: undefined, url: proxy.url, revision: this.#revision })
+      return proxy.url
+    } catch (error) {
+      throw await this.#startFailed(error as Error, { operation, run, hasBegun })
+    }
+  }
+
+  async #findWorkspace({ automatic }: Operation) {
+    const { project } = this
+    if (buildsWebPreview(project)) {
+      if (!this.#services.webBuilds)
+        throw new ProjectWorkspaceError(
+          "This project's preview needs its plugin, which isn't available here.",
+        )
+      return { absolutePath: project.workspacePath, relativePath: '.', mode: 'build' as const }
+    }
+    const workspace = await resolvePreviewWorkspace(project)
+    if (workspace.runnable) return workspace
+    const { error = 'Workspace is not runnable yet', issue, absolutePath } = workspace
+    if (automatic && !(await hasProjectFiles(absolutePath))) throw new PreviewNotReadyError(error)
+    throw new ProjectWorkspaceError(error, issue)
+  }
+
+  /** Ends what a failed start opened, and gives the failure for whoever asked for the start. */
+  async #startFailed(
+    error: Error,
+    { operation, run, hasBegun }: { operation: Operation; run: GameRun; hasBegun: boolean },
+  ): Promise<Error> {
+    if (this.#operation !== operation) {
+      await run.end()
+      return new PreviewCancelledError()
+    }
+    const isCancelled = error instanceof PreviewCancelledError
+    const isQuiet = isCancelled || error instanceof PreviewNotReadyError
+    const reason = {
+      error: isQuiet ? undefined : error.message,
+      issue: error instanceof ProjectWorkspaceError ? error.issue : undefined,
+    }
+    if (hasBegun || this.project.preview.status === 'starting') {
+      await this.#replaceRun().catch(() => {})
+      if (this.#operation !== operation) return error
+      const status = isCancelled ? 'stopped' : 'error'
+      this.#state.update({ status, phase: undefined, url: undefined, ...reason })
+    } else if (operation.automatic && !isCancelled) {
+      this.#state.update({ status: 'waiting', ...reason })
+    }
+    this.#operation = undefined
+    return error
+  }
+
+  /** Stands the proxy in front of the game's server. */
+  async #openProxy(run: GameRun, port: number, check: () => void): Promise<PreviewProxy> {
+    const { project } = this
+    const { tuning, events } = this.#services
+    const preferredPort = await readPreviewPort(project)
+    check()
+    /** A proxy whose game was replaced has nothing more to say. */
+    const whileCurrent =
+      <Arguments extends unknown[]>(act: (...values: Arguments) => void) =>
+      (...values: Arguments) => {
+        if (this.#run === run) act(...values)
+      }
+    const proxy = await createPreviewProxy(
+      `http://${LOOPBACK}:${port}`,
+      whileCurrent((...problems) => this.#state.showProblems(...problems)),
+      {
+        port: preferredPort,
+        onActivity: whileCurrent((page, active) => {
+          if (active) this.take(`page:${page}`)
+          else this.release(`page:${page}`)
+        }),
+        onTuningConnected: whileCurrent((connected) => tuning?.setConnected(project, connected)),
+        onPick: whileCurrent((client, pick) => {
+          events.publish(project.id, 'preview.picked', { client, ...(pick && { pick }) })
+        }),
+        onNavigation: whileCurrent((...page) => this.#state.showPage(...page)),
+      },
+    )
+    run.addServer(proxy)
+    check()
+    run.proxy = proxy
+    proxy.setInputMap(this.#inputMap)
+    void this.#refreshTuning()
+    await writePreviewPort(project, Number(new URL(proxy.url).port))
+    check()
+    return proxy
+  }
+
+  #gameEnded(run: GameRun, game: ProjectProgram) {
+    if (this.#run !== run || this.project.preview.status !== 'ready') return
+    this.#isDirty = false
+    const message = game.error
+      ? `Preview could not run: ${game.error.message}`
+      : `Preview exited (${game.exit})`
+    this.#state.update({ status: 'error', error: game.withOutput(message) })
+    this.#replaceRun().catch(() => {})
+  }
+
+  async #replaceRun(next = new GameRun()) {
+    const ending = this.#run
+    this.#run = next
+    this.#services.tuning?.setConnected(this.project, false)
+    this.leases.dropPages()
+    await ending.end()
+  }
+
+  async #refreshTuning() {
+    await this.#services.tuning?.refresh(this.project).catch(() => {})
+  }
+
+  /** Whether the preview may run without the person asking for it, now. */
+  #mayStartItself(): boolean {
+    return (
+      !this.#isForgotten &&
+      supportsWebPreview(this.project) &&
+      this.project.previewAutoStart !== false &&
+      projectEngaged(this.project) &&
+      !this.#isPaused &&
+      this.leases.isUsed
+    )
+  }
+
+  #watchFiles(): GameFileWatch {
+    void this.#refreshTuning() // the file may have changed while nobody watched
+    return new GameFileWatch(this.project.workspacePath, {
+      tuningChanged: () => void this.#refreshTuning(),
+      sourceTouched: () => (this.#isDirty = true),
+      sourceChanged: () => void this.#showChanges().catch(() => {}),
+      ended: () => (this.#watch = undefined),
+    })
+  }
+
+  /** Brings changed files into the running game. Development servers do it by themselves. */
+  async #showChanges(): Promise<unknown> {
+    const { status, command } = this.project.preview
+    const isBuild = command === WEB_BUILD_COMMAND
+    if (status === 'ready') {
+      if (command === SERVE_FILES) this.proxy?.reload()
+      else if (isBuild && this.#mayStartItself()) return this.#begin({ automatic: true })
+      return
+    }
+    if (status !== 'starting' || !isBuild) return this.startAutomatically({ changedOnly: true })
+    // The build under way began before the change.
+    const automatic = this.#operation?.automatic ?? true
+    if (!automatic || this.#mayStartItself()) return this.#begin({ automatic })
+  }
+}

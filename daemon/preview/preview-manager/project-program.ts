@@ -1,0 +1,58 @@
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
+
+/** How much of a program's output is kept: its end. */
+const MAX_ERROR_OUTPUT = 8192
+/** How long an ended program's output may still be on its way. */
+const OUTPUT_WAIT = 500
+
+/** The end of what programs wrote, without their colours. */
+export class OutputTail {
+  #text = ''
+
+  add(text: string) {
+    // Twice as much, since colours don't count.
+    this.#text = (this.#text + text).slice(-2 * MAX_ERROR_OUTPUT)
+  }
+
+  toString() {
+    return stripVTControlCharacters(this.#text).slice(-MAX_ERROR_OUTPUT)
+  }
+}
+
+/** A program that runs for a project, with what it wrote and how it ended. */
+export class ProjectProgram {
+  #output = new OutputTail()
+  /** Why it couldn't run. */
+  error: Error | undefined
+  /** The signal or code with which it ended. */
+  exit: string | undefined
+  readonly ended: Promise<void>
+
+  constructor(child: ChildProcess, log: (text: string) => void) {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.#output.add(text)
+        log(text)
+      })
+    }
+    child.on('error', () => {}) // `ended` tells of it
+    const closed = once(child, 'close')
+    const exited = once(child, 'exit').then(() => delay(OUTPUT_WAIT, undefined, { ref: false }))
+    this.ended = Promise.race([closed, exited]).then(
+      () => void (this.exit = String(child.signalCode ?? child.exitCode ?? 'unknown')),
+      (error: Error) => void (this.error = error),
+    )
+  }
+
+  get isRunning(): boolean {
+    return this.error === undefined && this.exit === undefined
+  }
+
+  /** The message, and under it what the program wrote last. */
+  withOutput(message: string): string {
+    return [message, this.#output.toString().trim()].filter(Boolean).join('\n\n')
+  }
+}
