@@ -20,6 +20,12 @@ export class AgentSettings {
     return provider && id ? { provider, id } : undefined
   }
 
+  /** Only when the project's own settings choose a model; what they leave open comes from the application's. */
+  async projectDefaultModel(folder: string): Promise<ModelRef | undefined> {
+    const { defaultProvider, defaultModel } = (await this.#open(folder)).getProjectSettings()
+    return defaultProvider || defaultModel ? this.configuredDefaultModel(folder) : undefined
+  }
+
   async defaultReasoningLevel(folder = this.#dataDirectory): Promise<AgentReasoningLevel> {
     return parseReasoningLevel((await this.#open(folder)).getDefaultThinkingLevel()) ?? 'medium'
   }

@@ -1,0 +1,52 @@
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { ConversationModels } from '../agent/conversation-settings/conversation-models.ts'
+import type { ModelServices } from '../models/index.ts'
+import { openRouterAttributionExtension } from './openrouter-attribution.ts'
+import { sessionRequests } from './session-requests.ts'
+import { generateGameIdea, generateProjectName, type IdeaRequest } from './text-generation/short-answers.ts'
+import type { CodingAgents } from './text-models/coding-agents.ts'
+import { TextModels, type TextModel } from './text-models/index.ts'
+
+interface Options {
+  agentDirectory: string
+  models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
+  codingAgents?: CodingAgents
+}
+
+export type TextServices = ReturnType<typeof createTextServices>
+
+/** One-off answers of language models, and what the built-in agent's own requests pass on their way. */
+export function createTextServices({ agentDirectory, models, codingAgents }: Options) {
+  const { settings, agentSettings, getModelRuntime } = models
+  const offered = new ConversationModels(models)
+  const textModels = new TextModels({
+    runtime: getModelRuntime,
+    piModels: () => offered.visible(),
+    piDefault: () => agentSettings.configuredDefaultModel(),
+    projectDefault: (workspacePath) => agentSettings.projectDefaultModel(workspacePath),
+    ...(codingAgents && { agents: codingAgents }),
+  })
+  return {
+    textModels,
+
+    /** For the dialog of a new project. */
+    ideas: {
+      choose: (model?: ModelRef) => textModels.choose(model),
+      gameIdea: (model: TextModel, request: IdeaRequest, signal: AbortSignal) =>
+        generateGameIdea(textModels, model, request, signal),
+    },
+
+    /** A name from a project's first request, by the conversation's model where it can answer, else the default one. */
+    async projectName(request: string, conversationModel: ModelRef | undefined, signal: AbortSignal) {
+      const model =
+        (conversationModel && (await textModels.choose(conversationModel))) ?? (await textModels.choose())
+      return model && !signal.aborted ? generateProjectName(textModels, model, request, signal) : undefined
+    },
+
+    requestHandling: sessionRequests({
+      agentDirectory,
+      transportMode: (provider) => settings.responsesTransport(provider),
+    }),
+    attribution: openRouterAttributionExtension,
+  }
+}

@@ -1,0 +1,24 @@
+/** Whether a call of `fetch` posts JSON as it is. Nothing of its body is read. */
+export function postsJson(input: string | URL | Request, init: RequestInit | undefined): boolean {
+  const given = input instanceof Request ? input : undefined
+  const method = init?.method ?? given?.method ?? 'GET'
+  const headers = new Headers(init?.headers ?? given?.headers)
+  return (
+    method.toUpperCase() === 'POST' && (headers.get('content-type')?.includes('application/json') ?? false)
+  )
+}
+
+/** The same request with another body; the one it had may have been read. */
+export function withBody(request: Request, body: string, init?: RequestInit): Request {
+  const headers = new Headers(request.headers)
+  headers.delete('content-length')
+  return new Request(request, { ...init, headers, body })
+}
+
+/** The same answer with another header. */
+export function withHeader(answer: Response, name: string, value: string): Response {
+  const { status, statusText, body } = answer
+  const headers = new Headers(answer.headers)
+  headers.set(name, value)
+  return new Response(body, { status, statusText, headers })
+}

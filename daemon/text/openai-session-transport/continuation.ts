@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto'
+
+export type ResponsesBody = Record<string, unknown>
+
+/** The provider keeps what a response was made of, so the next request need only add to it. */
+export interface Continuation {
+  responseId: string
+  parameters: string
+  inputLength: number
+  inputHash: string
+}
+
+/** `output` is the answer as the next request will repeat it. Nothing when the request can't be continued. */
+export function continuationOf(
+  body: ResponsesBody,
+  responseId: string,
+  output: readonly unknown[],
+): Continuation | undefined {
+  if (!Array.isArray(body.input)) return undefined
+  const input = [...body.input, ...output]
+  return {
+    responseId,
+    parameters: parametersOf(body),
+    inputLength: input.length,
+    inputHash: hashOf(input),
+  }
+}
+
+/** The request with only what is new since the answer that it continues; nothing when it isn't a continuation. */
+export function continued(
+  body: ResponsesBody,
+  continuation: Continuation | undefined,
+): ResponsesBody | undefined {
+  const { input } = body
+  if (!continuation || !Array.isArray(input)) return undefined
+  const { responseId, parameters, inputLength, inputHash } = continuation
+  if (input.length < inputLength || parametersOf(body) !== parameters) return undefined
+  if (hashOf(input.slice(0, inputLength)) !== inputHash) return undefined
+  return { ...body, previous_response_id: responseId, input: input.slice(inputLength) }
+}
+
+function parametersOf(body: ResponsesBody): string {
+  const { input: _, previous_response_id: __, ...parameters } = body
+  return JSON.stringify(parameters)
+}
+
+function hashOf(input: readonly unknown[]): string {
+  return createHash('sha256').update(JSON.stringify(input)).digest('hex')
+}

@@ -1,0 +1,74 @@
+import { ConnectionError, SocketError } from './socket-errors.ts'
+
+/** The part of a WebSocket that the transport uses. */
+export interface ResponseSocket extends EventTarget {
+  readonly readyState: number
+  /** The status of the handshake's answer, which the socket's own error doesn't carry. */
+  readonly handshakeStatus?: number
+  send(text: string): void
+  close(code?: number, reason?: string): void
+}
+
+export type SocketFactory = (url: string, headers: Record<string, string>) => Promise<ResponseSocket>
+
+const OPEN = 1
+/** The provider answered and said no: asking over HTTP would give the same answer. */
+const REFUSAL_STATUSES = new Set([400, 401, 402, 403, 422, 429])
+
+export function isOpen(socket: ResponseSocket | undefined): socket is ResponseSocket {
+  return socket?.readyState === OPEN
+}
+
+/** Connects as the service's other requests do, through the same proxy. */
+export const createResponseSocket: SocketFactory = async (url, headers) => {
+  const { getGlobalDispatcher, WebSocket } = await import('undici')
+  let status: number | undefined
+  const dispatcher = getGlobalDispatcher().compose((dispatch) => (options, handler) => {
+    const start = handler.onResponseStart?.bind(handler)
+    handler.onResponseStart = (...response) => {
+      status = response[1]
+      start?.(...response)
+    }
+    return dispatch(options, handler)
+  })
+  const socket = new WebSocket(url, { headers, dispatcher })
+  Object.defineProperty(socket, 'handshakeStatus', { get: () => status })
+  return socket as unknown as ResponseSocket // the package's events are its own classes
+}
+
+/** Settles once the socket can be used; one that can't be is closed. */
+export async function opened(socket: ResponseSocket, signal: AbortSignal, timeout: number): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  const fail = (event?: Event) => {
+    const { handshakeStatus: status } = socket
+    if (status !== undefined && REFUSAL_STATUSES.has(status)) {
+      const reason = `OpenAI WebSocket handshake rejected (HTTP ${status})`
+      return reject(new SocketError(reason, 'websocket_handshake_rejected', status))
+    }
+    const cause = event && 'error' in event ? event.error : undefined
+    reject(
+      new ConnectionError('OpenAI WebSocket connection failed', 'WEBSOCKET_CONNECT_FAILED', {
+        ...(cause !== undefined && { cause }),
+      }),
+    )
+  }
+  const cancel = () => reject(signal.reason)
+  const listening = new AbortController()
+  const until = { signal: listening.signal }
+  socket.addEventListener('open', () => resolve(), until)
+  socket.addEventListener('error', fail, until)
+  socket.addEventListener('close', () => fail(), until)
+  signal.addEventListener('abort', cancel, until)
+  if (signal.aborted) cancel()
+  const timer = timeout > 0 ? setTimeout(fail, timeout) : undefined
+  timer?.unref()
+  try {
+    await promise
+  } catch (error) {
+    socket.close()
+    throw error
+  } finally {
+    clearTimeout(timer)
+    listening.abort()
+  }
+}

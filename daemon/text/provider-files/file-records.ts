@@ -1,0 +1,50 @@
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { JsonCheck } from '#shared/core/json-check.ts'
+import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { isMissing } from '../../core/contained-path.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+
+/** Which images a provider already has as files: one small record each, whose changes follow one another. */
+export class FileRecords<Record extends { id: string }> {
+  readonly #check: JsonCheck<Record>
+  readonly #changes = new KeyedQueue()
+
+  constructor(check: JsonCheck<Record>) {
+    this.#check = check
+  }
+
+  /** Nothing when there is no record, or none that can be understood. */
+  async read(path: string): Promise<Record | undefined> {
+    const text = await readFile(path, 'utf8').catch((error: unknown) => {
+      if (isMissing(error)) return undefined
+      throw error
+    })
+    return text === undefined ? undefined : this.#check(parsed(text)).value
+  }
+
+  /** Stores what `change` makes of the record as it is at that moment; nothing leaves it alone. */
+  async update(path: string, change: (current: Record | undefined) => Record | undefined): Promise<void> {
+    await this.#changes.run(path, async () => {
+      const next = change(await this.read(path))
+      if (!next) return
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+      await writeFileAtomic(path, JSON.stringify(next))
+    })
+  }
+
+  /** A record that by now names another file stays. */
+  async remove(path: string, id: string): Promise<void> {
+    await this.#changes.run(path, async () => {
+      if ((await this.read(path))?.id === id) await rm(path, { force: true })
+    })
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

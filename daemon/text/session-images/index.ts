@@ -1,0 +1,267 @@
+import type { ImageContent, Message, Model } from '@earendil-works/pi-ai'
+import type { SessionEntry, SessionManager, ToolDefinition } from '@earendil-works/pi-coding-agent'
+import Type from 'typebox'
+import { isRecord } from '#shared/core/record.ts'
+import { isDeepSeekFileModel } from '../deepseek-image-files/file-models.ts'
+import {
+  ImageBudgetError,
+  INLINE_IMAGE_HIGH_BYTES,
+  INLINE_IMAGE_HIGH_COUNT,
+  INLINE_IMAGE_LOW_BYTES,
+  INLINE_IMAGE_LOW_COUNT,
+  MODEL_REQUEST_HIGH_BYTES,
+  requestBytes,
+} from './image-budget.ts'
+import { imagePreview } from './image-preview.ts'
+import { imageText, SESSION_IMAGE_ID, wireImages, type WireImage } from './wire-images.ts'
+
+/** Type of the session entry that keeps which images a request went without. */
+export const IMAGE_OFFLOAD_ENTRY = 'brivalto-image-offload-v1'
+
+/** OpenAI's own endpoint may get images as uploaded files, so it has decisions of its own. */
+export type ImageScope = 'inline' | 'openai-inline'
+
+/** An image of the last prepared request. */
+interface Occurrence {
+  /** As it was sent: the preview or the original. */
+  image: ImageContent
+  /** From a playtest. */
+  game: boolean
+  /** Part of what the model is looking at right now. */
+  protected: boolean
+}
+
+type SessionFile = Pick<SessionManager, 'getBranch' | 'appendCustomEntry'>
+
+/** Keeps the images of one session's requests within bounds. What the session stores never changes. */
+export class SessionImages {
+  readonly #file: SessionFile
+  readonly #previewFolder: string
+  /** By the stored image, which lives as long as the session. */
+  readonly #previews = new WeakMap<ImageContent, ImageContent>()
+  #occurrences = new Map<string, Occurrence>()
+
+  constructor(file: SessionFile, previewFolder: string) {
+    this.#file = file
+    this.#previewFolder = previewFolder
+  }
+
+  /** Names the context's images and makes the large ones smaller. */
+  async prepare<Context extends { messages: Message[] }>(
+    context: Context,
+    model: Pick<Model<string>, 'api' | 'baseUrl'>,
+    resizeReadImages = true,
+  ): Promise<Context> {
+    if (isDeepSeekFileModel(model)) return context
+    const takeStored = storedImages(this.#file.getBranch())
+    const current = currentMessages(context.messages)
+    const occurrences = new Map<string, Occurrence>()
+    const messages: Message[] = []
+    for (const message of context.messages) {
+      const images = messageImages(message)
+      if (images.length === 0 || !hasImages(message)) {
+        messages.push(message)
+        continue
+      }
+      const stored = takeStored(message, images)
+      const tool = message.role === 'toolResult' ? message.toolName : undefined
+      const game = tool === 'game_use'
+      const isMadeSmaller = game || (tool === 'read' && resizeReadImages)
+      const content: typeof message.content = []
+      let at = 0
+      let hasJpeg = false
+      for (const block of message.content) {
+        if (block.type !== 'image') {
+          content.push(block)
+          continue
+        }
+        const image = isMadeSmaller ? await this.preview(block, game, stored?.images[at]) : block
+        hasJpeg ||= image !== block
+        if (stored) {
+          const id = `${stored.entryId}:${at}`
+          occurrences.set(id, { image, game, protected: current.has(message) })
+          content.push({ type: 'text', text: imageText(id) })
+        }
+        content.push(image)
+        at++
+      }
+      messages.push({ ...message, content: tool === 'read' && hasJpeg ? content.map(namedAsJpeg) : content })
+    }
+    this.#occurrences = occurrences
+    return { ...context, messages }
+  }
+
+  /** What is sent for an image; `stored` is the image that the session keeps for it. */
+  async preview(image: ImageContent, game: boolean, stored = image): Promise<ImageContent> {
+    const known = this.#previews.get(stored)
+    if (known) return known === stored ? image : known
+    const preview = await imagePreview(image, this.#previewFolder, game)
+    this.#previews.set(stored, preview === image ? stored : preview)
+    return preview
+  }
+
+  /** Leaves out what the branch went without before; gives the images that stay. */
+  applyOmissions(payload: unknown, scope: ImageScope): WireImage[] {
+    const omitted = this.omitted(scope)
+    return wireImages(payload).filter((image) => {
+      if (!image.id || !omitted.has(image.id)) return true
+      image.omit()
+      return false
+    })
+  }
+
+  /** Brings a payload within bounds; whether it had to leave out more for that. `force` leaves out one at least. */
+  budget(payload: unknown, scope: ImageScope, force = false): boolean {
+    const images = this.applyOmissions(payload, scope)
+    let count = images.length
+    let bytes = images.reduce((sum, { data }) => sum + data.length, 0)
+    // Measuring the request writes it whole, so it comes last.
+    const fits = (maxBytes: number, maxCount: number) =>
+      bytes <= maxBytes && count <= maxCount && requestBytes(payload) <= MODEL_REQUEST_HIGH_BYTES
+    if (!force && fits(INLINE_IMAGE_HIGH_BYTES, INLINE_IMAGE_HIGH_COUNT)) return false
+
+    const omitted: string[] = []
+    for (const { id, image } of this.#candidates(images)) {
+      const isFirstForced = force && omitted.length === 0
+      if (!isFirstForced && fits(INLINE_IMAGE_LOW_BYTES, INLINE_IMAGE_LOW_COUNT)) break
+      image.omit()
+      omitted.push(id)
+      bytes -= image.data.length
+      count--
+    }
+    if ((force && omitted.length === 0) || !fits(INLINE_IMAGE_HIGH_BYTES, INLINE_IMAGE_HIGH_COUNT))
+      throw new ImageBudgetError()
+    if (omitted.length > 0) this.#file.appendCustomEntry(IMAGE_OFFLOAD_ENTRY, { scope, images: omitted })
+    return omitted.length > 0
+  }
+
+  /** Ids of the images that requests of this branch go without. */
+  omitted(scope: ImageScope): Set<string> {
+    const ids = this.#file.getBranch().flatMap((entry) => {
+      if (entry.type !== 'custom' || entry.customType !== IMAGE_OFFLOAD_ENTRY) return []
+      const { data } = entry
+      return isRecord(data) && data.scope === scope && Array.isArray(data.images) ? data.images : []
+    })
+    return new Set(ids.filter((id) => typeof id === 'string'))
+  }
+
+  /** Playtests go first, then the oldest. */
+  #candidates(images: WireImage[]) {
+    const candidates = images.flatMap((image) => {
+      const sent = image.id === undefined ? undefined : this.#occurrences.get(image.id)
+      const isKnown = sent?.image.data === image.data && sent.image.mimeType === image.mime
+      return image.id !== undefined && sent && isKnown && !sent.protected
+        ? [{ id: image.id, image, game: sent.game }]
+        : []
+    })
+    return [...candidates.filter(({ game }) => game), ...candidates.filter(({ game }) => !game)]
+  }
+
+  /** The tool with which the agent looks at an image again that its request went without. */
+  get recallTool(): ToolDefinition<typeof RecallInput> {
+    return {
+      name: 'recall_image',
+      label: 'Recall Image',
+      description:
+        'Read an original image retained in this conversation, including screenshots omitted from model context. ' +
+        'Use the imageId shown in its placeholder.',
+      parameters: RecallInput,
+      execute: async (_callId, { imageId }) => {
+        const [entryId, at] = imageId.split(':')
+        const entry = this.#file.getBranch().find(({ id }) => id === entryId)
+        const image = entry && entryImages(entry)[Number(at)]
+        if (!image) throw new Error('The image is not available on this conversation branch.')
+        const text = `Original ${imageText(imageId)}`
+        return { content: [{ type: 'text', text }, { ...image }], details: undefined }
+      },
+    }
+  }
+}
+
+const RecallInput = Type.Object({ imageId: Type.String({ pattern: SESSION_IMAGE_ID }) })
+
+type MessageWithImages = Extract<Message, { role: 'user' | 'toolResult' }> & {
+  content: Exclude<Extract<Message, { role: 'user' }>['content'], string>
+}
+
+function hasImages(message: Message): message is MessageWithImages {
+  return (message.role === 'user' || message.role === 'toolResult') && typeof message.content !== 'string'
+}
+
+function messageImages(message: Message): ImageContent[] {
+  return hasImages(message) ? imageBlocks(message.content) : []
+}
+
+function imageBlocks(content: unknown): ImageContent[] {
+  return Array.isArray(content) ? content.filter(isImage) : []
+}
+
+function isImage(block: unknown): block is ImageContent {
+  return (
+    isRecord(block) &&
+    block.type === 'image' &&
+    typeof block.data === 'string' &&
+    typeof block.mimeType === 'string'
+  )
+}
+
+function entryImages(entry: SessionEntry): ImageContent[] {
+  if (entry.type === 'message' && 'content' in entry.message) return imageBlocks(entry.message.content)
+  return entry.type === 'custom_message' ? imageBlocks(entry.content) : []
+}
+
+interface StoredImages {
+  entryId: string
+  images: ImageContent[]
+}
+
+/** Finds the entry that a context's message came from; each entry is found once. */
+function storedImages(branch: SessionEntry[]) {
+  const stored = new Map<string, StoredImages[]>()
+  for (const entry of branch) {
+    const images = entryImages(entry)
+    const key = images.length > 0 && entryKey(entry)
+    if (key) stored.set(key, [...(stored.get(key) ?? []), { entryId: entry.id, images }])
+  }
+  return (message: MessageWithImages, images: ImageContent[]): StoredImages | undefined => {
+    const waiting = stored.get(messageKey(message)) ?? []
+    const place = waiting.findIndex((entry) => areSame(entry.images, images))
+    return place === -1 ? undefined : waiting.splice(place, 1)[0]
+  }
+}
+
+function entryKey(entry: SessionEntry): string | undefined {
+  if (entry.type === 'message') return messageKey(entry.message)
+  if (entry.type !== 'custom_message') return undefined
+  return messageKey({ role: 'user', timestamp: Date.parse(entry.timestamp) })
+}
+
+function messageKey(message: { role: string; timestamp: number; toolCallId?: string }): string {
+  const { role, timestamp, toolCallId } = message
+  return JSON.stringify([role === 'custom' ? 'user' : role, timestamp, toolCallId])
+}
+
+function areSame(one: ImageContent[], other: ImageContent[]): boolean {
+  return (
+    one.length === other.length &&
+    one.every(({ data, mimeType }, at) => data === other[at]?.data && mimeType === other[at].mimeType)
+  )
+}
+
+/** The person's last message and the last two tool results with images. */
+function currentMessages(messages: Message[]): Set<Message> {
+  const results = messages.filter(
+    (message) => message.role === 'toolResult' && messageImages(message).length > 0,
+  )
+  const last = messages.findLast(({ role }) => role === 'user')
+  return new Set([...results.slice(-2), ...(last ? [last] : [])])
+}
+
+/** The tool's own words must agree with what the model gets. */
+function namedAsJpeg<Block extends { type: string }>(block: Block): Block {
+  if (!('text' in block) || typeof block.text !== 'string') return block
+  return {
+    ...block,
+    text: block.text.replace('Read image file [image/png]', 'Read image file [image/jpeg]'),
+  }
+}

@@ -1,0 +1,43 @@
+import type { ImageContent } from '@earendil-works/pi-ai'
+import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { CodingAgentModel } from '#shared/models/provider-views.ts'
+
+/** What one-off answers ask of the outside coding agents. */
+export interface CodingAgents {
+  /** Those of every agent that is on; an agent whose list still loads may be missing. */
+  models(): Promise<{ models: CodingAgentModel[] }>
+  /** Waits until the agent's list has loaded. */
+  model(reference: ModelRef): Promise<CodingAgentModel | undefined>
+  /** One turn outside every project, with nothing but what the request gives. */
+  run(request: SealedTurn & SealedModel): Promise<SealedAnswer>
+  /** What the person chose for conversations. */
+  defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
+}
+
+interface SealedModel {
+  runtime: string
+  model: string
+  reasoningLevel?: string
+}
+
+export interface SealedTurn {
+  instructions: string
+  prompt: string
+  images?: ImageContent[]
+  tools?: ToolDefinition[]
+  /** A session of the agent to go on with. */
+  resume?: string
+  keepSession?: boolean
+  onToolCall?: () => void
+  /** The latest piece of text, whole each time it grows. */
+  onText?: (text: string) => void
+  signal?: AbortSignal
+}
+
+export interface SealedAnswer {
+  text: string
+  usage?: { input: number; output: number }
+  stopReason: 'stop' | 'aborted'
+  nativeSession?: string
+}
