@@ -137,7 +137,11 @@ export async function missingTurnEnds(
 ): Promise<StoredTurnEnd[]> {
   const ends: StoredTurnEnd[] = []
   for (const { checkpoint, before, after } of unendedTurns(branch, until)) {
-    ends.push({ version: 1, checkpoint, commit: after, ...(await changed(before, after)) })
+    try {
+      ends.push({ version: 1, checkpoint, commit: after, ...(await changed(before, after)) })
+    } catch {
+      // Its snapshots were cleared since: there is nothing to undo, and the newer turns still get their ends.
+    }
   }
   return ends
 }

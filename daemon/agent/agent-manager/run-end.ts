@@ -1,7 +1,7 @@
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
-import { TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
+import { missingTurnEnds, TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { ActiveTurn } from './active-turn.ts'
@@ -124,11 +124,16 @@ export class RunEnd {
 
   /** Each turn but the last ends where the checkpoint of the next message was taken. */
   async #compareSnapshots(
-    { project, checkpoints }: ActiveTurn,
+    { project, conversationId, checkpoints }: ActiveTurn,
     history: NonNullable<AgentManagerOptions['checkpoints']>,
   ): Promise<TurnEnd[]> {
     const closing = await history.snapshot(project)
-    const ends: TurnEnd[] = []
+    const session = this.#parts.sessions.loaded(conversationKey(project.id, conversationId))?.session
+    const branch = session?.sessionManager.getBranch() ?? []
+    const begun = checkpoints.find(Boolean)?.id
+    const ends: TurnEnd[] = await missingTurnEnds(branch, begun, (from, to) =>
+      history.changed(project, from, to),
+    )
     for (const [index, begin] of checkpoints.entries()) {
       const commit = index === checkpoints.length - 1 ? closing : checkpoints[index + 1]?.commit
       if (!begin || !commit) continue

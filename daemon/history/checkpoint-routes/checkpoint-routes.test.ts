@@ -7,6 +7,7 @@ import type { ScriptedStep } from '../../../tests/support/scripted-model-server.
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http-server.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../../core/workspace-notice.ts'
+import { CHECKPOINT_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites } from '../project-writes.ts'
 import { registerCheckpointRoutes } from './index.ts'
@@ -190,6 +191,26 @@ describe('undoing a turn', () => {
       body: { changed: ['a'], conflicts: [], kept: 0 },
     })
     expect(await game.files()).toEqual({})
+  })
+
+  test('that a crash cut off works from the next turn on', async () => {
+    await using game = await startProject()
+    const { agents, conversations, project, store, models } = game
+    const conversation = await conversations.create(project)
+    const file = await conversations.open(project, conversation)
+    const cutOff = file.appendCustomEntry(CHECKPOINT_ENTRY, {
+      version: 1,
+      commit: await store.snapshot(project),
+    })
+    file.appendMessage({ role: 'user', content: 'Build', timestamp: Date.now() })
+    await game.write('a', 'half built')
+
+    models.reply(...writing({ b: '1' }))
+    await agents.prompt(project, conversation, { prompt: 'Go on' }).result
+    await agents.turnsClosed('game')
+    const turn = `conversations/${conversation.summary.id}/checkpoints/${cutOff}`
+    expect(await game.request('POST', `${turn}/undo`)).toMatchObject({ body: { changed: ['a'] } })
+    expect(await game.files()).toEqual({ b: '1' })
   })
 
   test('is refused while something else works on the files', async () => {

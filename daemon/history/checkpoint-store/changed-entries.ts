@@ -16,8 +16,10 @@ export type ChangedEntries = Map<string, Set<string>>
 const ENTRIES_PER_THREAD = 3_000
 
 type Part = Omit<ScanRequest, 'workspace'>
-/** A workspace that doesn't change is packed once. */
-const packed = new WeakMap<RecordedFolder, Part[]>()
+/** By the workspace's root: as long as nothing changes, it is packed once. */
+const packedParts = new WeakMap<RecordedFolder, Part[]>()
+/** A turn changes few folders. */
+const packedFolders = new WeakMap<RecordedFolder, { names: string; entries: Float64Array }>()
 
 /** Looks at every entry of a workspace again: the one thing that a snapshot does for an unchanged file. */
 export async function changedEntries(
@@ -25,8 +27,8 @@ export async function changedEntries(
   workspace: string,
   threads: Threads,
 ): Promise<ChangedEntries> {
-  const parts = packed.get(root) ?? pack(root, threads.count)
-  packed.set(root, parts)
+  const parts = packedParts.get(root) ?? pack(root, threads.count)
+  packedParts.set(root, parts)
   const results = await Promise.all(parts.map((part) => threads.run('scanEntries', { ...part, workspace })))
   return new Map(results.flat().map(([folder, names]) => [folder, new Set(names)]))
 }
@@ -50,19 +52,32 @@ function pack(root: RecordedFolder, threads: number): Part[] {
 }
 
 function packFolders(folders: [string, RecordedFolder][], count: number): Part {
-  const entries = new Float64Array(count * ENTRY_SIZE)
+  const part = {
+    folders: [] as string[],
+    names: [] as string[],
+    entries: new Float64Array(count * ENTRY_SIZE),
+  }
   let position = 0
-  for (const [, folder] of folders) {
-    for (const name of folder.names) {
-      packEntry(folder, name, entries, position)
-      position += ENTRY_SIZE
+  for (const [path, folder] of folders) {
+    const { names, entries } = packFolder(folder)
+    part.folders.push(path)
+    part.names.push(names)
+    part.entries.set(entries, position)
+    position += entries.length
+  }
+  return part
+}
+
+function packFolder(folder: RecordedFolder): { names: string; entries: Float64Array } {
+  let packed = packedFolders.get(folder)
+  if (!packed) {
+    packed = { names: folder.names.join('/'), entries: new Float64Array(folder.names.length * ENTRY_SIZE) }
+    for (const [index, name] of folder.names.entries()) {
+      packEntry(folder, name, packed.entries, index * ENTRY_SIZE)
     }
+    packedFolders.set(folder, packed)
   }
-  return {
-    folders: folders.map(([path]) => path),
-    names: folders.map(([, { names }]) => names.join('/')),
-    entries,
-  }
+  return packed
 }
 
 function packEntry(folder: RecordedFolder, name: string, entries: Float64Array, at: number) {

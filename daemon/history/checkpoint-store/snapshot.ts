@@ -126,15 +126,17 @@ class WorkspaceWalk {
 
   /** Its own entries are as they were; what is in its folders may not be. */
   async #unchangedFolder(path: string, before: RecordedFolder): Promise<RecordedFolder> {
-    const folders = new Map<string, RecordedFolder>()
-    let isSame = true
-    for (const [name, inner] of before.folders) {
-      const place = joinPath(path, name)
-      this.#options.paths.adopt(place, inner.identity)
-      const now = await this.folder(place, before.rules, inner)
-      folders.set(name, now)
-      isSame &&= now === inner
-    }
+    const { paths } = this.#options
+    const folders = new Map(
+      await all(
+        Array.from(before.folders, async ([name, inner]): Promise<[string, RecordedFolder]> => {
+          const place = joinPath(path, name)
+          paths.adopt(place, inner.identity)
+          return [name, await this.folder(place, before.rules, inner)]
+        }),
+      ),
+    )
+    const isSame = Array.from(folders).every(([name, folder]) => folder === before.folders.get(name))
     if (isSame) return before
     const folder = { ...before, folders }
     return { ...folder, tree: await this.#writeTree(folder) }

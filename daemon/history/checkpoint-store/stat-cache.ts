@@ -97,7 +97,7 @@ function* formatStatCache(root: RecordedFolder): Generator<string> {
   yield `${text}}`
 }
 
-const WRITE_SIZE = 256 * 1024
+const WRITE_SIZE = 1024 * 1024
 
 function formatFolder(path: string, { files }: RecordedFolder): string {
   return Array.from(files)

@@ -1,0 +1,136 @@
+import { execFile } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as delay } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { CheckpointStore } from '../daemon/history/checkpoint-store/index.ts'
+import type { Bench } from './run.ts'
+
+const FILES = 20_000
+const FILES_PER_FOLDER = 20
+/** One file in ten is an asset, which hardly compresses; together they make 300 MB. */
+const ASSET_BYTES = 120_000
+const SOURCE_BYTES = 3_300
+const FIRST_RUNS = 3
+const RUNS = 9
+/** As between two turns: a file changed just now must be read again the next time. */
+const BETWEEN_TURNS = 2_100
+
+const run = promisify(execFile)
+
+/** Checkpoints of a large project beside git on the same files. */
+const bench: Bench = async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
+  try {
+    const workspacePath = join(folder, 'game')
+    const files = await writeGame(workspacePath)
+    const git = (...args: string[]) => run('git', ['-C', workspacePath, ...args])
+
+    const first = { ours: [] as number[], git: [] as number[] }
+    const loop = monitorEventLoopDelay({ resolution: 1 })
+    for (let index = 0; index < FIRST_RUNS; index++) {
+      await rm(join(workspacePath, '.git'), { recursive: true, force: true })
+      await git('init', '--quiet')
+      first.git.push(await time(() => git('add', '-A')))
+      const storagePath = join(folder, `first ${index}`)
+      await mkdir(storagePath)
+      loop.enable()
+      first.ours.push(await time(() => new CheckpointStore().snapshot({ workspacePath, storagePath })))
+      loop.disable()
+      await rm(storagePath, { recursive: true })
+    }
+
+    const checkpoints = new CheckpointStore()
+    const snapshot = () => checkpoints.snapshot({ workspacePath, storagePath: folder })
+    await snapshot()
+    await snapshot()
+    const changed = { ours: [] as number[], git: [] as number[] }
+    const unchanged = { ours: [] as number[], git: [] as number[] }
+    for (let index = 0; index < RUNS; index++) {
+      await delay(BETWEEN_TURNS)
+      for (let file = 0; file < 10; file++) await appendFile(files[(file * 1999 + index) % FILES]!, 'changed')
+      changed.ours.push(await time(snapshot))
+      changed.git.push(await time(() => git('add', '-A').then(() => git('write-tree'))))
+      await delay(BETWEEN_TURNS)
+      await snapshot()
+      unchanged.ours.push(await time(snapshot))
+      unchanged.git.push(await time(() => git('status', '--short')))
+    }
+    return [
+      {
+        what: 'First checkpoint of 20,000 files (300 MB)',
+        ours: median(first.ours),
+        reference: median(first.git),
+        referenceName: 'git add -A',
+      },
+      {
+        what: 'A checkpoint after 10 files changed',
+        ours: median(changed.ours),
+        reference: median(changed.git),
+        referenceName: 'git add -A && git write-tree',
+      },
+      {
+        what: 'A checkpoint with nothing changed',
+        ours: median(unchanged.ours),
+        reference: median(unchanged.git),
+        referenceName: 'git status',
+      },
+      {
+        what: 'The service stands still during a first checkpoint (99 %)',
+        ours: loop.percentile(99) / 1e6,
+        reference: 10,
+        referenceName: 'promised limit',
+      },
+    ]
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+export default bench
+
+async function writeGame(folder: string): Promise<string[]> {
+  const files: string[] = []
+  for (let index = 0; index < FILES; index++) {
+    const number = Math.floor(index / FILES_PER_FOLDER)
+    const parent = join(folder, `area ${number % 40}`, `level ${number}`)
+    if (index % FILES_PER_FOLDER === 0) await mkdir(parent, { recursive: true })
+    const isAsset = index % 10 === 0
+    const path = join(parent, isAsset ? `sprite-${index}.png` : `part-${index}.ts`)
+    await writeFile(path, isAsset ? randomBytes(ASSET_BYTES) : source(index))
+    files.push(path)
+  }
+  return files
+}
+
+function source(seed: number): string {
+  const words = [
+    'const',
+    'player',
+    'enemy',
+    'update',
+    '(velocity)',
+    '=>',
+    'scene',
+    'return',
+    'position',
+    '\n',
+  ]
+  let text = `// Part ${seed}\n`
+  for (let value = seed + 1; text.length < SOURCE_BYTES; value = (value * 48271) % 2147483647) {
+    text += `${words[value % words.length]} `
+  }
+  return text
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+}
