@@ -25,7 +25,10 @@ export function createApp(options: AppOptions): App {
   registerRoutes(server, services, options)
   server.addHook('onReady', () => loadServices(services, server.log))
   void services.streams.firstOpened.then(() => warmUp(services, server.log))
-  server.addHook('preClose', async () => services.streams.closeAll())
+  server.addHook('preClose', async () => {
+    services.examples.stopDownloads()
+    services.streams.closeAll()
+  })
   server.addHook('onClose', () => closeServices(services))
   return {
     server,

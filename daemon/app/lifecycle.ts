@@ -4,7 +4,8 @@ import type { Services } from './services.ts'
 
 /** Runs before the first request is served. What fails with a warning here must not keep the projects closed. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { questionnaireSettings, networkSettings, onboarding, models, projects, writes, agent } = services
+  const { questionnaireSettings, networkSettings, onboarding, models, projects, examples, writes, agent } =
+    services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
   await questionnaireSettings.get()
   await networkSettings.load()
@@ -18,13 +19,15 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
       .list()
       .map(async (project) => writes.initialize(project.id, await readWorkspaceVersion(project))),
   )
+  await examples.load((message) => log.warn(message))
   await agent.load()
 }
 
 /** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
-export async function closeServices({ agent, models }: Services) {
+export async function closeServices({ agent, models, examples }: Services) {
   const steps: (() => Promise<void> | void)[] = [
     () => agent.stopDeferred(),
+    () => examples.close(),
     () => agent.close(),
     () => models.close(),
   ]

@@ -3,14 +3,18 @@ import { diagnosticsRoutes } from '../core/diagnostics.ts'
 import type { HttpServer } from '../core/http-server.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
+import { registerProjectRoutes } from '../projects/routes/index.ts'
 import { eventRoutes } from './event-routes.ts'
 import type { AppOptions } from './options.ts'
 import type { Services } from './services.ts'
+import { settingsRoutes } from './settings-routes.ts'
 
 export function registerRoutes(server: HttpServer, services: Services, options: AppOptions) {
   const { models, projects, redact } = services
   server.get('/health', async () => ({ status: 'ok' }))
   eventRoutes(server, services)
+  settingsRoutes(server, services)
+  registerProjectRoutes(server, { ...services, agents: services.agent.agents })
   registerModelRoutes(server, models, services)
   registerAgentRoutes(server, services.agent, services)
   diagnosticsRoutes(server, {

@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import type { FastifyBaseLogger } from 'fastify'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ConversationImageStore } from '../agent/conversations/conversation-images.ts'
 import { sessionDirectory } from '../agent/conversations/index.ts'
 import { conversationImageFolder, createAgentServices } from '../agent/index.ts'
@@ -18,7 +19,9 @@ import { FileHistorySettingsStore } from '../history/file-history-settings.ts'
 import { HistoryUpkeep } from '../history/history-upkeep.ts'
 import { ProjectWrites } from '../history/project-writes.ts'
 import { createModelServices } from '../models/index.ts'
+import { ExampleStore } from '../projects/examples/index.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
+import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import type { AppOptions } from './options.ts'
 
 const EVENT_CAPACITY = 1000
@@ -41,6 +44,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   }))
 
   const projects = new ProjectManager({ dataDirectory, onListChange: () => activity.changed() })
+  const examples = new ExampleStore({
+    folder: options.examplesDirectory,
+    preparedFolder: options.preparedExamplesDirectory,
+    dataDirectory,
+    pages: new LoopbackFileServer(),
+  })
   const checkpoints = new CheckpointStore()
   const writes = new ProjectWrites()
   const questionnaireSettings = new QuestionnaireSettingsStore(dataDirectory)
@@ -88,6 +97,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     historyCleared: (project) => checkpoints.cleared(project),
     onRunCompleted: (project) => void history.prune(project),
   })
+  /** Lets go of what is held of a project that leaves the application. */
+  const release = async (project: ProjectRecord) => {
+    agent.agents.forgetProject(project.id)
+    agent.conversations.forget(project)
+    await images.removeProject(project.id)
+    await checkpoints.settled(project)
+  }
   return {
     redact,
     events,
@@ -95,6 +111,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     openProjects,
     activity,
     projects,
+    examples,
+    release,
     checkpoints,
     writes,
     history,

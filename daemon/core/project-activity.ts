@@ -2,17 +2,17 @@ import type { EventStream } from './event-stream.ts'
 
 /** Tells open activity streams of what happens in all projects: one snapshot for all changes of one moment. */
 export class ProjectActivity {
-  #snapshot: () => unknown
+  readonly snapshot: () => unknown
   #streams = new Map<EventStream, string>()
   #isDue = false
 
   constructor(snapshot: () => unknown) {
-    this.#snapshot = snapshot
+    this.snapshot = snapshot
   }
 
   join(stream: EventStream): () => void {
     this.#streams.set(stream, '')
-    this.#send(stream, JSON.stringify(this.#snapshot()))
+    this.#send(stream, JSON.stringify(this.snapshot()))
     return () => this.#streams.delete(stream)
   }
 
@@ -22,7 +22,7 @@ export class ProjectActivity {
     setImmediate(() => {
       this.#isDue = false
       if (this.#streams.size === 0) return
-      const text = JSON.stringify(this.#snapshot())
+      const text = JSON.stringify(this.snapshot())
       for (const stream of this.#streams.keys()) this.#send(stream, text)
     })
   }

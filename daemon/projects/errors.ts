@@ -1,5 +1,6 @@
 /** A project's folder can't be used as asked. Programs tell some cases apart by `issue`. */
 export class ProjectWorkspaceError extends Error {
+  statusCode = 400
   issue?: string
 
   constructor(message: string, issue?: string, options?: ErrorOptions) {
@@ -10,7 +11,7 @@ export class ProjectWorkspaceError extends Error {
 
 /** The settings in the project's folder can't be read, so nothing that they hold may change. */
 export class ProjectSettingsUnknownError extends ProjectWorkspaceError {
-  statusCode = 409
+  override statusCode = 409
 
   constructor(options?: ErrorOptions) {
     super(

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
-import { lstat, mkdtemp, rm } from 'node:fs/promises'
+import { lstat, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -21,7 +21,9 @@ export async function exportProjectArchive(
   { limits = DEFAULT_LIMITS }: { limits?: ArchiveLimits } = {},
 ): Promise<Readable> {
   const { workspacePath: workspace, workspaceAvailable } = project
-  if (!workspaceAvailable) throw new ProjectArchiveError('The project folder is not available.', 409)
+  // The folder may have gone since the projects were loaded.
+  if (!workspaceAvailable || !(await stat(workspace).catch(() => undefined))?.isDirectory())
+    throw new ProjectArchiveError('The project folder is not available.', 409)
 
   const settings = projectSettingsFileText(projectSettings(project))
   const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []

@@ -5,6 +5,7 @@ import { isInside } from '../../core/contained-path.ts'
 
 /** A workspace path that can't be used; "ENOENT" tells a missing file from a refused one. */
 export class WorkspaceError extends Error {
+  statusCode = 400
   code?: string
 
   constructor(message: string, code?: string) {

@@ -1,0 +1,96 @@
+import Type from 'typebox'
+import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
+import { AgentInstructionsError } from '../agent/agent-instructions.ts'
+import { appendSystemPromptForProject } from '../agent/agent-prompts/index.ts'
+import { RequestError, withErrorReplies } from '../core/error-reply.ts'
+import type { HttpServer } from '../core/http-server.ts'
+import { QUESTION_DELAYS } from '../core/questionnaire-settings.ts'
+import { FILE_HISTORY_AUTO_CLEAR_DAYS } from '../history/file-history-settings.ts'
+import type { Services } from './services.ts'
+
+const closed = { additionalProperties: false }
+const networkSettingsSchema = Type.Object(
+  {
+    mode: Type.Enum(['auto', 'manual', 'direct']),
+    proxyUrl: Type.String({ maxLength: 2000 }),
+    noProxy: Type.String({ maxLength: 4000 }),
+  },
+  closed,
+)
+const FileHistory = Type.Object({ autoClearDays: Type.Enum([...FILE_HISTORY_AUTO_CLEAR_DAYS]) }, closed)
+const Questions = Type.Object({ delaySeconds: Type.Enum([...QUESTION_DELAYS]) }, closed)
+/** Only keeps requests small: the store counts the trimmed text, and tells its limit in words. */
+const agentInstructionsSchema = Type.Object(
+  { custom: Type.String({ maxLength: 2 * USER_INSTRUCTIONS_MAX_CHARACTERS }) },
+  closed,
+)
+const BUILT_IN_INSTRUCTION_TYPES = ['web-game', 'general', 'asset-canvas', 'plugin'] as const
+
+/** The settings that hold for all projects. */
+export function settingsRoutes(server: HttpServer, services: Services) {
+  const { networkSettings, questionnaireSettings, fileHistorySettings, history, projects, agent } = services
+  withErrorReplies(server, (scope) => {
+    const network = '/settings/network'
+    scope.get(network, async () => networkSettings.get())
+    scope.put(network, { schema: { body: networkSettingsSchema } }, ({ body }) =>
+      refusing(400, networkSettings.update(body)),
+    )
+    scope.post(`${network}/test`, { schema: { body: networkSettingsSchema } }, ({ body }) =>
+      refusing(400, networkSettings.test(body)),
+    )
+    scope.post(`${network}/detect`, async (_request, reply) =>
+      networkSettings.detect().catch(() =>
+        reply.code(502).send({
+          error: 'Could not detect the system proxy. Check your system network settings.',
+        }),
+      ),
+    )
+
+    scope.get('/settings/file-history', () => fileHistorySettings.get())
+    scope.put('/settings/file-history', { schema: { body: FileHistory } }, async ({ body }) => {
+      const settings = await refusing(409, fileHistorySettings.set(body.autoClearDays))
+      if (settings.autoClearDays > 0) void history.pruneAll(0)
+      return settings
+    })
+
+    scope.get('/settings/questions', () => questionnaireSettings.get())
+    scope.put('/settings/questions', { schema: { body: Questions } }, async ({ body }) => {
+      const settings = await refusing(409, questionnaireSettings.set(body.delaySeconds))
+      if (settings.delaySeconds === 0) agent.agents.holdQuestionnaires()
+      return settings
+    })
+
+    const instructions = '/settings/agent-instructions'
+    scope.get(instructions, () => agentInstructionsView(agent.instructions))
+    scope.put(instructions, { schema: { body: agentInstructionsSchema } }, async ({ body }, reply) => {
+      try {
+        await agent.instructions.set(body.custom)
+      } catch (error) {
+        const status = error instanceof AgentInstructionsError ? error.statusCode : 500
+        return reply.code(status).send({ error: (error as Error).message })
+      }
+      for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
+      return agentInstructionsView(agent.instructions)
+    })
+  })
+}
+
+async function agentInstructionsView(instructions: Services['agent']['instructions']) {
+  const [custom, problem] = await Promise.all([instructions.get(), instructions.problem()])
+  const builtIn = BUILT_IN_INSTRUCTION_TYPES.map((type) => ({
+    type,
+    text: appendSystemPromptForProject({
+      type,
+      webPreviewEnabled: type === 'general',
+      workspaceLocation: 'managed',
+    }).join('\n\n'),
+  }))
+  return { custom, ...(problem && { problem }), builtIn }
+}
+
+/** The person reads why a setting wasn't taken, whatever the reason. */
+async function refusing<T>(status: number, change: Promise<T>): Promise<T> {
+  return change.catch((error: Error) => {
+    throw new RequestError(status, error.message)
+  })
+}

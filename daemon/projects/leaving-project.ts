@@ -1,0 +1,43 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../core/error-reply.ts'
+import type { ProjectManager } from './project-manager/index.ts'
+
+export interface LeavingServices {
+  projects: ProjectManager
+  agents: {
+    turnsClosed(projectId: string): Promise<void>
+    isProjectBusy(projectId: string): boolean
+  }
+  writes: { exclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> }
+  /** Lets go of all that other services hold of a project. */
+  release: (project: ProjectRecord) => Promise<void>
+  /** Refuses while an engine's editor holds unsaved work, else keeps editors closed until its result is called. */
+  guardRemoval?: (folder: string) => Promise<() => void>
+}
+
+/** Takes a project out of the application, once nothing works in it any more, and keeps or deletes its files. */
+export async function leaveProject(
+  services: LeavingServices,
+  project: ProjectRecord,
+  { keepFiles }: { keepFiles: boolean },
+): Promise<{ movedTo?: string }> {
+  const { projects, agents, writes, release, guardRemoval } = services
+  await agents.turnsClosed(project.id)
+  if (agents.isProjectBusy(project.id))
+    throw new RequestError(409, 'Wait for the agent to finish before deleting this project')
+
+  return writes.exclusive(project.id, async () => {
+    const liftGuard = await guardRemoval?.(project.workspacePath)
+    try {
+      await release(project)
+      if (keepFiles) {
+        const movedTo = await projects.remove(project.id)
+        return movedTo === undefined ? {} : { movedTo }
+      }
+      await projects.delete(project.id)
+      return {}
+    } finally {
+      liftGuard?.()
+    }
+  })
+}

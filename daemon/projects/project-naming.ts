@@ -1,0 +1,73 @@
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { ProjectManager } from './project-manager/index.ts'
+
+const NAMING_TIMEOUT = 45_000
+
+/** Finds a short name for what a prompt asks for; nothing when it asks for no project. */
+export type GenerateName = (
+  prompt: string,
+  model: ModelRef | undefined,
+  signal: AbortSignal,
+) => Promise<string | undefined>
+
+interface Naming {
+  controller: AbortController
+  ended: Promise<void>
+}
+
+/** Names projects by their first prompt, in the background: whatever goes wrong, the project keeps its default name. */
+export class ProjectNaming {
+  #projects: Pick<ProjectManager, 'nameAutomatically'>
+  #generate: GenerateName
+  #renamed: (project: ProjectRecord) => void
+  #pending = new Map<string, Naming>()
+  #isClosed = false
+
+  constructor(
+    projects: Pick<ProjectManager, 'nameAutomatically'>,
+    generate: GenerateName,
+    renamed: (project: ProjectRecord) => void,
+  ) {
+    this.#projects = projects
+    this.#generate = generate
+    this.#renamed = renamed
+  }
+
+  start({ id, nameSource }: ProjectRecord, prompt: string, model?: ModelRef) {
+    if (this.#isClosed || nameSource !== 'default' || !prompt.trim() || this.#pending.has(id)) return
+    const controller = new AbortController()
+    const signal = AbortSignal.any([controller.signal, AbortSignal.timeout(NAMING_TIMEOUT)])
+    const ended = this.#name(id, prompt, model, signal)
+      .catch(() => {})
+      .finally(() => this.#pending.delete(id))
+    this.#pending.set(id, { controller, ended })
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    const namings = [...this.#pending.values()]
+    for (const { controller } of namings) controller.abort()
+    await Promise.all(namings.map(({ ended }) => ended))
+  }
+
+  async #name(id: string, prompt: string, model: ModelRef | undefined, signal: AbortSignal) {
+    const name = await untilAborted(this.#generate(prompt, model, signal), signal)
+    if (!name) return
+    const project = await this.#projects.nameAutomatically(id, name)
+    if (project) this.#renamed(project)
+  }
+}
+
+/** The work's result, or nothing once the signal fires, even when the work goes on. */
+async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T | undefined> {
+  const aborted = Promise.withResolvers<undefined>()
+  const stop = () => aborted.resolve(undefined)
+  signal.addEventListener('abort', stop)
+  try {
+    const result = await Promise.race([work, aborted.promise])
+    return signal.aborted ? undefined : result
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+}

@@ -1,0 +1,47 @@
+import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
+import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
+
+/** The types of project that installed plugins add. */
+export interface PluginProjectTypes {
+  available(locale: InterfaceLocale): Promise<ProjectTypeOption[]>
+  /** Those whose marker files a folder holds. */
+  recognize(folder: string): Promise<ProjectTypeOption[]>
+  /** Fills an empty folder with a new project. */
+  create(project: {
+    folder: string
+    type: string
+    name: string
+    plugins: Record<string, string>
+    signal: AbortSignal
+  }): Promise<void>
+  /** Takes on a folder that holds such a project already. */
+  adopt(project: { folder: string; type: string }): Promise<void>
+  /** What the folder's project file names, if a plugin provides it. */
+  kindAt(folder: string): Promise<ProjectKind | undefined>
+}
+
+const GENERAL_TITLE: Record<InterfaceLocale, string> = { en: 'General', 'zh-CN': '通用' }
+
+/** Every type that a new project can have, the application's own first. */
+export async function availableProjectTypes(
+  plugins: PluginProjectTypes | undefined,
+  locale: InterfaceLocale = 'en',
+): Promise<ProjectTypeOption[]> {
+  const general: ProjectTypeOption = { id: 'general', title: GENERAL_TITLE[locale], creates: 'template' }
+  return [general, ...((await plugins?.available(locale)) ?? [])]
+}
+
+/** The one plugin type that a folder looks like; several are the person's choice. */
+export async function recognizedType(
+  plugins: PluginProjectTypes | undefined,
+  folder: string,
+): Promise<string | undefined> {
+  const types = (await plugins?.recognize(folder).catch(() => [])) ?? []
+  return types.length === 1 ? types[0]!.id : undefined
+}
+
+export function projectKind({ id, plugin, preview }: ProjectTypeOption): ProjectKind {
+  if (!plugin || !preview) return { kind: 'general' }
+  const kind = id === PLUGIN_PROJECT_KINDS['godot-game'] ? 'godot-game' : 'general'
+  return { kind, pluginType: { id, plugin: plugin.id, preview } }
+}

@@ -1,0 +1,69 @@
+import { Readable } from 'node:stream'
+import Type from 'typebox'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../../core/error-reply.ts'
+import type { HttpServer } from '../../core/http-server.ts'
+import { exportProjectArchive } from '../project-archive/export.ts'
+import { importProjectArchive } from '../project-archive/import.ts'
+import type { ProjectManager } from '../project-manager/index.ts'
+import { recognizedType, type PluginProjectTypes } from '../project-types.ts'
+import { findProject } from './find-project.ts'
+import { projectParams as params } from './schemas.ts'
+
+interface Services {
+  projects: ProjectManager
+  agents: { isProjectBusy(projectId: string): boolean }
+  pluginTypes?: PluginProjectTypes
+}
+
+const ImportQuery = Type.Object(
+  { name: Type.Optional(Type.String({ maxLength: 255 })) },
+  { additionalProperties: false },
+)
+
+/** Projects that leave as one file, and come in as one. */
+export function archiveRoutes(server: HttpServer, { projects, agents, pluginTypes }: Services) {
+  server.post('/projects/import', { schema: { querystring: ImportQuery } }, async (request, reply) => {
+    const { body, query, log } = request
+    if (!(body instanceof Uint8Array || body instanceof Readable))
+      throw new RequestError(400, 'Choose a project archive to import.')
+
+    const recognize = async (folder: string) => {
+      const type = await recognizedType(pluginTypes, folder)
+      if (type === undefined) return
+      await pluginTypes
+        ?.adopt({ folder, type })
+        .catch((err: unknown) => log.warn({ err }, "Could not take on the imported folder's type"))
+    }
+    const project = await importProjectArchive(projects, body, { ...query, recognize })
+    await refreshPluginType(project).catch((err: unknown) =>
+      log.warn({ err, projectId: project.id }, "Could not update the project's plugin type"),
+    )
+    return reply.code(201).send(project)
+  })
+
+  server.post('/projects/:projectId/export', { schema: { params } }, async (request, reply) => {
+    const project = findProject(projects, request.params)
+    if (agents.isProjectBusy(project.id))
+      throw new RequestError(409, 'Wait for the agent to finish before exporting')
+    await projects.readySettings(project.id).catch((error: Error) => {
+      throw new RequestError(409, error.message)
+    })
+    const archive = await exportProjectArchive(project)
+    return reply
+      .type('application/zip')
+      .header('content-disposition', projectZipDisposition(project.name))
+      .send(archive)
+  })
+
+  /** What the plugin, carried or installed, says of the type now. */
+  async function refreshPluginType({ id, pluginType, workspacePath }: ProjectRecord) {
+    const current = pluginType && (await pluginTypes?.kindAt(workspacePath))?.pluginType
+    if (current) await projects.setPluginType(id, current)
+  }
+}
+
+/** Offers a download under the project's name. */
+export function projectZipDisposition(name: string): string {
+  return `attachment; filename="${encodeURIComponent(name.toWellFormed())}.zip"`
+}

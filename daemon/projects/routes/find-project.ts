@@ -1,0 +1,11 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../../core/error-reply.ts'
+
+export function findProject(
+  projects: { get(id: string): ProjectRecord | undefined },
+  { projectId }: { projectId: string },
+): ProjectRecord {
+  const project = projects.get(projectId)
+  if (!project) throw new RequestError(404, 'Project not found')
+  return project
+}

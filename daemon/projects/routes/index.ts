@@ -1,0 +1,31 @@
+import { withErrorReplies } from '../../core/error-reply.ts'
+import type { HttpServer } from '../../core/http-server.ts'
+import { ExampleError } from '../examples/index.ts'
+import { archiveRoutes } from './archive-routes.ts'
+import { catalogRoutes } from './catalog-routes.ts'
+import { fileRoutes, type FileRouteServices } from './file-routes.ts'
+import { imageRoutes } from './image-routes.ts'
+import { projectRoutes, type ProjectRouteServices } from './project-routes.ts'
+
+/** Everything that the service answers about projects. */
+export function registerProjectRoutes(
+  server: HttpServer,
+  services: ProjectRouteServices & FileRouteServices,
+) {
+  void server.register(async (scope) => {
+    // An example that can't be had is no fault of the service: the person reads it and tries again.
+    scope.setErrorHandler((error, request, reply) => {
+      if (!(error instanceof ExampleError)) throw error
+      const { statusCode, message, code } = error
+      request.log.warn({ err: error }, 'Could not prepare example')
+      return reply.code(statusCode).send({ error: message, code })
+    })
+    withErrorReplies(scope, (routes) => {
+      projectRoutes(routes, services)
+      imageRoutes(routes, services)
+      archiveRoutes(routes, services)
+      fileRoutes(routes, services)
+      catalogRoutes(routes, services)
+    })
+  })
+}

@@ -1,0 +1,92 @@
+import Type from 'typebox'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { ModelRef } from '#shared/models/model-ref.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../../core/error-reply.ts'
+import type { HttpServer } from '../../core/http-server.ts'
+import { setGenerationModels, type GenerationModelServices } from '../generation-models.ts'
+import { leaveProject, type LeavingServices } from '../leaving-project.ts'
+import { startProject, suggestedType, type NewProjectServices } from '../new-project.ts'
+import { changeRunSettings, type RunSettingsServices } from '../run-settings-change.ts'
+import { findProject } from './find-project.ts'
+import {
+  createProjectSchema,
+  projectAppearanceSchema,
+  projectParams as params,
+  renameProjectSchema,
+  runSettingsSchema,
+} from './schemas.ts'
+
+export interface ProjectRouteServices
+  extends NewProjectServices, LeavingServices, RunSettingsServices, GenerationModelServices {
+  agents: LeavingServices['agents'] & RunSettingsServices['agents']
+  events: Pick<RuntimeEventBus, 'publish'>
+  /** What happens in all projects at this moment. */
+  activity: { snapshot: () => unknown }
+}
+
+const FolderType = Type.Object(
+  { workspacePath: Type.String({ minLength: 1 }) },
+  { additionalProperties: false },
+)
+const GenerationModels = Type.Record(Type.String(), Type.Union([ModelRef, Type.Literal('off')]))
+const Removal = Type.Object({ keep: Type.Optional(Type.Unknown()) })
+
+export function projectRoutes(server: HttpServer, services: ProjectRouteServices) {
+  const { projects, events, activity } = services
+  const one = '/projects/:projectId'
+  const renamed = (project: ProjectRecord) => {
+    events.publish(project.id, 'project.renamed', { project: { ...project } })
+    return project
+  }
+
+  server.post('/projects', { schema: { body: createProjectSchema } }, async ({ body, signal }, reply) => {
+    const { project, isNew } = await startProject(services, body, signal)
+    return reply.code(isNew ? 201 : 200).send(project)
+  })
+  server.get('/projects', async () => projects.list().filter(({ type }) => type !== 'plugin'))
+  server.get('/projects/activity', async () => activity.snapshot())
+  server.post('/projects/folder-type', { schema: { body: FolderType } }, async ({ body }) => {
+    const type = await suggestedType(body.workspacePath, services.pluginTypes)
+    return type === undefined ? {} : { type }
+  })
+
+  server.get(one, { schema: { params } }, async (request) => findProject(projects, request.params))
+  server.patch(one, { schema: { params, body: renameProjectSchema } }, async (request) => {
+    const { id } = findProject(projects, request.params)
+    return renamed(await refusing(projects.rename(id, request.body.name)))
+  })
+  server.delete(one, { schema: { params, querystring: Removal } }, async (request, reply) => {
+    const project = findProject(projects, request.params)
+    const keepFiles = request.query.keep === '1'
+    const result = await leaveProject(services, project, { keepFiles })
+    return keepFiles ? result : reply.code(204).send()
+  })
+  server.post(`${one}/duplicate`, { schema: { params } }, async (request, reply) => {
+    const { id } = findProject(projects, request.params)
+    return reply.code(201).send(await refusing(projects.duplicate(id)))
+  })
+
+  server.put(`${one}/settings/run`, { schema: { params, body: runSettingsSchema } }, async (request) => {
+    const { id } = findProject(projects, request.params)
+    const project = await refusing(changeRunSettings(services, id, request.body))
+    events.publish(id, 'project.updated', { project: structuredClone(project) })
+    return project
+  })
+  server.put(
+    `${one}/settings/generation-models`,
+    { schema: { params, body: GenerationModels } },
+    async (request) => setGenerationModels(services, findProject(projects, request.params), request.body),
+  )
+  server.put(`${one}/appearance`, { schema: { params, body: projectAppearanceSchema } }, async (request) => {
+    const { id } = findProject(projects, request.params)
+    return renamed(await projects.setAppearance(id, request.body))
+  })
+}
+
+/** The person reads why these changes failed, whatever the reason. */
+async function refusing<T>(change: Promise<T>): Promise<T> {
+  return change.catch((error: Error) => {
+    throw new RequestError(400, error.message)
+  })
+}
