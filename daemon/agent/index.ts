@@ -39,7 +39,10 @@ type ManagerHooks = Pick<
   | 'onRunCompleted'
   | 'onTurnEnded'
 >
-type SessionParts = Pick<SessionFactoryServices, 'tools' | 'plugins' | 'attribution' | 'requestHandling'>
+type SessionParts = Pick<
+  SessionFactoryServices,
+  'tools' | 'plugins' | 'attribution' | 'requestFailures' | 'requestHandling'
+>
 type MessageParts = Pick<MessageIntakeServices, 'designDocuments' | 'nameProject' | 'startPreview'>
 
 /** What surrounds the conversations. Whatever isn't there yet is left out. */

@@ -35,6 +35,7 @@ export interface SessionFactoryServices {
     toolHooks(project: ProjectRecord, conversationId: string): ToolHooks
   }
   attribution?: ExtensionFactory
+  requestFailures?: ExtensionFactory
   requestHandling?: BuiltInSessionSetup['requestHandling']
   warn?: (message: string, error?: unknown) => void
 }
@@ -81,6 +82,7 @@ async function openBuiltInAgent(
     snapshotBeforeMessage: snapshot && (() => snapshot(project)),
     commandEnvironment: projectProcessEnvironment,
     attribution: services.attribution,
+    requestFailures: services.requestFailures,
     toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal)),
     requestHandling: services.requestHandling,
     warn: services.warn,

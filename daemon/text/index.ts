@@ -2,6 +2,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ConversationModels } from '../agent/conversation-settings/conversation-models.ts'
 import type { ModelServices } from '../models/index.ts'
 import { openRouterAttributionExtension } from './openrouter-attribution.ts'
+import { budgetFailureExtension } from './session-images/image-budget.ts'
 import { sessionRequests } from './session-requests.ts'
 import { generateGameIdea, generateProjectName, type IdeaRequest } from './text-generation/short-answers.ts'
 import type { CodingAgents } from './text-models/coding-agents.ts'
@@ -48,5 +49,6 @@ export function createTextServices({ agentDirectory, models, codingAgents }: Opt
       transportMode: (provider) => settings.responsesTransport(provider),
     }),
     attribution: openRouterAttributionExtension,
+    requestFailures: budgetFailureExtension,
   }
 }

@@ -36,6 +36,7 @@ export interface BuiltInSessionSetup {
   /** Environment of the commands that the agent runs, without what belongs to the service. */
   commandEnvironment: (environment: NodeJS.ProcessEnv) => NodeJS.ProcessEnv
   attribution?: ExtensionFactory
+  requestFailures?: ExtensionFactory
   /** Plugins' say on tool calls; the signal ends their waiting for the person. */
   toolHooks?: (signal: () => AbortSignal) => ExtensionFactory
   mcp?: { factory: ExtensionFactory; manage: (session: FrameworkSession) => void }
@@ -68,6 +69,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       resolvePluginSkills: setup.resolvePluginSkills,
       appendSystemPrompt: appendSystemPromptForProject(project),
       attribution: setup.attribution,
+      requestFailures: setup.requestFailures,
       mcpFactory: mcp?.factory,
       checkpointFactory: checkpointGuard({
         state,

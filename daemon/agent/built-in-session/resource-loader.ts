@@ -11,6 +11,8 @@ interface LoaderOptions {
   appendSystemPrompt?: string[]
   /** Sets the headers that name the application to a model provider. */
   attribution?: ExtensionFactory
+  /** Words the failures of model requests. */
+  requestFailures?: ExtensionFactory
   checkpointFactory?: ExtensionFactory
   mcpFactory?: ExtensionFactory
 }
@@ -54,13 +56,14 @@ export function projectContextFiles<File extends { path: string }>(
   return files.filter(({ path }) => roots.some((root) => isInside(resolve(path), root)))
 }
 
-function extensions({ attribution, checkpointFactory, mcpFactory }: LoaderOptions): InlineExtension[] {
+function extensions(options: LoaderOptions): InlineExtension[] {
   const named = {
     introduction: introductionExtension,
-    'openrouter-attribution': attribution,
+    'openrouter-attribution': options.attribution,
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
-    checkpoints: checkpointFactory,
-    'plugin-mcp': mcpFactory,
+    'request-failures': options.requestFailures,
+    checkpoints: options.checkpointFactory,
+    'plugin-mcp': options.mcpFactory,
   }
   return Object.entries(named).flatMap(([name, factory]) =>
     factory ? [{ name, factory, hidden: true }] : [],

@@ -1,3 +1,5 @@
+import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+
 const MIB = 1024 * 1024
 
 /** What a request may carry untouched. */
@@ -8,16 +10,17 @@ export const INLINE_IMAGE_LOW_BYTES = 10 * MIB
 export const INLINE_IMAGE_LOW_COUNT = 32
 export const MODEL_REQUEST_HIGH_BYTES = 32 * MIB
 
+const BUDGET_MESSAGE =
+  'The model request exceeds the local image/history budget. Original images remain in the session. ' +
+  'Reduce the current images or compact the text history before retrying.'
+
 /** A request is too large although everything that may be left out is. */
 export class ImageBudgetError extends Error {
   readonly status = 413
   readonly code = 'request_size_exceeded'
 
   constructor() {
-    super(
-      'The model request exceeds the local image/history budget. Original images remain in the session. ' +
-        'Reduce the current images or compact the text history before retrying.',
-    )
+    super(BUDGET_MESSAGE)
   }
 }
 
@@ -27,6 +30,17 @@ export function localImageError({ status, code, message }: ImageBudgetError): Re
     { error: { type: 'invalid_request_error', code, message } },
     { status, headers: { 'x-should-retry': 'false' } },
   )
+}
+
+/**
+ * Leaves only the sentence of a refused request. With its status the agent framework would take it for a conversation
+ * that is too long, and answer a summary in place of the images that the person just sent.
+ */
+export const budgetFailureExtension: ExtensionFactory = (agent) => {
+  agent.on('message_end', ({ message }) => {
+    if (message.role === 'assistant' && message.errorMessage?.includes(BUDGET_MESSAGE))
+      return { message: { ...message, errorMessage: BUDGET_MESSAGE } }
+  })
 }
 
 /** The size of a request as it is sent, raw bytes as base64. */
