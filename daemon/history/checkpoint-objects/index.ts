@@ -5,7 +5,7 @@ import { replaceFile } from '../../core/atomic-file.ts'
 import { isMissing } from '../../core/contained-path.ts'
 import { changedMs, lstatIfPresent } from './file-signature.ts'
 import { objectPath } from './object-file.ts'
-import { TEMPORARY_OBJECT_PREFIX } from './write.ts'
+import { TEMPORARY_OBJECT_PREFIX, TEMPORARY_PREFIX } from './write.ts'
 
 const BRANCH = 'refs/heads/checkpoints'
 const CONFIG = '[core]\n\trepositoryformatversion = 0\n\tfilemode = true\n\tbare = true\n'
@@ -54,7 +54,7 @@ export async function writeAtomically(
   target: string,
   content: string | Uint8Array | Iterable<string>,
 ): Promise<void> {
-  const temporary = join(folder, `tmp_${randomUUID()}`)
+  const temporary = join(folder, `${TEMPORARY_PREFIX}${randomUUID()}`)
   try {
     await writeFile(temporary, content, { flag: 'wx' })
     await replaceFile(temporary, target)
@@ -64,9 +64,10 @@ export async function writeAtomically(
   }
 }
 
-/** Every object of a store. Object writes that were cut off before the time `before` are removed. */
+/** Every object of a store. Writes that were cut off before the time `before` are removed. */
 export async function listObjects(store: string, before: number): Promise<LooseObject[]> {
   const objects = join(store, 'objects')
+  await removeCutOff(store, before)
   const found: LooseObject[] = []
   for (const prefix of await readdir(objects)) {
     if (!/^[0-9a-f]{2}$/.test(prefix)) continue
@@ -76,6 +77,15 @@ export async function listObjects(store: string, before: number): Promise<LooseO
     found.push(...listed.filter((object) => object !== undefined))
   }
   return found
+}
+
+/** A copy of a large file that a stopped process left would otherwise stay for good. */
+async function removeCutOff(store: string, before: number): Promise<void> {
+  for (const name of await readdir(store)) {
+    if (!name.startsWith(TEMPORARY_PREFIX)) continue
+    const stats = lstatIfPresent(join(store, name))
+    if (stats && changedMs(stats) < before) await rm(join(store, name), { force: true })
+  }
 }
 
 async function examine(

@@ -25,7 +25,9 @@ const COMPRESSION = { level: 1 }
 /** Below this, compressing takes less time than handing the work to another thread. */
 const SMALL_CONTENT_BYTES = 8 * 1024
 const MIN_CHUNK_BYTES = 1024
+/** Git's own name for an object file that is being written. */
 export const TEMPORARY_OBJECT_PREFIX = 'tmp_obj_'
+export const TEMPORARY_PREFIX = 'tmp_'
 const AUTHOR = 'Brivalto <checkpoints@brivalto.invalid>'
 
 const deflate = promisify<Uint8Array, ZlibOptions, Buffer>(deflateWithCallback)
@@ -154,7 +156,7 @@ export async function writeFileCopyBlob(
   file: string,
   verifier = new ObjectVerifier(),
 ): Promise<string> {
-  const copy = join(store, `tmp_${randomUUID()}`)
+  const copy = join(store, `${TEMPORARY_PREFIX}${randomUUID()}`)
   try {
     await fromSource(copyFile(file, copy))
     return await writeFileBlob(store, copy, (await lstat(copy)).size, verifier)

@@ -21,13 +21,13 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { checkpointCoverage, TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from './coverage.ts'
 import { checkpointDirectory, CheckpointStore } from './index.ts'
 
-let checkpoints: CheckpointStore
+/** One for all, as in the service: its threads take a moment to start. */
+const checkpoints = new CheckpointStore()
 let project: { workspacePath: string; storagePath: string }
 beforeEach(async () => {
   const folder = await temporaryFolder()
   project = { workspacePath: join(folder, 'game'), storagePath: folder }
   await mkdir(project.workspacePath)
-  checkpoints = new CheckpointStore()
 })
 
 const at = (path: string) => join(project.workspacePath, path)
@@ -65,7 +65,8 @@ describe('a snapshot', () => {
     await write({ 'a.txt': 'a', 'a/ä ö.txt': 'umlaut', a0: '0', empty: '', 'run.sh': 'run' })
     await chmod(at('run.sh'), 0o755)
     await symlink('a.txt', at('link'))
-    await writeFile(at('big.bin'), Buffer.alloc(5 * 1024 * 1024, 'big'))
+    const big = Buffer.alloc(5 * 1024 * 1024, 'big')
+    await writeFile(at('big.bin'), big)
     const commit = await checkpoints.snapshot(project)
 
     expect(git('fsck', '--strict', '--full')).toBe('')
@@ -84,7 +85,7 @@ describe('a snapshot', () => {
       '100755 run.sh',
     ])
     expect(git('show', `${commit}:link`)).toBe('a.txt')
-    expect(await checkpoints.read(project, commit, 'big.bin')).toEqual(await readFile(at('big.bin')))
+    expect(big.equals((await checkpoints.read(project, commit, 'big.bin'))!)).toBe(true)
   })
 
   test('is the one before when nothing recorded changed, and follows it when something did', async () => {
@@ -132,6 +133,21 @@ describe('a snapshot', () => {
       '100644 replaced',
     ])
     expect(String(await checkpoints.read(project, commit, 'edited'))).toBe('new')
+  })
+
+  test('is taken while a large file is written again and again', async () => {
+    await write({ steady: 'steady' })
+    let isDone = false
+    const writing = (async () => {
+      for (let length = 5; !isDone; length = 9 - length) {
+        await writeFile(at('busy'), Buffer.alloc(length * 1024 * 1024, `${Math.random()}`))
+      }
+    })()
+    const commits = [await checkpoints.snapshot(project), await checkpoints.snapshot(project)]
+    isDone = true
+    await writing
+    expect(git('fsck', '--full', '--no-dangling', ...commits)).toBe('')
+    expect(recorded(commits[1]!)).toEqual(['busy', 'steady'])
   })
 
   test('stores again what its store lost', async () => {

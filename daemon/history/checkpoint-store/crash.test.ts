@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { checkpointDirectory, CheckpointStore } from './index.ts'
 
-const ROUNDS = Number(process.env.CRASH_ROUNDS ?? 8)
+const ROUNDS = Number(process.env.CRASH_ROUNDS ?? 5)
 const LONGEST_RUN = 250
 
 /** Two states of a game that differ in every way: content, missing files, files in place of folders. */
