@@ -36,5 +36,9 @@ export function startBridge(page) {
 }
 
 function errorText(error, limit) {
-  return String(error?.stack || error?.message || error || 'Unknown preview error').slice(0, limit)
+  const { message, stack } = Object(error)
+  // Some browsers, and Vite, keep the message out of the stack.
+  const isPartial = message && stack && !stack.includes(message)
+  const text = isPartial ? `${message}\n${stack}` : stack || message || error || 'Unknown preview error'
+  return String(text).slice(0, limit)
 }
