@@ -69,7 +69,7 @@ addTexts({
     low: ['Low', '低'],
     medium: ['Medium', '中'],
     high: ['High', '高'],
-    xhigh: ['Extra high', '超高'],
+    xhigh: ['xHigh', '超高'],
     max: ['Max', '最高'],
   },
 })

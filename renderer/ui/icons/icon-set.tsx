@@ -19,10 +19,13 @@ import {
   Image,
   Info,
   Music,
+  Plug,
   Search,
+  Settings,
   TriangleAlert,
   Type,
   X,
+  Zap,
 } from 'lucide-react'
 import { createIcon, withIconSize } from './icon.tsx'
 
@@ -45,10 +48,13 @@ export const HandIcon = withIconSize(Hand)
 export const ImageIcon = withIconSize(Image)
 export const InfoIcon = withIconSize(Info)
 export const MusicIcon = withIconSize(Music)
+export const PlugIcon = withIconSize(Plug)
 export const SearchIcon = withIconSize(Search)
+export const SettingsIcon = withIconSize(Settings)
 export const TextIcon = withIconSize(Type)
 export const VideoIcon = withIconSize(Clapperboard)
 export const WarningIcon = withIconSize(TriangleAlert)
+export const ZapIcon = withIconSize(Zap)
 
 const RING = { cx: 12, cy: 12, r: 9 }
 

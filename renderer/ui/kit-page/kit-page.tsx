@@ -14,6 +14,7 @@ import { ControlSamples } from './control-samples.tsx'
 import './kit-page.css'
 import { MarkSamples } from './mark-samples.tsx'
 import { GrowingMessage, MarkdownSample } from './markdown-samples.tsx'
+import { ModelSamples } from './model-samples.tsx'
 import { OverlaySamples } from './overlay-samples.tsx'
 
 /** Every component of the kit in all its states. For us, so its own texts are not translated. */
@@ -65,6 +66,7 @@ export function KitPage() {
         <ControlSamples />
         <ContentSamples />
         <OverlaySamples />
+        <ModelSamples />
         <MarkSamples />
         <MarkdownSample />
       </div>

@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityProblems, openInterface } from '../support/browser.ts'
+
+let app: Awaited<ReturnType<typeof openInterface>>
+beforeAll(async () => {
+  app = await openInterface()
+})
+afterAll(() => app[Symbol.asyncDispose]())
+
+test('the keyboard alone finds a model, and what was used before is at hand', async () => {
+  const { page, errors } = await app.openPage('kit.html')
+  const trigger = page.locator('.model-selector').first()
+  const panel = page.getByRole('dialog', { name: 'Model' })
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await trigger.focus()
+  await press('Enter')
+  await panel.waitFor()
+  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+
+  await press('Enter') // all models
+  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+  await page.keyboard.type('sol codex')
+  await press('Escape')
+  expect(await panel.getByRole('option').allTextContents()).toEqual(['All models'])
+  await page.keyboard.type('sol codex')
+  await press('Enter')
+  await panel.waitFor({ state: 'detached' })
+  expect(await trigger.textContent()).toBe('GPT-6.1 SolLow')
+  expect(await trigger.evaluate((button) => button === document.activeElement)).toBe(true)
+
+  await press('Enter')
+  await panel.getByRole('radio', { name: 'ultra' }).click()
+  await trigger.click()
+  await panel.getByRole('button', { name: /^Fast mode/ }).click()
+  await trigger.click()
+  await press('ArrowDown', 'Enter') // the model from before
+  expect(await trigger.textContent()).toBe('Claude Opus 4.8High')
+  await trigger.click()
+  expect(await panel.getByRole('option').allTextContents()).toEqual([
+    'GPT-6.1 SolFast modeultra',
+    'All models',
+  ])
+  expect(errors).toEqual([])
+})
