@@ -24,9 +24,10 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
 }
 
 /** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
-export async function closeServices({ agent, models, examples }: Services) {
+export async function closeServices({ agent, models, naming, examples }: Services) {
   const steps: (() => Promise<void> | void)[] = [
     () => agent.stopDeferred(),
+    () => naming.close(),
     () => examples.close(),
     () => agent.close(),
     () => models.close(),

@@ -15,7 +15,7 @@ export function registerRoutes(server: HttpServer, services: Services, options: 
   eventRoutes(server, services)
   settingsRoutes(server, services)
   registerProjectRoutes(server, { ...services, agents: services.agent.agents })
-  registerModelRoutes(server, models, services)
+  registerModelRoutes(server, models, { ...services, textModels: services.text.ideas })
   registerAgentRoutes(server, services.agent, services)
   diagnosticsRoutes(server, {
     version: options.version,

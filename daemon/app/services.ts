@@ -21,7 +21,9 @@ import { ProjectWrites } from '../history/project-writes.ts'
 import { createModelServices } from '../models/index.ts'
 import { ExampleStore } from '../projects/examples/index.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
+import { ProjectNaming } from '../projects/project-naming.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
+import { createTextServices } from '../text/index.ts'
 import type { AppOptions } from './options.ts'
 
 const EVENT_CAPACITY = 1000
@@ -65,6 +67,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
     },
   })
+  const text = createTextServices({ agentDirectory, models })
+  const naming = new ProjectNaming(projects, text.projectName, (project) => {
+    events.publish(project.id, 'project.renamed', { project: { ...project } })
+  })
   const history = new HistoryUpkeep({
     store: checkpoints,
     writes,
@@ -83,6 +89,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     images,
     projects,
     models,
+    ...text.sessions,
+    nameProject: (project, prompt, model) => naming.start(project, prompt, model),
     warn: (message, err) => log.warn({ err }, message),
     questionTimeoutSeconds: () => questionnaireSettings.seconds,
     onActivityChange: () => activity.changed(),
@@ -121,6 +129,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     onboarding,
     networkSettings,
     models,
+    text,
+    naming,
     agent,
   }
 }

@@ -38,17 +38,20 @@ export function createTextServices({ agentDirectory, models, codingAgents }: Opt
     },
 
     /** A name from a project's first request, by the conversation's model where it can answer, else the default one. */
-    async projectName(request: string, conversationModel: ModelRef | undefined, signal: AbortSignal) {
+    projectName: async (request: string, conversationModel: ModelRef | undefined, signal: AbortSignal) => {
       const model =
         (conversationModel && (await textModels.choose(conversationModel))) ?? (await textModels.choose())
       return model && !signal.aborted ? generateProjectName(textModels, model, request, signal) : undefined
     },
 
-    requestHandling: sessionRequests({
-      agentDirectory,
-      transportMode: (provider) => settings.responsesTransport(provider),
-    }),
-    attribution: openRouterAttributionExtension,
-    requestFailures: budgetFailureExtension,
+    /** What every session of the built-in agent gets. */
+    sessions: {
+      requestHandling: sessionRequests({
+        agentDirectory,
+        transportMode: (provider) => settings.responsesTransport(provider),
+      }),
+      attribution: openRouterAttributionExtension,
+      requestFailures: budgetFailureExtension,
+    },
   }
 }
