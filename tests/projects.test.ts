@@ -194,6 +194,7 @@ test('settings for all projects are kept and checked', async () => {
     400,
     { error: 'Instructions can be at most 8000 characters.' },
   ])
+  expect((await ask('GET', '/composer/capabilities'))[1]).toMatchObject({ plugins: [] })
   expect(await ask('GET', '/project-types?locale=zh-CN')).toEqual([
     200,
     [{ id: 'general', title: '通用', creates: 'template' }],

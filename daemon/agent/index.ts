@@ -11,7 +11,7 @@ import { AgentManager } from './agent-manager/index.ts'
 import type { AgentManagerOptions } from './agent-manager/options.ts'
 import { AgentNoticeLog } from './agent-notices.ts'
 import { AgentFolder, type SkillFiles } from './built-in-session/agent-folder.ts'
-import { loadPiSkills } from './built-in-session/skill-catalog.ts'
+import { loadPiSkillCatalog, loadPiSkills } from './built-in-session/skill-catalog.ts'
 import { ConversationModels } from './conversation-settings/conversation-models.ts'
 import { ConversationSettingsService } from './conversation-settings/index.ts'
 import { startConversationOnDefault, StartingModels } from './conversation-settings/starting-model.ts'
@@ -135,6 +135,9 @@ export function createAgentServices(options: Options) {
     historyCleared: options.historyCleared,
     mentionablePlugins: options.mentionablePlugins,
     pluginInstructions: plugins && ((project: ProjectRecord) => plugins.instructions(project)),
+
+    /** The skills that a message can name where there is no project yet. */
+    homeSkills: () => loadPiSkillCatalog(join(dataDirectory, 'home-composer'), agentFolder),
 
     async load() {
       await Promise.all([

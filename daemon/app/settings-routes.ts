@@ -72,6 +72,9 @@ export function settingsRoutes(server: HttpServer, services: Services) {
       for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
       return agentInstructionsView(agent.instructions)
     })
+
+    // Which plugins a message can mention without a project, only the plugins themselves will tell.
+    scope.get('/composer/capabilities', async () => ({ plugins: [], skills: await agent.homeSkills() }))
   })
 }
 
