@@ -52,6 +52,26 @@ test('the keyboard alone works a select, a menu and a search in a popover', asyn
   expect(await focused()).toBe('Popover')
 })
 
+test('a popover stays while the person works in what it opened', async () => {
+  const { page } = await app.openPage('kit.html')
+  await page.getByRole('button', { name: 'Popover' }).click()
+  const popover = page.getByRole('dialog', { name: 'Find a board' })
+  const order = popover.getByRole('combobox')
+  await order.click()
+  await page.getByRole('option', { name: 'Date' }).click()
+  expect(await order.textContent()).toBe('Date')
+
+  const open = popover.getByRole('button', { name: 'New board' })
+  const dialog = page.getByRole('dialog', { name: 'New board' })
+  await open.click()
+  await dialog.getByRole('button', { name: 'Create' }).click()
+  await open.click()
+  await page.keyboard.press('Escape')
+  expect([await dialog.count(), await popover.count()]).toEqual([0, 1])
+  await page.mouse.click(5, 5)
+  expect(await popover.count()).toBe(0)
+})
+
 test('keys go to the innermost dialog, and focus comes back', async () => {
   const { page } = await app.openPage('kit.html')
   const open = page.getByRole('button', { name: 'Dialog', exact: true })

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { CopyIcon, FolderOpenIcon, GlobeIcon } from '../icons/icon-set.tsx'
 import { Button, IconButton } from '../kit/button.tsx'
 import { SearchInput, TextInput } from '../kit/fields.tsx'
+import { Select } from '../kit/select.tsx'
 import { CommandList } from '../overlays/command-list.tsx'
 import { Dialog, Sheet } from '../overlays/dialog.tsx'
 import { ContextMenuArea, PopoverMenu, type MenuItem } from '../overlays/menu.tsx'
@@ -78,6 +79,7 @@ function PopoverSample() {
   const anchor = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const [query, setQuery] = useState('')
+  const [order, setOrder] = useState('name')
   return (
     <>
       <Button ref={anchor} aria-expanded={open} onClick={() => setOpen(!open)}>
@@ -85,17 +87,30 @@ function PopoverSample() {
       </Button>
       <Popover open={open} onClose={() => setOpen(false)} anchor={anchor} label="Find a board">
         <SearchInput value={query} onChange={setQuery} />
+        <div className="kit-row">
+          <Select
+            size="sm"
+            label="Order"
+            value={order}
+            onChange={setOrder}
+            options={[
+              { value: 'name', label: 'Name' },
+              { value: 'date', label: 'Date' },
+            ]}
+          />
+          <DialogSample label="New board" />
+        </div>
       </Popover>
     </>
   )
 }
 
-function DialogSample() {
+function DialogSample({ label = 'Dialog' }: { label?: string }) {
   const [open, setOpen] = useState(false)
   const close = () => setOpen(false)
   return (
     <>
-      <Button onClick={() => setOpen(true)}>Dialog</Button>
+      <Button onClick={() => setOpen(true)}>{label}</Button>
       <Dialog
         open={open}
         onClose={close}

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../kit/classes.ts'
-import { focusableElements } from './modal-focus.ts'
+import { focusableElements, modalForTarget } from './modal-focus.ts'
 import { placeBeside, type Placement } from './placement.ts'
 
 type ElementRef = RefObject<HTMLElement | null>
@@ -94,17 +94,20 @@ export function usePopoverPosition(
   return open && position ? position : { top: 0, left: 0, opacity: 0 }
 }
 
-/** What closes on Escape, in the order in which it opened: only the last one answers. */
-const openPanels: object[] = []
+/** In the order in which they opened. Each may have opened the next one, which is then no place outside it. */
+const openPanels: { contains(target: EventTarget | null): boolean }[] = []
 
 /** Calls `onClose` for a press outside the elements or Escape. The first element is the trigger. */
 export function useDismissOnOutside(open: boolean, onClose: () => void, elements: ElementRef[]) {
   const isInside = useEffectEvent((target: EventTarget | null) =>
     elements.some(({ current }) => current?.contains(target as Node)),
   )
-  const closeOnPress = useEffectEvent((event: PointerEvent) => {
-    if (!isInside(event.target)) onClose()
+  /** A modal that opened over the panel has the person's attention; the panel waits below it. */
+  const isCovered = useEffectEvent((target: EventTarget | null) => {
+    const modal = modalForTarget(target)
+    return modal !== undefined && !modal.contains(elements[0]?.current ?? null)
   })
+  const close = useEffectEvent(() => onClose())
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
     event.stopPropagation()
     const hadFocus = isInside(document.activeElement)
@@ -114,11 +117,15 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
 
   useEffect(() => {
     if (!open) return
-    const panel = {}
+    const panel = { contains: (target: EventTarget | null) => isInside(target) }
     openPanels.push(panel)
-    const press = (event: PointerEvent) => closeOnPress(event)
+    const press = ({ target }: PointerEvent) => {
+      const withLater = openPanels.slice(openPanels.indexOf(panel))
+      if (!withLater.some((each) => each.contains(target)) && !isCovered(target)) close()
+    }
     const key = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.isComposing && openPanels.at(-1) === panel) closeOnEscape(event)
+      if (event.key !== 'Escape' || event.isComposing || openPanels.at(-1) !== panel) return
+      if (!isCovered(event.target)) closeOnEscape(event)
     }
     // The root element hears keys after the controls inside and before the document, where dialogs listen.
     const root = document.documentElement
