@@ -90,7 +90,8 @@ function chatCompletion(text: string) {
   return [chunk({ role: 'assistant', content: text }), chunk({}, 'stop'), '[DONE]']
 }
 
-function responsesAnswer(text: string) {
+/** The events of an answer over the Responses interface. */
+export function responsesAnswer(text: string) {
   const message = (status: string, content: object[]) => ({
     type: 'message',
     id: 'message-1',
