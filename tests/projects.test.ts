@@ -200,3 +200,19 @@ test('settings for all projects are kept and checked', async () => {
     [{ id: 'general', title: '通用', creates: 'template' }],
   ])
 })
+
+test('every example that comes with the application can be seen, played and made one’s own', async () => {
+  const ask = client(await startTestService())
+  const examples = (await ask('GET', '/examples'))[1] as { id: string; name: string }[]
+  expect(examples).not.toHaveLength(0)
+  for (const { id, name } of examples) {
+    expect((await ask('GET', `/examples/${id}/cover`))[0]).toBe(200)
+    const { url } = (await ask('POST', `/examples/${id}/play`))[1] as { url: string }
+    expect(await (await fetch(url)).text()).toContain(`<title>${name}</title>`)
+    const [status, project] = await ask('POST', '/projects', { exampleId: id })
+    expect([status, project]).toEqual([
+      201,
+      expect.objectContaining({ name, preview: expect.objectContaining({ status: 'stopped' }) }),
+    ])
+  }
+})
