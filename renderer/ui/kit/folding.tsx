@@ -1,4 +1,4 @@
-import { useId, useState, type ReactNode, type ToggleEvent } from 'react'
+import { useId, useState, type ReactNode, type SyntheticEvent } from 'react'
 import { ChevronDownIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from './classes.ts'
 
@@ -60,8 +60,8 @@ export function Disclosure({
 }: DisclosureProps) {
   const [toggled, setToggled] = useState(defaultOpen)
   const shown = open ?? toggled
-  const follow = ({ newState }: ToggleEvent<HTMLDetailsElement>) => {
-    const next = newState === 'open'
+  const follow = ({ currentTarget }: SyntheticEvent<HTMLDetailsElement>) => {
+    const next = currentTarget.open
     if (next === shown) return // our own change
     setToggled(next)
     onOpenChange?.(next)
