@@ -20,16 +20,18 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
       .map(async (project) => writes.initialize(project.id, await readWorkspaceVersion(project))),
   )
   await examples.load((message) => log.warn(message))
+  await services.webSearchSettings.load()
   await agent.load()
 }
 
 /** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
-export async function closeServices({ agent, models, naming, examples }: Services) {
+export async function closeServices({ agent, models, naming, examples, previews }: Services) {
   const steps: (() => Promise<void> | void)[] = [
     () => agent.stopDeferred(),
     () => naming.close(),
     () => examples.close(),
     () => agent.close(),
+    () => previews.stopAll(),
     () => models.close(),
   ]
   const failures: unknown[] = []

@@ -19,11 +19,17 @@ import { FileHistorySettingsStore } from '../history/file-history-settings.ts'
 import { HistoryUpkeep } from '../history/history-upkeep.ts'
 import { ProjectWrites } from '../history/project-writes.ts'
 import { createModelServices } from '../models/index.ts'
+import { GameTuning } from '../preview/game-tuning/index.ts'
+import { PreviewManager } from '../preview/preview-manager/index.ts'
 import { ExampleStore } from '../projects/examples/index.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
 import { ProjectNaming } from '../projects/project-naming.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import { createTextServices } from '../text/index.ts'
+import { projectPiToolNames } from '../tools/agent-tools/active-tools.ts'
+import { createAgentTools } from '../tools/agent-tools/index.ts'
+import { WebSearchSettingsStore } from '../tools/web/web-search-settings.ts'
+import { WebSearchService } from '../tools/web/web-search.ts'
 import type { AppOptions } from './options.ts'
 
 const EVENT_CAPACITY = 1000
@@ -52,20 +58,29 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     pages: new LoopbackFileServer(),
   })
+  const tuning = new GameTuning({
+    push: (project, values) => previews.setTuning(project, values),
+    publish: (project, state) => void events.publish(project.id, 'preview.tuning', { ...state }),
+  })
+  const previews = new PreviewManager(events, { tuning })
   const checkpoints = new CheckpointStore()
   const writes = new ProjectWrites()
   const questionnaireSettings = new QuestionnaireSettingsStore(dataDirectory)
   const fileHistorySettings = new FileHistorySettingsStore(dataDirectory)
   const onboarding = new OnboardingStore(dataDirectory)
+  const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
+  const webSearch = new WebSearchService(webSearchSettings)
   const settingsWrites = new SettingsWrites()
+  /** Every conversation's next turn begins with what holds then. */
+  const invalidateSessions = () => {
+    for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
+  }
   const models = createModelServices({
     dataDirectory,
     agentDirectory,
     settingsWrites,
     isOffline: options.isOffline ?? false,
-    invalidateSessions: () => {
-      for (const { id } of projects.list()) agent.agents.invalidateProjectSessions(id)
-    },
+    invalidateSessions,
   })
   const text = createTextServices({ agentDirectory, models })
   const naming = new ProjectNaming(projects, text.projectName, (project) => {
@@ -90,6 +105,20 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects,
     models,
     ...text.sessions,
+    tools: async (project, { summary }) =>
+      createAgentTools(project, {
+        askQuestionnaire: (callId, request, signal) =>
+          agent.agents.askQuestionnaire(project.id, summary.id, callId, request, { signal }),
+        searchWeb: webSearch.enabled
+          ? (input, signal) => webSearch.search(summary.id, input, signal)
+          : undefined,
+      }),
+    activeToolNames: (mode, session) =>
+      projectPiToolNames(mode, {
+        registered: session.getAllTools?.().map(({ name }) => name),
+        webSearch: webSearch.enabled,
+      }),
+    startPreview: (project) => previews.automatic(project),
     nameProject: (project, prompt, model) => naming.start(project, prompt, model),
     warn: (message, err) => log.warn({ err }, message),
     questionTimeoutSeconds: () => questionnaireSettings.seconds,
@@ -103,10 +132,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       changed: (project, from, to) => checkpoints.summarize(project, from, to),
     },
     historyCleared: (project) => checkpoints.cleared(project),
-    onRunCompleted: (project) => void history.prune(project),
+    onRunCompleted: (project) => {
+      void history.prune(project)
+      void previews.automatic(project, true)
+    },
   })
   /** Lets go of what is held of a project that leaves the application. */
   const release = async (project: ProjectRecord) => {
+    await previews.forget(project)
+    tuning.forget(project)
     agent.agents.forgetProject(project.id)
     agent.conversations.forget(project)
     await images.removeProject(project.id)
@@ -121,12 +155,16 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects,
     examples,
     release,
+    invalidateSessions,
+    tuning,
+    previews,
     checkpoints,
     writes,
     history,
     questionnaireSettings,
     fileHistorySettings,
     onboarding,
+    webSearchSettings,
     networkSettings,
     models,
     text,

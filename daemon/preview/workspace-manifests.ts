@@ -1,6 +1,5 @@
 import { glob, readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, matchesGlob, relative } from 'node:path'
-import { parse } from 'yaml'
 import { isRecord } from '#shared/core/record.ts'
 import { isInside, isMissing } from '../core/contained-path.ts'
 
@@ -19,7 +18,8 @@ export async function readManifests(folder: string): Promise<Manifest[]> {
     if (isMissing(error) && pnpm !== undefined) return {}
     throw error
   })
-  const declared: unknown = pnpm === undefined ? undefined : parse(pnpm)
+  // Few projects have such a file, so its parser is loaded with the first.
+  const declared: unknown = pnpm === undefined ? undefined : (await import('yaml')).parse(pnpm)
   const patterns =
     packageList(declared) ?? (Array.isArray(own.workspaces) ? own.workspaces : packageList(own.workspaces))
   const names = (patterns ?? []).filter((item) => typeof item === 'string')

@@ -1,0 +1,43 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { supportsBrowserGameServices } from '../../agent/agent-prompts/index.ts'
+import type { ToolDefinition } from '../tool-definition.ts'
+import { createWebFetchTool } from '../web/web-fetch.ts'
+import { gameSdkSetup, multiplayerTools, type GameSdk, type Multiplayer } from './game-service-tools.ts'
+import { projectGuide, questionnaire, updatePlan, type AskQuestionnaire } from './plan-tools.ts'
+import { forkPlugin, installPlugin, type ForkPlugin, type PluginInstaller } from './plugin-tools.ts'
+import { assetTools, webSearch, type AssetSources, type SearchWeb } from './search-tools.ts'
+import { reportUnrecognizedArguments } from './unrecognized-arguments.ts'
+
+/** The reason of an abort that ends a generation itself. With any other, the caller only stopped waiting. */
+export const CANCEL_GENERATION = Symbol('cancel generation')
+
+/** What the tools reach. A tool without its collaborator is left out, or says that it isn't available here. */
+export interface AgentToolServices {
+  askQuestionnaire?: AskQuestionnaire
+  /** Only while web search is on. */
+  searchWeb?: SearchWeb
+  plugins?: PluginInstaller
+  forkPlugin?: ForkPlugin
+  assets?: AssetSources
+  gameSdk?: GameSdk
+  multiplayer?: Multiplayer
+}
+
+/** The application's own tools for an agent that works on a project, in the order in which the agent reads them. */
+export function createAgentTools(project: ProjectRecord, services: AgentToolServices): ToolDefinition[] {
+  const { askQuestionnaire, searchWeb, plugins, assets, gameSdk, multiplayer } = services
+  const sdk = supportsBrowserGameServices(project) ? gameSdk : undefined
+  const isPluginProject = project.type === 'plugin'
+  return reportUnrecognizedArguments([
+    createWebFetchTool(),
+    projectGuide,
+    ...(sdk && multiplayer ? multiplayerTools(project, multiplayer, sdk) : []),
+    ...(sdk ? [gameSdkSetup(project, sdk)] : []),
+    questionnaire(askQuestionnaire),
+    ...(assets ? assetTools(assets) : []),
+    ...(searchWeb ? [webSearch(searchWeb)] : []),
+    ...(isPluginProject ? [] : [installPlugin(project.workspacePath, plugins)]),
+    ...(isPluginProject || !services.forkPlugin ? [] : [forkPlugin(services.forkPlugin)]),
+    updatePlan,
+  ])
+}

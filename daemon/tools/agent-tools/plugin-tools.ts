@@ -1,0 +1,116 @@
+import { realpath } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import Type from 'typebox'
+import { isInside } from '../../core/contained-path.ts'
+import { defineTool, textResult } from '../tool-definition.ts'
+
+/** What a plugin adds, by kind. */
+export interface PluginAdditions {
+  skills: number
+  panels: number
+  commands: number
+  tools: number
+  hooks: number
+  mcpServers: number
+  projectTypes: number
+  modelProviders: number
+  agents: number
+}
+
+export interface InstalledPlugin {
+  id: string
+  version: string
+  /** In English. */
+  displayName: string
+  adds: PluginAdditions
+  /** It holds for every project that it suits, without being turned on. */
+  isAppWide: boolean
+}
+
+export interface PluginInstaller {
+  /** What is wrong with a plugin folder, one sentence each. */
+  problems(folder: string): Promise<string[]>
+  /** Installs it as the person's own, and allows it nothing. */
+  install(folder: string): Promise<InstalledPlugin>
+}
+
+/** In the order in which the agent reads them. */
+const ADDITIONS: [keyof PluginAdditions, string][] = [
+  ['skills', 'Skill'],
+  ['panels', 'panel'],
+  ['commands', 'command'],
+  ['tools', 'tool'],
+  ['hooks', 'hook'],
+  ['mcpServers', 'MCP service'],
+  ['projectTypes', 'project type'],
+  ['modelProviders', 'model provider'],
+  ['agents', 'agent'],
+]
+
+export function installPlugin(workspace: string, installer: PluginInstaller | undefined) {
+  return defineTool({
+    name: 'install_plugin',
+    label: 'Install Plugin',
+    description:
+      'Validate and install a Brivalto plugin directory from the current workspace. Use this after creating or updating a plugin with the plugin-creator skill.',
+    parameters: Type.Object({
+      path: Type.String({
+        minLength: 1,
+        description: 'Plugin directory relative to the current workspace',
+      }),
+    }),
+    async execute(_callId, { path }, signal) {
+      if (!installer) throw new Error('Plugin installation is not available')
+      signal?.throwIfAborted()
+      const [root, folder] = await Promise.all([realpath(workspace), realpath(resolve(workspace, path))])
+      if (folder === root || !isInside(folder, root))
+        throw new Error('Plugin directory must be inside the current workspace')
+      const problems = await installer.problems(folder)
+      if (problems.length > 0) throw new Error(problems.join('\n'))
+
+      const { id, version, displayName, adds, isAppWide } = await installer.install(folder)
+      const next = isAppWide
+        ? 'It applies by itself to every project it suits.'
+        : "The person turns it on in a project's Plugins sheet, which also asks them to approve what it asks for."
+      return textResult(
+        [
+          `Created and installed ${displayName} (${id} ${version}).`,
+          additionsText(adds),
+          next,
+          `Source: ${folder}`,
+        ].join('\n'),
+        { plugin: { id, displayName, sourcePath: folder } },
+      )
+    },
+  })
+}
+
+function additionsText(adds: PluginAdditions) {
+  const parts = ADDITIONS.filter(([kind]) => adds[kind] > 0).map(
+    ([kind, word]) => `${adds[kind]} ${word}${adds[kind] === 1 ? '' : 's'}`,
+  )
+  return parts.join(' · ') || 'No components'
+}
+
+/** Copies an installed plugin into the project; gives the copy's folder, from the workspace. */
+export type ForkPlugin = (id: string) => Promise<{ path: string; version: string }>
+
+export function forkPlugin(fork: ForkPlugin) {
+  return defineTool({
+    name: 'fork_plugin',
+    label: 'Copy Plugin to Project',
+    description:
+      "Copy an installed plugin into this project, at .brivalto/plugins/<publisher>/<name>/, to change it for this project only. In this project the copy replaces the installed plugin, with the same id, settings and data. Fork first, then edit the copy's files; never edit the installed plugin. Forking again replaces the copy with the installed version, and deleting the folder goes back to the installed plugin. project_guide with topic plugins gives the package layout.",
+    parameters: Type.Object({
+      id: Type.String({ minLength: 3, description: "The installed plugin's id, publisher/name" }),
+    }),
+    async execute(_callId, { id }, signal) {
+      signal?.throwIfAborted()
+      const { path, version } = await fork(id)
+      return textResult(
+        `Copied ${id} ${version} to ${path}/. In this project the copy replaces the installed plugin; edit its files there. Its manifest is ${path}/.brivalto-plugin/plugin.json.`,
+        { plugin: { id, path, version } },
+      )
+    },
+  })
+}

@@ -1,0 +1,6 @@
+import { serveThread } from '../../core/threads.ts'
+import { pageText } from './page-text.ts'
+
+const work = { pageText }
+export type PageTextWork = typeof work
+serveThread(work)

@@ -1,0 +1,112 @@
+import { join } from 'node:path'
+import Type from 'typebox'
+import type { WebSearchSettings, WebSearchSettingsUpdate } from '#shared/agent/web-search.ts'
+import { definedOnly } from '#shared/core/record.ts'
+import { SettingsFile } from '../../core/settings-file.ts'
+
+const filled = Type.String({ pattern: '\\S' })
+const StoredSettings = Type.Object({
+  version: Type.Literal(1),
+  enabled: Type.Boolean(),
+  provider: Type.Enum(['auto', 'exa', 'parallel', 'custom']),
+  fallback: Type.Boolean(),
+  exaApiKey: Type.Optional(Type.String()),
+  parallelApiKey: Type.Optional(Type.String()),
+  custom: Type.Optional(
+    Type.Object({
+      name: filled,
+      endpoint: Type.String({ minLength: 1 }),
+      toolName: filled,
+      apiKey: Type.Optional(Type.String()),
+    }),
+  ),
+})
+export type StoredWebSearch = Type.Static<typeof StoredSettings>
+
+/** How the agent searches the web, with the person's keys. These never leave the service. */
+export class WebSearchSettingsStore {
+  #file: SettingsFile<typeof StoredSettings>
+
+  constructor(dataDirectory: string) {
+    this.#file = new SettingsFile({
+      path: join(dataDirectory, 'web-search-settings.json'),
+      schema: StoredSettings,
+      initial: { version: 1, enabled: true, provider: 'auto', fallback: true },
+      label: 'Web search settings',
+    })
+  }
+
+  load(): Promise<void> {
+    return this.#file.load()
+  }
+
+  get(): WebSearchSettings {
+    const { enabled, provider, fallback, exaApiKey, parallelApiKey, custom } = this.runtime()
+    const { problem } = this.#file
+    return {
+      enabled,
+      provider,
+      fallback,
+      exaApiKeyConfigured: Boolean(exaApiKey),
+      parallelApiKeyConfigured: Boolean(parallelApiKey),
+      ...(custom && {
+        custom: {
+          name: custom.name,
+          endpoint: custom.endpoint,
+          toolName: custom.toolName,
+          apiKeyConfigured: Boolean(custom.apiKey),
+        },
+      }),
+      ...(problem && { problem }),
+    }
+  }
+
+  /** With the keys. Whatever a file that can't be read says, it may say that searches go nowhere. */
+  runtime(): StoredWebSearch {
+    const settings = structuredClone(this.#file.value)
+    return this.#file.problem ? { ...settings, enabled: false } : settings
+  }
+
+  async update(update: WebSearchSettingsUpdate): Promise<WebSearchSettings> {
+    await this.#file.update((stored) => updatedSettings(stored, update))
+    return this.get()
+  }
+}
+
+function updatedSettings(stored: StoredWebSearch, update: WebSearchSettingsUpdate): StoredWebSearch {
+  const custom = update.custom ? updatedCustom(stored.custom, update.custom) : stored.custom
+  if (update.provider === 'custom' && !custom) throw new Error('Custom provider configuration is required')
+  return definedOnly({
+    version: 1 as const,
+    enabled: update.enabled,
+    provider: update.provider,
+    fallback: update.fallback,
+    exaApiKey: updatedKey(stored.exaApiKey, update.exaApiKey),
+    parallelApiKey: updatedKey(stored.parallelApiKey, update.parallelApiKey),
+    custom,
+  })
+}
+
+function updatedCustom(
+  stored: StoredWebSearch['custom'],
+  update: NonNullable<WebSearchSettingsUpdate['custom']>,
+) {
+  const name = update.name.trim()
+  if (!name) throw new Error('Custom provider name is required')
+  const endpoint = URL.parse(update.endpoint.trim())
+  const isValid =
+    endpoint &&
+    /^https?:$/.test(endpoint.protocol) &&
+    !endpoint.username &&
+    !endpoint.password &&
+    !endpoint.hash
+  if (!isValid) throw new Error('Custom MCP endpoint is not valid')
+  const toolName = update.toolName.trim()
+  if (!toolName) throw new Error('Custom MCP tool name is required')
+  const apiKey = updatedKey(stored?.apiKey, update.apiKey)
+  return definedOnly({ name, endpoint: endpoint.href, toolName, apiKey })
+}
+
+function updatedKey(stored: string | undefined, update: string | null | undefined) {
+  return update === undefined ? stored : update?.trim() || undefined
+}

@@ -1,0 +1,165 @@
+import type { WebSearchProvider, WebSearchSource } from '#shared/agent/turns.ts'
+import { isRecord } from '#shared/core/record.ts'
+import { contentText, parseMcpResult } from './mcp-answer.ts'
+import {
+  customSearchArguments,
+  providerDefinition,
+  selectProvider,
+  type HostedEndpoints,
+  type ProviderDefinition,
+  type SearchInput,
+} from './search-providers.ts'
+import type { StoredWebSearch, WebSearchSettingsStore } from './web-search-settings.ts'
+
+/** For one try on one service. */
+const REQUEST_TIMEOUT_MS = 25_000
+const CUSTOM_SCHEMA_TTL_MS = 5 * 60_000
+const HOSTED_ENDPOINTS: HostedEndpoints = {
+  exa: 'https://mcp.exa.ai/mcp',
+  parallel: 'https://search-mcp.parallel.ai/mcp',
+}
+
+export type SearchResult = WebSearchSource & { content: string }
+
+/** A search that failed in a way that another service may not. */
+class UnavailableSearchError extends Error {}
+
+interface WebSearchOptions {
+  request?: typeof fetch
+  endpoints?: HostedEndpoints
+  timeoutMs?: number
+}
+
+/** Searches the web through the service that the person chose. */
+export class WebSearchService {
+  #settings: Pick<WebSearchSettingsStore, 'runtime'>
+  #request: typeof fetch
+  #endpoints: HostedEndpoints
+  #timeoutMs: number
+  #customSchema: { key: string; schema: Record<string, unknown>; expires: number } | undefined
+
+  constructor(
+    settings: Pick<WebSearchSettingsStore, 'runtime'>,
+    { request = fetch, endpoints = HOSTED_ENDPOINTS, timeoutMs = REQUEST_TIMEOUT_MS }: WebSearchOptions = {},
+  ) {
+    this.#settings = settings
+    this.#request = request
+    this.#endpoints = endpoints
+    this.#timeoutMs = timeoutMs
+  }
+
+  get enabled(): boolean {
+    return this.#settings.runtime().enabled
+  }
+
+  async search(conversationId: string, input: SearchInput, signal?: AbortSignal): Promise<SearchResult> {
+    const settings = this.#settings.runtime()
+    if (!settings.enabled) throw new Error('Web search is disabled in Settings')
+    const ask = (provider: WebSearchProvider) =>
+      this.#ask(provider, { settings, conversationId, input, signal })
+    const provider = selectProvider(settings.provider, conversationId)
+    try {
+      return await ask(provider)
+    } catch (error) {
+      const mayFallBack = settings.provider === 'auto' && settings.fallback && !signal?.aborted
+      if (!mayFallBack || !(error instanceof UnavailableSearchError)) throw error
+      return { ...(await ask(provider === 'exa' ? 'parallel' : 'exa')), fallbackFrom: provider }
+    }
+  }
+
+  async #ask(provider: WebSearchProvider, { settings, conversationId, input, signal }: Search) {
+    const definition = providerDefinition(provider, settings, conversationId, input, this.#endpoints)
+    if (!definition) throw new Error('Custom web search provider is not configured')
+    const attempt: Attempt = { definition, caller: signal, timeout: AbortSignal.timeout(this.#timeoutMs) }
+    const args =
+      provider === 'custom'
+        ? customSearchArguments(await this.#customToolSchema(attempt), input)
+        : definition.arguments
+    const result = await this.#call(attempt, 'tools/call', { name: definition.toolName, arguments: args })
+    const content = result && contentText(result)
+    if (!content) throw new Error(`${definition.name} search returned no content`)
+    return { content, provider, providerName: definition.name }
+  }
+
+  /** One request of the protocol; each stands alone, without a session. */
+  async #call(
+    { definition, caller, timeout }: Attempt,
+    method: string,
+    params: object,
+  ): Promise<Record<string, unknown> | undefined> {
+    const { name, endpoint, headers, hasApiKey } = definition
+    const signal = caller ? AbortSignal.any([caller, timeout]) : timeout
+    const unavailable = (message: string) => (cause: unknown) => {
+      caller?.throwIfAborted()
+      throw new UnavailableSearchError(timeout.aborted ? `${name} search timed out` : message, { cause })
+    }
+    const response = await this.#request(endpoint, {
+      method: 'POST',
+      headers: {
+        accept: 'application/json, text/event-stream',
+        'content-type': 'application/json',
+        ...headers,
+      },
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+      signal,
+    }).catch(unavailable(`${name} search failed`))
+
+    const { status } = response
+    if (!response.ok) {
+      void response.body?.cancel().catch(() => {})
+      const isRefusedGuest = !hasApiKey && (status === 401 || status === 403)
+      const message = `${name} search returned HTTP ${status}`
+      throw status === 429 || status >= 500 || isRefusedGuest
+        ? new UnavailableSearchError(message)
+        : new Error(message)
+    }
+    return parseMcpResult(
+      await response.text().catch(unavailable(`${name} search response could not be read`)),
+    )
+  }
+
+  async #customToolSchema(attempt: Attempt): Promise<Record<string, unknown>> {
+    const { endpoint, toolName, headers } = attempt.definition
+    const key = JSON.stringify([endpoint, toolName, headers])
+    if (this.#customSchema?.key === key && this.#customSchema.expires > Date.now())
+      return this.#customSchema.schema
+
+    this.#customSchema = undefined
+    const schema = await this.#findToolSchema(attempt)
+    this.#customSchema = { key, schema, expires: Date.now() + CUSTOM_SCHEMA_TTL_MS }
+    return schema
+  }
+
+  async #findToolSchema(attempt: Attempt): Promise<Record<string, unknown>> {
+    const { name, toolName } = attempt.definition
+    const cursors = new Set<string>()
+    let params = {}
+    for (;;) {
+      const page = await this.#call(attempt, 'tools/list', params)
+      if (!Array.isArray(page?.tools)) throw new Error(`${name} returned an invalid MCP tool list`)
+      const tool = page.tools.filter(isRecord).find((listed) => listed.name === toolName)
+      if (tool) {
+        if (isRecord(tool.inputSchema)) return tool.inputSchema
+        throw new Error(`Custom MCP tool ${toolName} has no input schema`)
+      }
+      const cursor = page.nextCursor
+      if (typeof cursor !== 'string' || !cursor) throw new Error(`Custom MCP tool ${toolName} was not found`)
+      if (cursors.has(cursor)) throw new Error(`${name} returned a repeated MCP tool list cursor`)
+      cursors.add(cursor)
+      params = { cursor }
+    }
+  }
+}
+
+interface Search {
+  settings: StoredWebSearch
+  conversationId: string
+  input: SearchInput
+  signal?: AbortSignal
+}
+
+interface Attempt {
+  definition: ProviderDefinition
+  caller?: AbortSignal
+  timeout: AbortSignal
+}
