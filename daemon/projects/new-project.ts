@@ -12,7 +12,7 @@ import {
   projectKind,
   recognizedType,
   type PluginProjectTypes,
-} from './project-types.ts'
+} from './project-types/index.ts'
 import { projectFolderType } from './records/folder-type.ts'
 
 export interface NewProjectServices {

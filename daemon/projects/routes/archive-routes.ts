@@ -6,7 +6,7 @@ import type { HttpServer } from '../../core/http-server.ts'
 import { exportProjectArchive } from '../project-archive/export.ts'
 import { importProjectArchive } from '../project-archive/import.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
-import { recognizedType, type PluginProjectTypes } from '../project-types.ts'
+import { recognizedType, type PluginProjectTypes } from '../project-types/index.ts'
 import { findProject } from './find-project.ts'
 import { projectParams as params } from './schemas.ts'
 

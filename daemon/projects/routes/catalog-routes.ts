@@ -3,7 +3,7 @@ import { RequestError } from '../../core/error-reply.ts'
 import type { HttpServer } from '../../core/http-server.ts'
 import type { ExampleStore } from '../examples/index.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
-import { availableProjectTypes, type PluginProjectTypes } from '../project-types.ts'
+import { availableProjectTypes, type PluginProjectTypes } from '../project-types/index.ts'
 import { sendWebp } from './image-routes.ts'
 
 interface Services {

@@ -1,19 +1,22 @@
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
 import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
 
+export interface NewTypedProject {
+  folder: string
+  type: string
+  name: string
+  /** Versions of the plugins that the project begins with. */
+  plugins: Record<string, string>
+  signal: AbortSignal
+}
+
 /** The types of project that installed plugins add. */
 export interface PluginProjectTypes {
   available(locale: InterfaceLocale): Promise<ProjectTypeOption[]>
   /** Those whose marker files a folder holds. */
   recognize(folder: string): Promise<ProjectTypeOption[]>
   /** Fills an empty folder with a new project. */
-  create(project: {
-    folder: string
-    type: string
-    name: string
-    plugins: Record<string, string>
-    signal: AbortSignal
-  }): Promise<void>
+  create(project: NewTypedProject): Promise<void>
   /** Takes on a folder that holds such a project already. */
   adopt(project: { folder: string; type: string }): Promise<void>
   /** What the folder's project file names, if a plugin provides it. */

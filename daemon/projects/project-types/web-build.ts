@@ -1,0 +1,61 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { isAbsolute, join, resolve } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
+import { isInside } from '../../core/contained-path.ts'
+import type { PluginProjectTypes } from './index.ts'
+import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'
+import type { TypePlugins } from './plugins.ts'
+
+export interface WebBuild {
+  directory: string
+  /** The page in it. */
+  entry: string
+}
+
+interface BuildRequest {
+  folder: string
+  services: TypePlugins
+  types: Pick<PluginProjectTypes, 'kindAt'>
+  signal: AbortSignal
+  onProgress: (message: string) => void
+}
+
+/** Has a plugin build the web version of its type of game; nothing for types that are played otherwise. */
+export async function buildWebPreview({
+  folder,
+  services,
+  types,
+  signal,
+  onProgress,
+}: BuildRequest): Promise<WebBuild | undefined> {
+  if ((await types.kindAt(folder))?.pluginType?.preview !== 'web-build') return undefined
+  const resolved = await services.resolve(folder)
+  if (!resolved.ok || !resolved.file) return undefined
+  if (!resolved.typeReady) {
+    const status = resolved.plugins.find(({ providesType }) => providesType)?.status ?? 'missing'
+    const message = `The project's type comes from a plugin that isn't on here: ${status}`
+    throw new ExtensionHostError('unavailable', message)
+  }
+  const call = { folder, signal, onProgress, timeoutMs: WEB_BUILD_TIMEOUT_MS }
+  return checkedWebBuild(folder, await services.native.projectTypeHook(resolved.file.type, 'buildWeb', call))
+}
+
+/** What a plugin says that it built, once it is found to lie in the project. */
+export async function checkedWebBuild(folder: string, result: unknown): Promise<WebBuild> {
+  const { directory, entry = 'index.html' } = isRecord(result) ? result : {}
+  if (typeof directory !== 'string') throw failure('did not say where it is')
+  if (typeof entry !== 'string' || entry.includes('..') || isAbsolute(entry))
+    throw failure('named a page outside its folder')
+
+  const project = await realpath(folder)
+  const built = await realpath(resolve(project, directory)).catch(() => undefined)
+  if (!built || !isInside(built, project)) throw failure('is not in the project folder')
+  const page = await lstat(join(built, entry)).catch(() => undefined)
+  if (!page?.isFile()) throw failure(`has no ${entry}`)
+  return { directory: built, entry }
+}
+
+function failure(fault: string) {
+  return new ExtensionHostError('failed', `The web build ${fault}`)
+}
