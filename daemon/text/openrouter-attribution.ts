@@ -4,7 +4,7 @@ const OPENROUTER_HOST = 'openrouter.ai'
 
 /** How OpenRouter's rankings know the application. The address is its identity there, so it never changes. */
 const OPENROUTER_ATTRIBUTION_HEADERS = {
-  'HTTP-Referer': 'https://brivalto.com/',
+  'HTTP-Referer': 'https://brivalto.example/',
   'X-OpenRouter-Title': 'Brivalto',
   'X-OpenRouter-Categories': 'game,native-app-builder',
 }

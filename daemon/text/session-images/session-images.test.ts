@@ -1,15 +1,10 @@
-import { join } from 'node:path'
 import type { ImageContent, ToolResultMessage } from '@earendil-works/pi-ai'
-import { ModelRuntime, SessionManager } from '@earendil-works/pi-coding-agent'
+import { SessionManager } from '@earendil-works/pi-coding-agent'
 import sharp from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
-import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
+import { startBuiltInSession } from '../../../tests/support/built-in-session.ts'
 import { startModelEndpoint } from '../../../tests/support/model-endpoint.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { AgentFolder } from '../../agent/built-in-session/agent-folder.ts'
-import { createPiSession } from '../../agent/built-in-session/index.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
 import { sessionRequests } from '../session-requests.ts'
 import { budgetFailureExtension } from './image-budget.ts'
 import { IMAGE_OFFLOAD_ENTRY, SessionImages } from './index.ts'
@@ -59,35 +54,19 @@ async function playtested(file: SessionManager, images: ImageContent[], toolName
   return ids
 }
 
-async function startSession(api: string, file: SessionManager, steps: { text?: string } = {}) {
+async function startSession(api: string, file: SessionManager) {
   const folder = await temporaryFolder()
-  const endpoint = await startModelEndpoint(steps)
+  const endpoint = await startModelEndpoint()
   onTestFinished(() => endpoint.close())
-  const agentFolder = new AgentFolder(join(folder, 'agent'))
-  // Images arrive as they are: the framework takes a while to look at each.
-  await writeFileAtomic(join(agentFolder.path, 'settings.json'), '{"images":{"autoResize":false}}')
-  const modelRuntime = await ModelRuntime.create({
-    authPath: join(agentFolder.path, 'auth.json'),
-    modelsPath: join(agentFolder.path, 'models.json'),
-  })
   const base = { 'anthropic-messages': '', 'google-generative-ai': '/v1beta' }[api] ?? '/v1'
-  modelRuntime.registerProvider('local', {
+  const session = await startBuiltInSession({
+    folder,
     baseUrl: endpoint.origin + base,
     api,
-    apiKey: 'test',
-    models: [{ ...scriptedModel, contextWindow: 10_000_000 }],
-  })
-  const session = await createPiSession({
-    project: { id: 'game', name: 'Game', type: 'general', workspacePath: folder } as ProjectRecord,
     file,
-    agentFolder,
-    modelRuntime,
-    model: modelRuntime.getModel('local', 'scripted'),
-    commandEnvironment: (environment) => environment,
     requestFailures: budgetFailureExtension,
-    requestHandling: sessionRequests({ agentDirectory: agentFolder.path, transportMode: () => 'auto' }),
+    requestHandling: sessionRequests({ agentDirectory: folder, transportMode: () => 'auto' }),
   })
-  onTestFinished(async () => session.dispose())
   return { session, endpoint }
 }
 

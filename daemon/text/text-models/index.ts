@@ -53,7 +53,7 @@ export interface TextAnswer {
 interface Options {
   runtime: () => Promise<ModelRuntime>
   /** Those that the person can choose, in the order shown. */
-  piModels: (runtime: ModelRuntime) => Promise<Model<Api>[]>
+  piModels: (runtime: ModelRuntime) => Promise<readonly Model<Api>[]>
   piDefault: () => Promise<ModelRef | undefined>
   /** Only when the project chooses for itself. */
   projectDefault: (workspacePath: string) => Promise<ModelRef | undefined>
