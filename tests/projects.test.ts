@@ -49,6 +49,8 @@ test('projects are made, shown, changed and removed', async () => {
     { type: 'web-game' },
   ])
 
+  expect((await service.request(one)).headers.get('x-workspace-version')).toBe('0')
+  expect((await ask('PATCH', one, { name: 'Mars' }, { 'x-workspace-version': 'old' }))[0]).toBe(409)
   expect((await ask('PATCH', one, { name: 'Mars' }))[1]).toMatchObject({ name: 'Mars' })
   expect((await ask('PUT', `${one}/appearance`, { icon: 'cat', tone: 3 }))[1]).toMatchObject({
     appearance: { icon: 'cat', tone: 3 },

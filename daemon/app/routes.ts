@@ -1,6 +1,7 @@
 import { registerAgentRoutes } from '../agent/index.ts'
 import { diagnosticsRoutes } from '../core/diagnostics.ts'
 import type { HttpServer } from '../core/http-server.ts'
+import { registerCheckpointRoutes } from '../history/checkpoint-routes/index.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
 import { previewRoutes } from '../preview/preview-routes.ts'
@@ -15,6 +16,7 @@ import { settingsRoutes } from './settings-routes.ts'
 export function registerRoutes(server: HttpServer, services: Services, options: AppOptions) {
   const { models, projects, redact } = services
   server.get('/health', async () => ({ status: 'ok' }))
+  checkpointRoutes(server, services)
   eventRoutes(server, services)
   settingsRoutes(server, services)
   webSearchRoutes(server, services)
@@ -28,5 +30,22 @@ export function registerRoutes(server: HttpServer, services: Services, options: 
     logDirectory: options.logDirectory,
     redact,
     summary: () => diagnosticsSummary({ providerSummaries: models.providerSummaries, projects }),
+  })
+}
+
+/** File history, and the gate in front of all that changes a project's files. Plugins change none by themselves yet. */
+function checkpointRoutes(server: HttpServer, services: Services) {
+  const { agent, checkpoints, history } = services
+  registerCheckpointRoutes(server, {
+    ...services,
+    store: checkpoints,
+    conversations: agent.conversations,
+    agents: agent.agents,
+    rewind: agent.agents.rewind,
+    snapshot: (project) => history.snapshot(project),
+    history: (project, before) => history.named(project, before),
+    settle: async () => {},
+    busy: () => false,
+    pageToolRunning: () => false,
   })
 }
