@@ -117,8 +117,10 @@ export function installSessionImageRequests(session: Session, images: SessionIma
   }
 }
 
+/** As the adapter will write it. */
 function responsesEndpoint({ baseUrl }: Pick<Model<Api>, 'baseUrl'>): string {
-  return `${baseUrl.replace(/\/$/, '')}/responses`
+  const endpoint = `${baseUrl.replace(/\/$/, '')}/responses`
+  return URL.parse(endpoint)?.href ?? endpoint
 }
 
 function keepsSystemUpdates({ api, compat }: Model<Api>): boolean {

@@ -51,6 +51,9 @@ test('the first message names its project, and a new project gets ideas', async 
     .poll(async () => (await service.request('/projects')).json(), { timeout: 10_000 })
     .toMatchObject([{ name: 'Snow Fort', nameSource: 'ai' }])
 
+  const tools = () => JSON.stringify(models.requests.find(({ body }) => body.tools)?.body.tools)
+  await expect.poll(tools, { timeout: 10_000 }).toContain('"recall_image"')
+
   const idea = { type: 'web-game', locale: 'en' }
   expect(await send('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })
 })

@@ -113,13 +113,14 @@ export class OpenAISessionTransport {
         return delegate(input, init)
       if (!postsJson(input, init)) return delegate(input, init)
       const request = new Request(input, init)
-      const body: unknown = await request.json().catch(() => undefined)
-      if (!isRecord(body)) return localImageError(new ImageBudgetError())
+      const text = await request.text()
+      const body = parseBody(text)
+      if (!body) return localImageError(new ImageBudgetError())
       await this.#invalidations
       await this.#enterScope(request)
       request.signal.throwIfAborted()
       const scope = isOfficialOpenAIResponses(url) ? 'openai-inline' : 'inline'
-      return this.#send({ request, body, delegate, options, scope })
+      return this.#send({ request, body, delegate, options, scope }, text)
     }
   }
 
@@ -154,12 +155,13 @@ export class OpenAISessionTransport {
     this.#filesUnavailableUntil = 0
   }
 
-  async #send(outgoing: Outgoing): Promise<Response> {
+  /** Each attempt changes its body, so the next one begins again with the text. */
+  async #send(outgoing: Outgoing, text: string): Promise<Response> {
     const { request, scope } = outgoing
     let reduce = false
     let mayRecoverFiles = true
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
-      const body = structuredClone(outgoing.body)
+      const body = attempt === 1 ? outgoing.body : (parseBody(text) ?? {})
       const used = await this.#uploadImages(outgoing, body)
       let answer: Attempt
       try {
@@ -322,6 +324,15 @@ export class OpenAISessionTransport {
   /** Another request may be streaming over the socket meanwhile. */
   #disposeIdle() {
     if (!this.#isBusy) this.dispose()
+  }
+}
+
+function parseBody(text: string): ResponsesBody | undefined {
+  try {
+    const body: unknown = JSON.parse(text)
+    return isRecord(body) ? body : undefined
+  } catch {
+    return undefined
   }
 }
 
