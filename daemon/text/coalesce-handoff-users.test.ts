@@ -1,0 +1,26 @@
+import { normalizeContext, type Message } from '@earendil-works/pi-ai'
+import { expect, test } from 'vitest'
+import { coalesceHandoffUsers } from './coalesce-handoff-users.ts'
+
+const user = (content: Extract<Message, { role: 'user' }>['content']): Message => ({
+  role: 'user',
+  content,
+  timestamp: 1,
+})
+const text = (words: string) => ({ type: 'text' as const, text: words })
+
+test('messages of the person in a row become one', async () => {
+  const image = { type: 'image' as const, data: 'AAAA', mimeType: 'image/png' }
+  const update: Message = { role: 'system', content: 'New rules', timestamp: 1 }
+  const context = normalizeContext({
+    systemPrompt: 'Rules',
+    messages: [user('One'), user([image]), update, user('Two')],
+  })
+  const kept = await coalesceHandoffUsers(context, true)
+  expect(kept.messages.slice(1)).toEqual([user([text('One'), text('\n\n'), image]), update, user('Two')])
+  const folded = await coalesceHandoffUsers(context, false)
+  expect(folded.messages.slice(1)).toEqual([
+    user([text('One'), text('\n\n'), image, text('\n\n'), text('Two')]),
+  ])
+  expect(context.messages).toHaveLength(5)
+})
