@@ -73,7 +73,7 @@ export function installSessionImageRequests(session: Session, images: SessionIma
       model.api === 'openai-responses' &&
       (isOfficialOpenAIResponses(endpoint) ||
         prefersResponsesWebSocket(endpoint, { mode, transport: request.transport }))
-    if (model.api === 'openai-responses' && !usesTransport) transport.dispose()
+    if (model.api === 'openai-responses' && !usesTransport) transport.reset()
 
     const mergesUsers =
       hasCliHistory && (model.api === 'openai-completions' || model.api === 'bedrock-converse-stream')
@@ -109,10 +109,10 @@ export function installSessionImageRequests(session: Session, images: SessionIma
     void stream
       .result()
       .then((message) => {
-        if (message.stopReason === 'error' || message.stopReason === 'aborted') transport.dispose()
+        if (message.stopReason === 'error' || message.stopReason === 'aborted') transport.reset()
         else transport.complete(message.responseId, repeat(message))
       })
-      .catch(() => transport.dispose())
+      .catch(() => transport.reset())
     return stream
   }
 }

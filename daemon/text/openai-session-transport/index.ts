@@ -142,6 +142,11 @@ export class OpenAISessionTransport {
     socket?.close(1000, 'session_reset')
   }
 
+  /** Begins anew with the next request, unless another one is streaming over the socket. */
+  reset() {
+    if (!this.#isBusy) this.dispose()
+  }
+
   /** A connection is never used with other credentials or past another proxy than it was made for. */
   async #enterScope(request: Request) {
     const { getGlobalDispatcher } = await import('undici')
@@ -181,12 +186,12 @@ export class OpenAISessionTransport {
         mayRecoverFiles = false
         await answer.body?.cancel()
         await this.#files.invalidate(used)
-        this.#disposeIdle()
+        this.reset()
       } else if (await isSizeRefusal(answer)) {
         if (reduce) return withHeader(answer, 'x-should-retry', 'false')
         reduce = true
         await answer.body?.cancel()
-        this.#disposeIdle()
+        this.reset()
       } else return answer
     }
     return localImageError(new ImageBudgetError())
@@ -219,7 +224,7 @@ export class OpenAISessionTransport {
     const takesSocket =
       prefersResponsesWebSocket(request.url, options) && Date.now() >= this.#fallbackUntil && !this.#isBusy
     if (!takesSocket) {
-      this.#disposeIdle()
+      this.reset()
       return this.#overHttp(outgoing, reduce)
     }
     const message = this.#socketMessage(outgoing, reduce)
@@ -228,7 +233,7 @@ export class OpenAISessionTransport {
       return await this.#overSocket(outgoing, message, used)
     } catch (error) {
       request.signal.throwIfAborted()
-      this.#disposeIdle()
+      this.reset()
       if (!(error instanceof SocketError)) {
         this.#fallbackUntil = Date.now() + FALLBACK_MS
         return this.#overHttp(outgoing, reduce)
@@ -319,11 +324,6 @@ export class OpenAISessionTransport {
       redirect: scope === 'openai-inline' ? 'error' : request.redirect,
     })
     return withHeader(answer, RESPONSE_TRANSPORT_HEADER, 'sse')
-  }
-
-  /** Another request may be streaming over the socket meanwhile. */
-  #disposeIdle() {
-    if (!this.#isBusy) this.dispose()
   }
 }
 
