@@ -1,11 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, lstat, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { createDeflate, deflate as deflateWithCallback, deflateSync, type ZlibOptions } from 'node:zlib'
-import { isMissing } from '../../core/contained-path.ts'
+import { lstatIfPresent } from './file-signature.ts'
 import {
   FileChangedError,
   fromSource,
@@ -79,30 +79,41 @@ export async function writeObject(
 }
 
 /**
- * Stores content for which the store has no object file yet, without the event loop. For threads that store many files:
- * there, waiting for the system's answers takes several times as long as the work.
+ * The same without the event loop, for threads that store many objects: there, waiting for the system's answers takes
+ * several times as long as the work.
  */
-export function writeNewBlobSync(store: string, content: Uint8Array): string {
-  const header = objectHeader('blob', content.length)
+export async function writeObjectAtOnce(
+  store: string,
+  type: ObjectType,
+  content: Uint8Array,
+  verifier: ObjectVerifier,
+): Promise<string> {
+  const header = objectHeader(type, content.length)
   const oid = objectId(header, content)
   const path = objectPath(store, oid)
+  if (lstatIfPresent(path) && (await verifier.has(store, oid, type))) return oid
   const temporary = join(dirname(path), `${TEMPORARY_OBJECT_PREFIX}${randomUUID()}`)
   const object = Buffer.concat([header, content])
   const compressed = deflateSync(object, compressionOf(object))
   try {
-    try {
-      writeFileSync(temporary, compressed, { flag: 'wx' })
-    } catch (error) {
-      if (!isMissing(error)) throw error
-      mkdirSync(dirname(path), { recursive: true })
-      writeFileSync(temporary, compressed, { flag: 'wx' })
-    }
+    makeObjectFolder(dirname(path))
+    writeFileSync(temporary, compressed, { flag: 'wx' })
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
   }
   return oid
+}
+
+/** Only this one, and not those above it: the store of a removed project must not come back. */
+function makeObjectFolder(folder: string) {
+  if (lstatIfPresent(folder)) return
+  try {
+    mkdirSync(folder)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error // another write made it just now
+  }
 }
 
 async function compress(object: Buffer): Promise<Buffer> {
@@ -171,16 +182,20 @@ export async function writeTree(
   entries: TreeEntry[],
   verifier?: ObjectVerifier,
 ): Promise<string> {
+  return await writeObject(store, 'tree', treeContent(entries), verifier)
+}
+
+export function treeContent(entries: TreeEntry[]): Buffer {
   const sorted = entries
     .map(({ mode, name, oid }) => ({ mode, oid, name: Buffer.from(mode === TREE_MODE ? `${name}/` : name) }))
     .sort((a, b) => Buffer.compare(a.name, b.name))
-  const content = sorted.flatMap(({ mode, name, oid }) => [
+  const parts = sorted.flatMap(({ mode, name, oid }) => [
     Buffer.from(`${mode} `),
     mode === TREE_MODE ? name.subarray(0, -1) : name,
     Buffer.of(0),
     Buffer.from(oid, 'hex'),
   ])
-  return await writeObject(store, 'tree', Buffer.concat(content), verifier)
+  return Buffer.concat(parts)
 }
 
 export async function writeCommit(
@@ -217,11 +232,11 @@ async function storeObject(
   writing.set(path, promise)
   const temporary = join(folder, `${TEMPORARY_OBJECT_PREFIX}${randomUUID()}`)
   try {
-    await mkdir(folder, { recursive: true })
     if (earlier) {
       await earlier
       if (await isStored()) return
     }
+    makeObjectFolder(folder)
     await write(temporary)
     await rename(temporary, path)
   } catch (error) {

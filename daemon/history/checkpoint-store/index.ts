@@ -103,6 +103,7 @@ export class CheckpointStore {
       await this.#queue.run(store, () => {})
       await nextTurn()
     }
+    await this.#tools.statCaches.written(store)
   }
 
   async #run<T>(project: CheckpointProject, operation: (on: Operation) => Promise<T>): Promise<T> {

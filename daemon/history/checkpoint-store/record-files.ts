@@ -1,16 +1,13 @@
 import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { changedMs, sameFile, signatureOf } from '../checkpoint-objects/file-signature.ts'
-import { hasObjectFile } from '../checkpoint-objects/index.ts'
 import { FileChangedError, SourceError } from '../checkpoint-objects/object-file.ts'
 import { ObjectVerifier } from '../checkpoint-objects/verifier.ts'
 import {
-  blobId,
   BUFFERED_BYTES,
   writeFileBlob,
   writeFileCopyBlob,
-  writeNewBlobSync,
-  writeObject,
+  writeObjectAtOnce,
 } from '../checkpoint-objects/write.ts'
 import { all, limiter } from './limiter.ts'
 import type { RecordedFile } from './recorded-folder.ts'
@@ -116,9 +113,18 @@ async function storeContent(
   const content = fromSourceSync(() =>
     stats.isFile() ? readFileSync(path) : readlinkSync(path, { encoding: 'buffer' }),
   )
-  const oid = blobId(content)
-  if (hasObjectFile(store, oid)) return await writeObject(store, 'blob', content, objects) // unless it is damaged
-  return writeNewBlobSync(store, content)
+  return await writeObjectAtOnce(store, 'blob', content, objects)
+}
+
+export interface TreesRequest {
+  store: string
+  /** As the store holds them. */
+  trees: Uint8Array[]
+}
+
+/** Stores the trees of a snapshot that the store doesn't hold yet. */
+export async function storeTrees({ store, trees }: TreesRequest): Promise<void> {
+  for (const tree of trees) await writeObjectAtOnce(store, 'tree', tree, objects)
 }
 
 // In a thread of its own, waiting for the system's answers would take several times as long as the work.

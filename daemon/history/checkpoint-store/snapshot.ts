@@ -1,9 +1,9 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { initialize, readHead, writeHead } from '../checkpoint-objects/index.ts'
-import { fromSource } from '../checkpoint-objects/object-file.ts'
-import { readCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
-import { writeCommit, writeTree } from '../checkpoint-objects/write.ts'
+import { fromSource, objectHeader, objectId } from '../checkpoint-objects/object-file.ts'
+import { readCommit, type StoredCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
+import { treeContent, writeCommit, writeTree } from '../checkpoint-objects/write.ts'
 import { type ChangedEntries, changedEntries } from './changed-entries.ts'
 import { excluded, GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
@@ -31,10 +31,12 @@ export async function takeSnapshot(workspace: string, store: string, tools: Stor
   await initialize(store)
   const paths = await WorkspacePaths.open(workspace)
   const started = Date.now()
+  const newest = readNewest(store)
   const known = await tools.statCaches.read(store)
   const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
   const walk = new WorkspaceWalk({ store, tools, paths, started, known, changes })
   const root = await walk.folder('', GitignoreRules.none, known.root)
+  await walk.storeTrees()
 
   const tree = root.tree ?? (await writeTree(store, [], tools.objects))
   const unreadable = Array.from(allFolders(root), ([path, folder]) =>
@@ -42,24 +44,34 @@ export async function takeSnapshot(workspace: string, store: string, tools: Stor
   )
     .flat()
     .sort()
-  const commit = await commitTree(store, tree, unreadable, tools)
-  await tools.statCaches.write(store, root)
+  const commit = await commitTree(store, { tree, unreadable }, await newest, tools)
+  tools.statCaches.write(store, root)
   return { commit, tree, unreadable, root, paths }
+}
+
+interface NewestSnapshot extends StoredCommit {
+  id: string
+}
+
+/** One that can't be read counts as none. */
+async function readNewest(store: string): Promise<NewestSnapshot | undefined> {
+  const id = await readHead(store)
+  if (id === undefined) return undefined
+  return await readCommit(store, id).then(
+    (commit) => ({ ...commit, id }),
+    () => undefined,
+  )
 }
 
 /** The newest snapshot when it holds the same, else a new one. */
 async function commitTree(
   store: string,
-  tree: string,
-  unreadable: string[],
+  { tree, unreadable }: StoredCommit,
+  newest: NewestSnapshot | undefined,
   { objects }: StoreTools,
 ): Promise<string> {
-  const head = await readHead(store)
-  const stored = head && (await readCommit(store, head).catch(() => undefined))
-  if (head && stored && stored.tree === tree && stored.unreadable.join('\n') === unreadable.join('\n')) {
-    return head
-  }
-  const commit = await writeCommit(store, tree, stored && head, unreadable, objects)
+  if (newest?.tree === tree && newest.unreadable.join('\n') === unreadable.join('\n')) return newest.id
+  const commit = await writeCommit(store, tree, newest?.id, unreadable, objects)
   await writeHead(store, commit)
   return commit
 }
@@ -74,12 +86,14 @@ interface WalkOptions {
   changes: ChangedEntries | undefined
 }
 
-/** So many files of one folder go to a thread at once. */
+/** So many files of one folder, or so many trees, go to a thread at once. */
 const BATCH_SIZE = 100
 
 /** Records what changed in a workspace since the last snapshot, or all of it. */
 class WorkspaceWalk {
   #options: WalkOptions
+  /** Their ids follow from their content, so they are stored together in the end. */
+  #trees: Uint8Array[] = []
 
   constructor(options: WalkOptions) {
     this.#options = options
@@ -120,7 +134,7 @@ class WorkspaceWalk {
       ...folder.names.filter(isTemporaryName).map((name) => this.#removeLeftover(joinPath(path, name))),
     ])
     await paths.directory(path)
-    folder.tree = await this.#writeTree(folder)
+    folder.tree = this.#addTree(folder)
     return folder
   }
 
@@ -139,7 +153,7 @@ class WorkspaceWalk {
     const isSame = Array.from(folders).every(([name, folder]) => folder === before.folders.get(name))
     if (isSame) return before
     const folder = { ...before, folders }
-    return { ...folder, tree: await this.#writeTree(folder) }
+    return { ...folder, tree: this.#addTree(folder) }
   }
 
   /** The rules are read back from what was stored, so a snapshot never skips files under rules it doesn't hold. */
@@ -177,13 +191,9 @@ class WorkspaceWalk {
           known: file?.unsettled ? undefined : (file ?? known.files.get(joinPath(path, name))),
         })
     }
-    const batches = Array.from({ length: Math.ceil(changed.length / BATCH_SIZE) }, (_, index) =>
-      changed.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
-    )
+    const request = { store, folder: paths.resolve(path), started }
     const outcomes = await all(
-      batches.map((files) =>
-        tools.threads.run('recordFiles', { store, folder: paths.resolve(path), files, started }),
-      ),
+      inBatches(changed).map((files) => tools.threads.run('recordFiles', { ...request, files })),
     )
     outcomes.flat().forEach((outcome, index) => {
       const { name } = changed[index]!
@@ -205,13 +215,19 @@ class WorkspaceWalk {
     }
   }
 
-  async #writeTree({ files, folders }: RecordedFolder): Promise<string | undefined> {
-    const { store, tools } = this.#options
+  #addTree({ files, folders }: RecordedFolder): string | undefined {
     const entries: TreeEntry[] = []
     for (const [name, { mode, oid }] of files) entries.push({ name, mode, oid })
     for (const [name, { tree }] of folders) if (tree) entries.push({ name, mode: TREE_MODE, oid: tree })
     if (entries.length === 0) return undefined
-    return await tools.limit(() => writeTree(store, entries, tools.objects))
+    const content = treeContent(entries)
+    this.#trees.push(content)
+    return objectId(objectHeader('tree', content.length), content)
+  }
+
+  async storeTrees(): Promise<void> {
+    const { store, tools } = this.#options
+    await all(inBatches(this.#trees).map((trees) => tools.threads.run('storeTrees', { store, trees })))
   }
 
   /** What a restore that was cut off left behind. None can be under way: the store does one thing at a time. */
@@ -226,4 +242,10 @@ function kindOf(entry: Dirent): number {
   if (entry.isDirectory()) return FOLDER_KIND
   if (entry.isSymbolicLink()) return LINK_KIND
   return entry.isFile() ? FILE_KIND : ALWAYS_CHANGED
+}
+
+function inBatches<T>(items: T[]): T[][] {
+  return Array.from({ length: Math.ceil(items.length / BATCH_SIZE) }, (_, index) =>
+    items.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
+  )
 }

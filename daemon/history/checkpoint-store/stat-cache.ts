@@ -39,12 +39,14 @@ export class StatCaches {
   #threads: Threads
   /** Of the stores snapshotted last, the newest at the end. */
   #kept = new Map<string, Kept>()
+  #writing = new Map<string, Promise<void>>()
 
   constructor(threads: Threads) {
     this.#threads = threads
   }
 
   async read(store: string): Promise<StatCache> {
+    await this.written(store)
     const path = join(store, STAT_CACHE_FILE)
     const stats = lstatIfPresent(path)
     if (!stats) return { files: new Map() }
@@ -54,8 +56,17 @@ export class StatCaches {
     return isWhole ? { root: kept.root, files: new Map() } : { files: settledFiles(kept.root) }
   }
 
-  /** Call this once everything of the snapshot is stored. */
-  async write(store: string, root: RecordedFolder): Promise<void> {
+  /** Call this once everything of the snapshot is stored. Nobody has to wait for it. */
+  write(store: string, root: RecordedFolder) {
+    const writing = this.#write(store, root).finally(() => this.#writing.delete(store))
+    this.#writing.set(store, writing)
+  }
+
+  async written(store: string): Promise<void> {
+    await this.#writing.get(store)
+  }
+
+  async #write(store: string, root: RecordedFolder): Promise<void> {
     const kept = this.#kept.get(store)
     this.#kept.delete(store)
     try {

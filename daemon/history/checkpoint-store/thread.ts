@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 import { countLineChanges } from '#shared/core/line-diff.ts'
-import { recordFiles } from './record-files.ts'
+import { recordFiles, storeTrees } from './record-files.ts'
 import { objectFolders, scanEntries } from './scan-entries.ts'
 
 /** What the threads do; `threads.ts` hands it out. */
@@ -8,6 +8,7 @@ const work = {
   scanEntries,
   objectFolders,
   recordFiles,
+  storeTrees,
   countLines: ({ before, after }: { before: string; after: string }) => countLineChanges(before, after),
 }
 

@@ -71,20 +71,19 @@ export class WorkspacePaths {
 
   /** Fails unless every folder on the way to a path is the recorded one. */
   async check(path: string): Promise<void> {
-    const isRoot = await realpath(this.#workspace).then(
-      (real) => real === this.#realPath,
-      () => false,
-    )
-    if (!isRoot) throw new CheckpointChangedError(path)
     const folders = path === '' ? [''] : ['', ...parents(path)]
-    const known = await Promise.all(folders.map((folder) => this.#isKnown(folder)))
+    const known = await Promise.all([this.#isAtItsPlace(), ...folders.map((folder) => this.#isKnown(folder))])
     if (known.includes(false)) throw new CheckpointChangedError(path)
   }
 
   /** Fails unless the folder itself is the recorded one too. */
   async directory(folder: string): Promise<void> {
-    await this.check(folder)
-    if (!(await this.#isKnown(folder))) throw new CheckpointChangedError(folder)
+    const [isKnown] = await Promise.all([this.#isKnown(folder), this.check(folder)])
+    if (!isKnown) throw new CheckpointChangedError(folder)
+  }
+
+  async #isAtItsPlace(): Promise<boolean> {
+    return (await realpath(this.#workspace).catch(() => undefined)) === this.#realPath
   }
 
   async #isKnown(folder: string): Promise<boolean> {
