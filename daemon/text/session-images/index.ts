@@ -58,37 +58,50 @@ export class SessionImages {
     const occurrences = new Map<string, Occurrence>()
     const messages: Message[] = []
     for (const message of context.messages) {
-      const images = messageImages(message)
-      if (images.length === 0 || !hasImages(message)) {
-        messages.push(message)
-        continue
+      if (!hasImages(message)) messages.push(message)
+      else {
+        const prepared = await this.#prepared(message, takeStored(message), resizeReadImages)
+        messages.push(prepared.message)
+        for (const [id, image] of prepared.images)
+          occurrences.set(id, { image, game: isPlaytest(message), protected: current.has(message) })
       }
-      const stored = takeStored(message, images)
-      const tool = message.role === 'toolResult' ? message.toolName : undefined
-      const game = tool === 'game_use'
-      const isMadeSmaller = game || (tool === 'read' && resizeReadImages)
-      const content: typeof message.content = []
-      let at = 0
-      let hasJpeg = false
-      for (const block of message.content) {
-        if (block.type !== 'image') {
-          content.push(block)
-          continue
-        }
-        const image = isMadeSmaller ? await this.preview(block, game, stored?.images[at]) : block
-        hasJpeg ||= image !== block
-        if (stored) {
-          const id = `${stored.entryId}:${at}`
-          occurrences.set(id, { image, game, protected: current.has(message) })
-          content.push({ type: 'text', text: imageText(id) })
-        }
-        content.push(image)
-        at++
-      }
-      messages.push({ ...message, content: tool === 'read' && hasJpeg ? content.map(namedAsJpeg) : content })
     }
     this.#occurrences = occurrences
     return { ...context, messages }
+  }
+
+  /** A message as it is sent, and its images by the ids that it names. */
+  async #prepared(
+    message: MessageWithImages,
+    stored: StoredImages | undefined,
+    resizeReadImages: boolean,
+  ): Promise<{ message: Message; images: Map<string, ImageContent> }> {
+    const game = isPlaytest(message)
+    const isRead = message.role === 'toolResult' && message.toolName === 'read'
+    const images = new Map<string, ImageContent>()
+    const content: typeof message.content = []
+    let at = 0
+    let hasJpeg = false
+    for (const block of message.content) {
+      if (block.type !== 'image') {
+        content.push(block)
+        continue
+      }
+      const original = stored?.images[at]
+      const image = game || (isRead && resizeReadImages) ? await this.preview(block, game, original) : block
+      hasJpeg ||= image !== block
+      if (stored) {
+        const id = `${stored.entryId}:${at}`
+        images.set(id, image)
+        content.push({ type: 'text', text: imageText(id) })
+      }
+      content.push(image)
+      at++
+    }
+    return {
+      message: { ...message, content: isRead && hasJpeg ? content.map(namedAsJpeg) : content },
+      images,
+    }
   }
 
   /** What is sent for an image; `stored` is the image that the session keeps for it. */
@@ -185,11 +198,11 @@ type MessageWithImages = Extract<Message, { role: 'user' | 'toolResult' }> & {
 }
 
 function hasImages(message: Message): message is MessageWithImages {
-  return (message.role === 'user' || message.role === 'toolResult') && typeof message.content !== 'string'
+  return (message.role === 'user' || message.role === 'toolResult') && imageBlocks(message.content).length > 0
 }
 
-function messageImages(message: Message): ImageContent[] {
-  return hasImages(message) ? imageBlocks(message.content) : []
+function isPlaytest(message: MessageWithImages): boolean {
+  return message.role === 'toolResult' && message.toolName === 'game_use'
 }
 
 function imageBlocks(content: unknown): ImageContent[] {
@@ -223,7 +236,8 @@ function storedImages(branch: SessionEntry[]) {
     const key = images.length > 0 && entryKey(entry)
     if (key) stored.set(key, [...(stored.get(key) ?? []), { entryId: entry.id, images }])
   }
-  return (message: MessageWithImages, images: ImageContent[]): StoredImages | undefined => {
+  return (message: MessageWithImages): StoredImages | undefined => {
+    const images = imageBlocks(message.content)
     const waiting = stored.get(messageKey(message)) ?? []
     const place = waiting.findIndex((entry) => areSame(entry.images, images))
     return place === -1 ? undefined : waiting.splice(place, 1)[0]
@@ -250,9 +264,7 @@ function areSame(one: ImageContent[], other: ImageContent[]): boolean {
 
 /** The person's last message and the last two tool results with images. */
 function currentMessages(messages: Message[]): Set<Message> {
-  const results = messages.filter(
-    (message) => message.role === 'toolResult' && messageImages(message).length > 0,
-  )
+  const results = messages.filter((message) => message.role === 'toolResult' && hasImages(message))
   const last = messages.findLast(({ role }) => role === 'user')
   return new Set([...results.slice(-2), ...(last ? [last] : [])])
 }

@@ -1,4 +1,4 @@
-import type { ImageContent, ToolResultMessage } from '@earendil-works/pi-ai'
+import type { ImageContent, Message, ToolResultMessage } from '@earendil-works/pi-ai'
 import { SessionManager } from '@earendil-works/pi-coding-agent'
 import sharp from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { sessionRequests } from '../session-requests.ts'
 import { budgetFailureExtension } from './image-budget.ts'
 import { IMAGE_OFFLOAD_ENTRY, SessionImages } from './index.ts'
-import { wireImages } from './wire-images.ts'
+import { imageText, wireImages } from './wire-images.ts'
 
 const dot = (color: number) =>
   sharp({ create: { width: 1, height: 1, channels: 3, background: { r: color, g: 0, b: 0 } } })
@@ -45,7 +45,7 @@ async function playtested(file: SessionManager, images: ImageContent[], toolName
       role: 'toolResult',
       toolCallId,
       toolName,
-      content: [{ type: 'text', text: 'A screenshot' }, picture],
+      content: [{ type: 'text', text: 'Read image file [image/png]' }, picture],
       isError: false,
       timestamp: 2 * at + 3,
     }
@@ -163,5 +163,21 @@ describe('previews', async () => {
     expect(preview.mimeType).toBe(type)
     const again = await new SessionImages(SessionManager.inMemory(), folder).preview(large, game)
     expect(again).toEqual(preview)
+  })
+
+  test('the tool that read an image names what the model gets', async () => {
+    const file = SessionManager.inMemory()
+    const [id] = await playtested(file, [await noise(3)], 'read')
+    const { messages } = file.buildSessionContext()
+    const context = { messages: messages as Message[] }
+    const prepared = await new SessionImages(file, await temporaryFolder()).prepare(context, {
+      api: 'openai-completions',
+      baseUrl: '',
+    })
+    expect(prepared.messages.at(-1)?.content).toMatchObject([
+      { text: 'Read image file [image/jpeg]' },
+      { text: imageText(id!) },
+      { type: 'image', mimeType: 'image/jpeg' },
+    ])
   })
 })
