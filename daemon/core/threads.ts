@@ -24,9 +24,13 @@ interface ThreadReply {
 interface Thread {
   worker: Worker
   waiting: Map<number, PromiseWithResolvers<unknown>>
+  idle?: NodeJS.Timeout
 }
 
-/** Threads that run one module's work. They start when all others are busy, and then stay. */
+/** A thread keeps some megabytes, so it doesn't outlast the work for long. */
+const IDLE_TIMEOUT = 60_000
+
+/** Threads that run one module's work. They start when all others are busy, and end when nothing comes for a while. */
 export class Threads<Work extends ThreadWork> {
   readonly count = Math.max(1, Math.min(4, availableParallelism() - 1))
   #module: URL
@@ -42,7 +46,9 @@ export class Threads<Work extends ThreadWork> {
     name: Name,
     input: Input<Work, Name>,
   ): Promise<Output<Work, Name>> {
-    const { worker, waiting } = this.#leastBusy()
+    const thread = this.#leastBusy()
+    const { worker, waiting } = thread
+    clearTimeout(thread.idle)
     const id = ++this.#lastId
     const answer = Promise.withResolvers<unknown>()
     waiting.set(id, answer)
@@ -52,7 +58,10 @@ export class Threads<Work extends ThreadWork> {
       return (await answer.promise) as Output<Work, Name>
     } finally {
       waiting.delete(id)
-      if (waiting.size === 0) worker.unref() // an idle thread doesn't keep the process alive
+      if (waiting.size === 0) {
+        worker.unref() // an idle thread doesn't keep the process alive
+        thread.idle = setTimeout(() => this.#end(thread), IDLE_TIMEOUT).unref()
+      }
     }
   }
 
@@ -68,11 +77,17 @@ export class Threads<Work extends ThreadWork> {
       else thread.waiting.get(id)?.resolve(result)
     })
     thread.worker.on('error', (error) => {
-      this.#threads = this.#threads.filter((other) => other !== thread)
+      this.#end(thread)
       for (const { reject } of thread.waiting.values()) reject(error)
     })
     this.#threads.push(thread)
     return thread
+  }
+
+  #end(thread: Thread) {
+    clearTimeout(thread.idle)
+    this.#threads = this.#threads.filter((other) => other !== thread)
+    void thread.worker.terminate()
   }
 }
 

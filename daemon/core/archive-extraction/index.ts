@@ -1,94 +1,34 @@
-import { join } from 'node:path'
-import { crc32 } from 'node:zlib'
-import { getFileNameLowLevel, openPromise, type Entry, type ZipFile } from 'yauzl'
-import {
-  EntryCounter,
-  makeEntryFolder,
-  safeEntryPath,
-  writeEntryFile,
-  type ExtractionLimits,
-} from './entries.ts'
+import { Threads } from '../threads.ts'
+import type { ExtractionFailure, ExtractionLimits } from './entry-writer.ts'
+import type { ExtractionWork, Refusable } from './thread.ts'
 
-export type { ExtractionFailure, ExtractionLimits } from './entries.ts'
-export { extractTarball } from './tarball.ts'
+export type { ExtractionFailure } from './entry-writer.ts'
 
 export interface ExtractionOptions extends ExtractionLimits {
-  /** Chooses entries by their path; the others still count, and must be harmless too. */
-  include?: (path: string, entry: Entry) => boolean
+  /** Makes the error that refuses the archive. */
+  error: (reason: ExtractionFailure) => Error
+  /** Chooses entries of a ZIP file by their path; the others still count, and must be harmless too. */
+  include?: (path: string, entry: { size: number }) => boolean
 }
 
-const FILE_TYPE = 0o170000
-const SYMBOLIC_LINK = 0o120000
+const threads = new Threads<ExtractionWork>(new URL('thread.ts', import.meta.url))
 
 /** Unpacks a ZIP file into an empty folder. What a refused archive leaves there is the caller's to remove. */
 export async function extractArchive(archive: string, folder: string, options: ExtractionOptions) {
-  const { error, include = () => true } = options
-  // Names and sizes are checked here, so that each fault gets its own reason.
-  const zip = await openPromise(archive, {
-    autoClose: false,
-    decodeStrings: false,
-    validateEntrySizes: false,
-  }).catch((cause) => {
-    throw unlessSystemError(cause, error('invalid-zip'))
-  })
-  const counter = new EntryCounter(options)
-  try {
-    for await (const entry of entriesOf(zip, options)) {
-      counter.add(entry.uncompressedSize)
-      const name = getFileNameLowLevel(
-        entry.generalPurposeBitFlag,
-        entry.fileNameRaw,
-        entry.extraFields,
-        true,
-      )
-      const path = safeEntryPath(name)
-      if (path === undefined) throw error('invalid-path')
-      if (!include(path, entry)) continue
-
-      const mode = entry.externalFileAttributes >>> 16
-      if ((mode & FILE_TYPE) === SYMBOLIC_LINK) throw error('symbolic-link')
-      if (path.endsWith('/')) {
-        await makeEntryFolder(join(folder, path), options)
-        continue
-      }
-      await writeEntryFile(folder, { path, mode }, options, async (file) => {
-        for await (const chunk of entryData(zip, entry, options)) await file.writeFile(chunk)
-      })
-    }
-  } finally {
-    zip.close()
-  }
+  const { maxBytes, maxEntries, include = () => true } = options
+  const request = { archive, maxBytes, maxEntries }
+  const entries = accepted(await threads.run('readEntries', request), options)
+  const chosen = new Set(entries.keys().filter((number) => include(entries[number]!.path, entries[number]!)))
+  accepted(await threads.run('writeEntries', { ...request, folder, chosen }), options)
 }
 
-async function* entriesOf(zip: ZipFile, { error }: ExtractionLimits) {
-  const entries = zip.eachEntry()
-  while (true) {
-    const next = await entries.next().catch((cause) => {
-      throw unlessSystemError(cause, error('invalid-zip'))
-    })
-    if (next.done) return
-    yield next.value
-  }
+/** Unpacks a gzip-compressed tar file by the same rules. It is held in memory, so its limits should be small. */
+export async function extractTarball(archive: string, folder: string, options: ExtractionOptions) {
+  const { maxBytes, maxEntries } = options
+  accepted(await threads.run('writeTarball', { archive, maxBytes, maxEntries, folder }), options)
 }
 
-/** An entry's data, which must be what its header states: as long, and with the same checksum. */
-async function* entryData(zip: ZipFile, entry: Entry, { error }: ExtractionLimits) {
-  let size = 0
-  let checksum = 0
-  try {
-    for await (const chunk of (await zip.openReadStreamPromise(entry)) as AsyncIterable<Buffer>) {
-      size += chunk.length
-      if (size > entry.uncompressedSize) break
-      checksum = crc32(chunk, checksum)
-      yield chunk
-    }
-  } catch (cause) {
-    throw unlessSystemError(cause, error('unreadable'))
-  }
-  if (size !== entry.uncompressedSize || checksum !== entry.crc32) throw error('unreadable')
-}
-
-/** A failing disk is no fault of the archive. */
-function unlessSystemError(cause: unknown, refusal: Error) {
-  return cause instanceof Error && 'syscall' in cause ? cause : refusal
+function accepted<T>(answer: Refusable<T>, { error }: ExtractionOptions): T {
+  if ('refused' in answer) throw error(answer.refused)
+  return answer.result
 }

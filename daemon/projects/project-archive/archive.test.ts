@@ -51,7 +51,7 @@ test('a project comes to another computer with all that belongs to it, to the by
     'index.html': '<h1>',
     'src/dist/a.js': '1',
     'Dist/b.js': '2',
-    'big.bin': 'repeat me, '.repeat(300_000),
+    'big.bin': 'repeat me, '.repeat(500_000),
     'empty.txt': '',
     '.brivalto/media/generated/a.png': 'png',
     '.brivalto/local/cover-auto.webp': WEBP,

@@ -4,13 +4,15 @@ import { lstat, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { Worker } from 'node:worker_threads'
 import { projectSettings, projectSettingsFileText } from '#shared/projects/project-archive.ts'
 import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { Threads } from '../../core/threads.ts'
 import { DEFAULT_LIMITS, ProjectArchiveError, type ArchiveLimits } from './archive-error.ts'
-import type { PackRequest, PackResult } from './pack-thread.ts'
+import type { PackWork } from './pack-thread.ts'
+
+const threads = new Threads<PackWork>(new URL('pack-thread.ts', import.meta.url))
 
 /**
  * Packs a project's folder, less what belongs to this computer. The archive is whole on the disk before its stream
@@ -30,7 +32,7 @@ export async function exportProjectArchive(
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-project-export-'))
   try {
     const archive = join(folder, 'project.zip')
-    const result = await pack({ workspace, settings, extraFiles, archive, limits })
+    const result = await threads.run('pack', { workspace, settings, extraFiles, archive, limits })
     if (result === 'too-large') {
       throw new ProjectArchiveError(
         'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
@@ -45,12 +47,6 @@ export async function exportProjectArchive(
     await rm(folder, { recursive: true, force: true })
     throw error
   }
-}
-
-async function pack(request: PackRequest): Promise<PackResult> {
-  const thread = new Worker(new URL('pack-thread.ts', import.meta.url), { workerData: request })
-  const [result] = (await once(thread, 'message')) as [PackResult] // fails with what the thread throws
-  return result
 }
 
 async function hasAutomaticCover(workspace: string) {

@@ -1,13 +1,12 @@
 import { closeSync, lstatSync, openSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { compressArchiveFile } from '../../core/archive-compression.ts'
+import { serveThread } from '../../core/threads.ts'
 import { ZipWriter } from '../../core/zip-writer.ts'
 import type { ArchiveLimits } from './archive-error.ts'
 import { excludedFromProjectArchive } from './archive-paths.ts'
 
-/** Packs one project's folder, in a thread of its own: the work is thousands of small reads. */
 export interface PackRequest {
   workspace: string
   /** The text of the archive's settings file. */
@@ -17,8 +16,6 @@ export interface PackRequest {
   archive: string
   limits: ArchiveLimits
 }
-
-export type PackResult = 'packed' | 'too-large'
 
 class TooLarge extends Error {}
 
@@ -63,14 +60,19 @@ function listFiles(workspace: string, folder: string): string[] {
     })
 }
 
-function run(request: PackRequest): PackResult {
-  try {
-    pack(request)
-    return 'packed'
-  } catch (error) {
-    if (error instanceof TooLarge) return 'too-large'
-    throw error
-  }
+const work = {
+  /** Packs a project's folder into a new file. */
+  pack(request: PackRequest): 'packed' | 'too-large' {
+    try {
+      pack(request)
+      return 'packed'
+    } catch (error) {
+      if (error instanceof TooLarge) return 'too-large'
+      throw error
+    }
+  },
 }
 
-parentPort?.postMessage(run(workerData as PackRequest))
+export type PackWork = typeof work
+
+serveThread(work)

@@ -1,14 +1,6 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { gunzip } from 'node:zlib'
-import {
-  EntryCounter,
-  makeEntryFolder,
-  safeEntryPath,
-  writeEntryFile,
-  type ExtractionLimits,
-} from './entries.ts'
+import { readFileSync } from 'node:fs'
+import { gunzipSync } from 'node:zlib'
+import { ExtractionRefusal, type ExtractionLimits } from './entry-writer.ts'
 
 const TAR_BLOCK = 512
 /** Long names take blocks of their own beside an entry's header. */
@@ -21,40 +13,19 @@ interface TarEntry {
   data: Buffer
 }
 
-/** Unpacks a gzip-compressed tar file into an empty folder by the rules of `extractArchive`. It is read whole. */
-export async function extractTarball(archive: string, folder: string, limits: ExtractionLimits) {
-  const counter = new EntryCounter(limits)
-  for (const { name, mode, isFolder, data } of tarEntries(await decompress(archive, limits), limits)) {
-    counter.add(data.length)
-    const plainName = name.replace(/^(?:\.\/+)+/, '')
-    if (isFolder && (plainName === '' || plainName === '.')) continue // the folder that was packed
-    const path = safeEntryPath(plainName)
-    if (path === undefined) throw limits.error('invalid-path')
-
-    if (isFolder || path.endsWith('/')) await makeEntryFolder(join(folder, path), limits)
-    else await writeEntryFile(folder, { path, mode }, limits, (file) => file.writeFile(data))
-  }
-}
-
-async function decompress(archive: string, { maxBytes, maxEntries, error }: ExtractionLimits) {
-  const compressed = await readFile(archive)
-  const maxOutputLength = maxBytes + (maxEntries + 1) * TAR_BLOCK * HEADER_BLOCKS
-  return promisify(gunzip)(compressed, { maxOutputLength }).catch((cause: NodeJS.ErrnoException) => {
-    throw error(cause.code === 'ERR_BUFFER_TOO_LARGE' ? 'too-large' : 'invalid-tar')
-  })
-}
-
-function* tarEntries(tar: Buffer, { error }: ExtractionLimits): Generator<TarEntry> {
+/** The files and folders of a gzip-compressed tar file. */
+export function* tarEntries(file: number, limits: ExtractionLimits): Generator<TarEntry> {
+  const tar = decompress(file, limits)
   let longName: string | undefined
   for (let position = 0; position + TAR_BLOCK <= tar.length;) {
     const header = tar.subarray(position, position + TAR_BLOCK)
     if (header.every((byte) => byte === 0)) return
-    if (octal(header, 148, 8) !== checksum(header)) throw error('invalid-tar')
-    if (header[124]! & 0x80) throw error('too-large') // a size in base 256 is above 8 GiB
+    if (octal(header, 148, 8) !== checksum(header)) throw new ExtractionRefusal('invalid-tar')
+    if (header[124]! & 0x80) throw new ExtractionRefusal('too-large') // a size in base 256 is above 8 GiB
 
     const size = octal(header, 124, 12)
     const start = position + TAR_BLOCK
-    if (size === undefined || start + size > tar.length) throw error('invalid-tar')
+    if (size === undefined || start + size > tar.length) throw new ExtractionRefusal('invalid-tar')
     const data = tar.subarray(start, start + size)
     position = start + Math.ceil(size / TAR_BLOCK) * TAR_BLOCK
 
@@ -64,7 +35,7 @@ function* tarEntries(tar: Buffer, { error }: ExtractionLimits): Generator<TarEnt
         continue
       case 'x': {
         const records = paxRecords(data)
-        if (!records) throw error('invalid-tar')
+        if (!records) throw new ExtractionRefusal('invalid-tar')
         longName = records.get('path') ?? longName
         continue
       }
@@ -73,20 +44,31 @@ function* tarEntries(tar: Buffer, { error }: ExtractionLimits): Generator<TarEnt
         continue
       case '1':
       case '2':
-        throw error('symbolic-link')
+        throw new ExtractionRefusal('symbolic-link')
       case '0':
       case '\0':
       case '7':
       case '5': {
         const mode = octal(header, 100, 8)
-        if (mode === undefined) throw error('invalid-tar')
+        if (mode === undefined) throw new ExtractionRefusal('invalid-tar')
         yield { name: longName ?? headerName(header), mode, isFolder: type === '5', data }
         longName = undefined
         continue
       }
       default:
-        throw error('invalid-tar')
+        throw new ExtractionRefusal('invalid-tar')
     }
+  }
+}
+
+function decompress(file: number, { maxBytes, maxEntries }: ExtractionLimits) {
+  const maxOutputLength = maxBytes + (maxEntries + 1) * TAR_BLOCK * HEADER_BLOCKS
+  try {
+    return gunzipSync(readFileSync(file), { maxOutputLength })
+  } catch (error) {
+    const { code, syscall } = error as NodeJS.ErrnoException
+    if (syscall !== undefined) throw error
+    throw new ExtractionRefusal(code === 'ERR_BUFFER_TOO_LARGE' ? 'too-large' : 'invalid-tar')
   }
 }
 

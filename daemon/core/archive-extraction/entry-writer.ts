@@ -1,0 +1,107 @@
+import { closeSync, fchmodSync, mkdirSync, openSync, writeSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/** Why an archive was refused. Callers put it into their own message, so people may read these words. */
+export type ExtractionFailure =
+  | 'invalid-zip'
+  | 'invalid-tar'
+  | 'unreadable'
+  | 'too-large'
+  | 'invalid-path'
+  | 'symbolic-link'
+  | 'duplicate-path'
+
+export class ExtractionRefusal extends Error {
+  reason: ExtractionFailure
+
+  constructor(reason: ExtractionFailure) {
+    super(reason)
+    this.reason = reason
+  }
+}
+
+export interface ExtractionLimits {
+  /** The most that all entries together, and so each one, may hold unpacked. */
+  maxBytes: number
+  maxEntries: number
+}
+
+const COLLISIONS = new Set(['EEXIST', 'ENOTDIR', 'EISDIR'])
+const EXECUTE_BITS = 0o111
+
+/** Counts entries by the sizes that they state, before anything of them is written. */
+export class EntryCounter {
+  #limits: ExtractionLimits
+  #entries = 0
+  #bytes = 0
+
+  constructor(limits: ExtractionLimits) {
+    this.#limits = limits
+  }
+
+  add(size: number) {
+    this.#entries++
+    this.#bytes += size
+    if (this.#entries > this.#limits.maxEntries || this.#bytes > this.#limits.maxBytes)
+      throw new ExtractionRefusal('too-large')
+  }
+}
+
+/** The path of an entry inside the folder, with a final "/" for a folder; refused when it could lead elsewhere. */
+export function safeEntryPath(name: string): string {
+  const segments = name.split('/').filter(Boolean)
+  const isUnsafe =
+    /[\0\\]/.test(name) ||
+    name.startsWith('/') ||
+    /^[a-z]:/i.test(name) ||
+    segments.length === 0 ||
+    segments.some((segment) => segment === '.' || segment === '..')
+  if (isUnsafe) throw new ExtractionRefusal('invalid-path')
+  return segments.join('/') + (name.endsWith('/') ? '/' : '')
+}
+
+/** Writes entries into an empty folder, each where nothing is yet. */
+export class EntryWriter {
+  #folder: string
+  #made = new Set<string>()
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  addFolder(path: string) {
+    this.#makeFolder(join(this.#folder, path))
+  }
+
+  /** Opens a new file; `write` gets it open, and it is closed whatever happens. */
+  async addFile(path: string, mode: number, write: (file: number) => Promise<void> | void) {
+    const target = join(this.#folder, path)
+    this.#makeFolder(dirname(target))
+    const file = refusingCollisions(() => openSync(target, 'wx'))
+    try {
+      await write(file)
+      if (mode & EXECUTE_BITS) fchmodSync(file, 0o755)
+    } finally {
+      closeSync(file)
+    }
+  }
+
+  #makeFolder(path: string) {
+    if (this.#made.has(path)) return
+    refusingCollisions(() => mkdirSync(path, { recursive: true }))
+    this.#made.add(path)
+  }
+}
+
+export function writeAll(file: number, data: Uint8Array) {
+  for (let written = 0; written < data.length;) written += writeSync(file, data, written)
+}
+
+function refusingCollisions<T>(operation: () => T): T {
+  try {
+    return operation()
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    throw COLLISIONS.has(code) ? new ExtractionRefusal('duplicate-path') : error
+  }
+}

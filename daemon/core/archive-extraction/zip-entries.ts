@@ -1,0 +1,137 @@
+import { fstatSync, readSync } from 'node:fs'
+import { Readable } from 'node:stream'
+import { crc32, inflateRawSync } from 'node:zlib'
+import {
+  fromRandomAccessReaderPromise,
+  getFileNameLowLevel,
+  RandomAccessReader,
+  type Entry,
+  type ZipFile,
+} from 'yauzl'
+import {
+  EntryCounter,
+  ExtractionRefusal,
+  safeEntryPath,
+  writeAll,
+  type ExtractionLimits,
+} from './entry-writer.ts'
+
+export interface ZipEntry {
+  path: string
+  size: number
+  /** Kind and permissions, as Unix has them. */
+  mode: number
+  entry: Entry
+}
+
+const DEFLATED = 8
+/** Up to here an entry is unpacked at once, which is far quicker than a stream. */
+const SMALL_ENTRY = 4 * 1024 * 1024
+const BLOCK = 256 * 1024
+
+/** Opens a ZIP file. Names and sizes are checked here, so that each fault gets its own reason. */
+export async function openZip(file: number): Promise<ZipFile> {
+  const options = { autoClose: false, decodeStrings: false, validateEntrySizes: false }
+  return fromRandomAccessReaderPromise(new FileReader(file), fstatSync(file).size, options).catch((cause) => {
+    throw unlessSystemError(cause, 'invalid-zip')
+  })
+}
+
+export async function* zipEntries(zip: ZipFile, limits: ExtractionLimits): AsyncGenerator<ZipEntry> {
+  const counter = new EntryCounter(limits)
+  const entries = zip.eachEntry()
+  while (true) {
+    const next = await entries.next().catch((cause) => {
+      throw unlessSystemError(cause, 'invalid-zip')
+    })
+    if (next.done) return
+    const entry = next.value
+    const { generalPurposeBitFlag: flags, fileNameRaw, extraFields, uncompressedSize: size } = entry
+    counter.add(size)
+    const path = safeEntryPath(getFileNameLowLevel(flags, fileNameRaw, extraFields, true))
+    yield { path, size, mode: entry.externalFileAttributes >>> 16, entry }
+  }
+}
+
+/** Unpacks an entry's data, which must be what its header states: as long, and with the same checksum. */
+export async function unpackEntry(zip: ZipFile, source: number, { entry, size }: ZipEntry, target: number) {
+  let length = 0
+  let checksum = 0
+  const take = (chunk: Buffer) => {
+    length += chunk.length
+    if (length > size) throw new ExtractionRefusal('unreadable')
+    checksum = crc32(chunk, checksum)
+    writeAll(target, chunk)
+  }
+  try {
+    const isSmall = Math.max(size, entry.compressedSize) <= SMALL_ENTRY && !entry.isEncrypted()
+    if (isSmall && [0, DEFLATED].includes(entry.compressionMethod)) {
+      const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true })
+      const packed = Buffer.allocUnsafe(entry.compressedSize)
+      if (readSync(source, packed, 0, packed.length, fileDataStart) < packed.length)
+        throw new ExtractionRefusal('unreadable')
+      const isDeflated = entry.compressionMethod === DEFLATED
+      take(isDeflated ? inflateRawSync(packed, { maxOutputLength: size + 1 }) : packed)
+    } else for await (const chunk of await zip.openReadStreamPromise(entry)) take(chunk as Buffer)
+  } catch (cause) {
+    throw unlessSystemError(cause, 'unreadable')
+  }
+  if (length !== size || checksum !== entry.crc32) throw new ExtractionRefusal('unreadable')
+}
+
+/** A failing disk is no fault of the archive. */
+function unlessSystemError(cause: unknown, reason: ExtractionRefusal['reason']) {
+  return cause instanceof Error && 'syscall' in cause ? cause : new ExtractionRefusal(reason)
+}
+
+/** Reads ahead: the directory of an archive is read in many small pieces. */
+class FileReader extends RandomAccessReader {
+  #file: number
+  #window = Buffer.alloc(64 * 1024)
+  #start = 0
+  #length = 0
+
+  constructor(file: number) {
+    super()
+    this.#file = file
+  }
+
+  override read(
+    target: Buffer,
+    offset: number,
+    length: number,
+    position: number,
+    done: (error: Error | null) => void,
+  ) {
+    try {
+      if (length > this.#window.length) readSync(this.#file, target, offset, length, position)
+      else {
+        if (position < this.#start || position + length > this.#start + this.#length) {
+          this.#start = position
+          this.#length = readSync(this.#file, this.#window, 0, this.#window.length, position)
+        }
+        const from = position - this.#start
+        if (from + length > this.#length) throw new Error('Unexpected end of the archive')
+        this.#window.copy(target, offset, from, from + length)
+      }
+    } catch (error) {
+      return done(error as Error)
+    }
+    done(null)
+  }
+
+  override _readStreamForRange(start: number, end: number): Readable {
+    return Readable.from(readBlocks(this.#file, start, end))
+  }
+}
+
+/** A stream of the system's would close the file at its end. */
+function* readBlocks(file: number, start: number, end: number) {
+  for (let position = start; position < end;) {
+    const block = Buffer.allocUnsafe(Math.min(BLOCK, end - position))
+    const length = readSync(file, block, 0, block.length, position)
+    if (length === 0) return
+    yield block.subarray(0, length)
+    position += length
+  }
+}
