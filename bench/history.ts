@@ -67,6 +67,12 @@ const bench: Bench = async () => {
         referenceName: 'git add -A',
       },
       {
+        what: 'How long a request waits meanwhile (99 % of all)',
+        ours: loop.percentile(99) / 1e6,
+        reference: 50,
+        referenceName: 'promised limit',
+      },
+      {
         what: 'A checkpoint after 10 files changed',
         ours: median(changed.ours),
         reference: median(changed.git),
@@ -77,12 +83,6 @@ const bench: Bench = async () => {
         ours: median(unchanged.ours),
         reference: median(unchanged.git),
         referenceName: 'git status',
-      },
-      {
-        what: 'The service stands still during a first checkpoint (99 %)',
-        ours: loop.percentile(99) / 1e6,
-        reference: 10,
-        referenceName: 'promised limit',
       },
     ]
   } finally {

@@ -35,6 +35,7 @@ const UNSETTLED_MS = 2_000
 const GONE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])
 /** A file that may not be read, or that another program holds open on Windows. */
 export const UNREADABLE = new Set(['EACCES', 'EPERM', 'EBUSY'])
+/** Large files are streamed a few at a time in each thread. */
 const CONCURRENCY = 4
 
 const limit = limiter(CONCURRENCY)
