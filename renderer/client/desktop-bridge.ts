@@ -5,6 +5,14 @@ export type ServiceDownload =
   | { status: 'saved' | 'canceled' }
   | { status: 'refused'; code: number; body: unknown }
 
+export interface UpdateState {
+  currentVersion: string
+  status:
+    | { type: 'idle' | 'checking' | 'up-to-date' | 'error' }
+    | { type: 'available' | 'ready' | 'installing'; version: string }
+    | { type: 'downloading'; version: string; percent: number }
+}
+
 /** What the interface uses of the desktop shell. In a plain browser there is no bridge, and any member may be missing. */
 export interface DesktopBridge {
   runtime: { daemonUrl: string; token: string }
@@ -21,7 +29,35 @@ export interface DesktopBridge {
   removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: 'light' | 'dark' | 'system'): Promise<void>
   zoom?: { get(): number; set(factor: number): void }
-  updates?: { setAutomatic?(enabled: boolean): Promise<void> }
+  updates?: {
+    setAutomatic?(enabled: boolean): Promise<void>
+    state?(): Promise<UpdateState>
+    onState?(listener: (state: UpdateState) => void): () => void
+    download?(): Promise<unknown>
+    install?(): Promise<unknown>
+  }
+  notifications?: {
+    markResultRead?(result: {
+      projectId: string
+      conversationId: string
+      epoch: string
+      eventId: number
+    }): Promise<void>
+  }
+  windowMenu?: { setLabels(labels: Record<string, string>): Promise<void> }
+  /** Only where the interface draws the window's frame itself. */
+  windowControls?: {
+    minimize(): Promise<void>
+    toggleMaximize(): Promise<void>
+    close(): Promise<void>
+    state(): Promise<{ maximized: boolean }>
+    onState(listener: (state: { maximized: boolean }) => void): () => void
+  }
+  /** Asked before the window closes; a rejection keeps it open. */
+  onPrepareClose?(handler: () => Promise<void>): () => void
+  /** The close was stopped, with the reason if there is one to tell. */
+  onCancelClose?(handler: (message?: string) => void): () => void
+  selectProjectDirectory?(): Promise<string | undefined>
   browser?: object
 }
 

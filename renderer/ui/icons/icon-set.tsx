@@ -6,52 +6,120 @@ import {
   Check,
   ChevronDown,
   ChevronRight,
+  CircleAlert,
   CircleCheck,
+  CircleUserRound,
   Clapperboard,
+  Code,
   Copy,
+  Cpu,
   Database,
+  Download,
+  Ellipsis,
+  Expand,
   ExternalLink,
+  File,
   FileCode,
   FileText,
+  Folder,
   FolderOpen,
+  Gamepad2,
   Globe,
   Hand,
+  History,
+  House,
   Image,
+  Images,
   Info,
+  KeyRound,
+  LayoutGrid,
+  List,
+  Maximize2,
+  MessageSquare,
+  Minimize2,
   Music,
+  Palette,
+  PanelLeft,
+  Pause,
+  Play,
   Plug,
+  Plus,
+  RefreshCw,
+  Route,
+  Scissors,
   Search,
+  Server,
   Settings,
+  Shuffle,
+  SlidersHorizontal,
+  Square,
+  Trash2,
   TriangleAlert,
   Type,
+  UserRound,
+  Users,
   X,
   Zap,
 } from 'lucide-react'
 import { createIcon, withIconSize } from './icon.tsx'
 
+export const AlertIcon = withIconSize(CircleAlert)
 export const ArrowLeftIcon = withIconSize(ArrowLeft)
 export const ArrowRightIcon = withIconSize(ArrowRight)
+export const BlankIcon = withIconSize(File)
 export const BoxIcon = withIconSize(Box)
+export const ChatIcon = withIconSize(MessageSquare)
 export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
 export const ChevronDownIcon = withIconSize(ChevronDown)
 export const ChevronRightIcon = withIconSize(ChevronRight)
 export const CloseIcon = withIconSize(X)
+export const CodeIcon = withIconSize(Code)
 export const CopyIcon = withIconSize(Copy)
 export const DatabaseIcon = withIconSize(Database)
+export const DownloadIcon = withIconSize(Download)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const FileCodeIcon = withIconSize(FileCode)
 export const FileTextIcon = withIconSize(FileText)
+export const FolderIcon = withIconSize(Folder)
 export const FolderOpenIcon = withIconSize(FolderOpen)
+export const FullscreenIcon = withIconSize(Expand)
+export const GalleryIcon = withIconSize(Images)
+export const GamepadIcon = withIconSize(Gamepad2)
 export const GlobeIcon = withIconSize(Globe)
+export const GridIcon = withIconSize(LayoutGrid)
 export const HandIcon = withIconSize(Hand)
+export const HistoryIcon = withIconSize(History)
+export const HomeIcon = withIconSize(House)
 export const ImageIcon = withIconSize(Image)
 export const InfoIcon = withIconSize(Info)
+export const KeyIcon = withIconSize(KeyRound)
+export const ListIcon = withIconSize(List)
+export const MaximizeIcon = withIconSize(Maximize2)
+export const MinimizeIcon = withIconSize(Minimize2)
+export const MoreIcon = withIconSize(Ellipsis)
 export const MusicIcon = withIconSize(Music)
+export const PaletteIcon = withIconSize(Palette)
+export const PauseIcon = withIconSize(Pause)
+export const PersonIcon = withIconSize(CircleUserRound)
+export const PlayIcon = withIconSize(Play)
 export const PlugIcon = withIconSize(Plug)
+export const PlusIcon = withIconSize(Plus)
+export const ProcessorIcon = withIconSize(Cpu)
+export const RefreshIcon = withIconSize(RefreshCw)
+export const RouteIcon = withIconSize(Route)
+export const ScissorsIcon = withIconSize(Scissors)
 export const SearchIcon = withIconSize(Search)
+export const ServerIcon = withIconSize(Server)
 export const SettingsIcon = withIconSize(Settings)
+export const ShuffleIcon = withIconSize(Shuffle)
+export const SidebarIcon = withIconSize(PanelLeft)
+export const SlidersIcon = withIconSize(SlidersHorizontal)
+export const StopIcon = withIconSize(Square)
 export const TextIcon = withIconSize(Type)
+export const TrashIcon = withIconSize(Trash2)
+export const UserIcon = withIconSize(UserRound)
+export const UsersIcon = withIconSize(Users)
 export const VideoIcon = withIconSize(Clapperboard)
 export const WarningIcon = withIconSize(TriangleAlert)
 export const ZapIcon = withIconSize(Zap)
