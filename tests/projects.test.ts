@@ -65,6 +65,11 @@ test('projects are made, shown, changed and removed', async () => {
     mediaGenerationOff: ['image'],
   })
 
+  expect(
+    await ask('PUT', `${one}/settings/generation-models`, { image: { provider: 'a', id: 'b' } }),
+  ).toEqual([400, { error: 'The selected image model is not available' }])
+  expect((await ask('PUT', `${one}/settings/generation-models`, { sound: 'off' }))[0]).toBe(400)
+
   expect(await ask('PUT', `${one}/cover`, WEBP, webp)).toEqual([204, ''])
   expect(await ask('PUT', `${one}/cover?source=auto`, WEBP, webp)).toEqual([204, ''])
   expect(await ask('GET', `${one}/cover/state`)).toEqual([200, { mode: 'custom' }])

@@ -12,8 +12,8 @@ import {
 import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isMissing } from '../../core/contained-path.ts'
-import { fitCopiedCanvasViews } from '../copied-canvas-views.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
+import { fitCopiedCanvasViews } from '../legacy/copied-canvas-views.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { ExampleDownloads, hasExampleEntrypoint } from './example-downloads.ts'
 

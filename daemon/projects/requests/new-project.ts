@@ -3,17 +3,17 @@ import { isAbsolute, join } from 'node:path'
 import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
 import type { ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { PLUGIN_PROJECT_KINDS, projectTypeForCreation } from '#shared/projects/project-runtime.ts'
-import { entryStatus } from '../core/real-folder.ts'
-import { ProjectWorkspaceError } from './errors.ts'
-import type { ExampleStore } from './examples/index.ts'
-import type { ProjectManager } from './project-manager/index.ts'
+import { entryStatus } from '../../core/real-folder.ts'
+import { ProjectWorkspaceError } from '../errors.ts'
+import type { ExampleStore } from '../examples/index.ts'
+import type { ProjectManager } from '../project-manager/index.ts'
 import {
   availableProjectTypes,
   projectKind,
   recognizedType,
   type PluginProjectTypes,
-} from './project-types/index.ts'
-import { projectFolderType } from './records/folder-type.ts'
+} from '../project-types/index.ts'
+import { projectFolderType } from '../records/folder-type.ts'
 
 export interface NewProjectServices {
   projects: ProjectManager

@@ -1,6 +1,6 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../core/error-reply.ts'
-import type { ProjectManager } from './project-manager/index.ts'
+import { RequestError } from '../../core/error-reply.ts'
+import type { ProjectManager } from '../project-manager/index.ts'
 
 export interface LeavingServices {
   projects: ProjectManager

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { ProjectManager } from './project-manager/index.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { ProjectManager } from '../project-manager/index.ts'
 import { ProjectNaming, type GenerateName } from './project-naming.ts'
 
 async function setUp(generate: GenerateName) {

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview, webPreviewSettingsChanged } from '#shared/projects/project-runtime.ts'
-import type { ProjectManager } from './project-manager/index.ts'
-import type { RunSettings } from './project-manager/run-settings.ts'
+import type { ProjectManager } from '../project-manager/index.ts'
+import type { RunSettings } from '../project-manager/run-settings.ts'
 
 export interface RunSettingsServices {
   projects: ProjectManager

@@ -1,9 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
-import { isMissing } from '../../core/contained-path.ts'
-import { decodeText, MAX_FILE_BYTES, readWorkspaceFile } from '../workspace/read-file.ts'
-import { WorkspaceError } from '../workspace/resolve.ts'
+import { isMissing } from '../../../core/contained-path.ts'
+import { decodeText, MAX_FILE_BYTES, readWorkspaceFile } from '../read-file.ts'
+import { WorkspaceError } from '../resolve.ts'
 import { readChanges, type Repository } from './changes.ts'
 import { GitError, runGit } from './run-git.ts'
 

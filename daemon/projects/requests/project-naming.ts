@@ -1,6 +1,6 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { ProjectManager } from './project-manager/index.ts'
+import type { ProjectManager } from '../project-manager/index.ts'
 
 const NAMING_TIMEOUT = 45_000
 
