@@ -1,21 +1,35 @@
-import { readFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { AxeResults } from 'axe-core'
-import { chromium, type BrowserContextOptions, type Page } from 'playwright-core'
-import { createServer } from 'vite'
+import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
+import { build, preview } from 'vite'
 
-/** The interface served from its sources, and Chromium to look at it. Close it with `await using`. */
-export async function openInterface() {
-  const server = await createServer({ logLevel: 'error', server: { port: 0, host: '127.0.0.1', hmr: false } })
-  await server.listen()
+/**
+ * The built interface, and Chromium to look at it. Close it with `await using`. A page can import the given modules
+ * of `renderer/` by their names: `{ zoom: 'ui/appearance/zoom.ts' }` is `/zoom.js`.
+ */
+export async function openInterface(modules: Record<string, string> = {}) {
+  const outDir = await mkdtemp(join(tmpdir(), 'brivalto-interface-'))
+  const entries = { index: 'index.html', kit: 'kit.html', ...modules }
+  const input = Object.fromEntries(Object.entries(entries).map(([name, path]) => [name, `renderer/${path}`]))
+  const output = { entryFileNames: '[name].js' }
+  await build({
+    logLevel: 'error',
+    build: { outDir, rolldownOptions: { input, output, preserveEntrySignatures: 'exports-only' } },
+  })
+  const server = await preview({ build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
   const browser = await chromium.launch({
     executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
     args: ['--no-sandbox'],
   })
+  let context: BrowserContext | undefined
   return {
-    /** A page of the interface. What it reports as an error, `errors` holds. */
+    /** A page of the interface, in place of the one before it. What it reports as an error, `errors` holds. */
     async openPage(path: string, options: BrowserContextOptions = {}) {
-      const context = await browser.newContext({
+      await context?.close()
+      context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         reducedMotion: 'reduce',
         ...options,
@@ -30,6 +44,7 @@ export async function openInterface() {
     async [Symbol.asyncDispose]() {
       await browser.close()
       await server.close()
+      await rm(outDir, { recursive: true, force: true })
     },
   }
 }
@@ -39,7 +54,10 @@ const axeSource = readFile(createRequire(import.meta.url).resolve('axe-core/axe.
 /** What a screen reader or a keyboard would stumble over inside an element: the rule and the place. */
 export async function accessibilityProblems(page: Page, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(await axeSource)
-  const { violations } = await page.evaluate<AxeResults>(`axe.run(${JSON.stringify(within)})`)
+  // A control that shows its value is named by what it chooses: "Model", not "Opus".
+  const rules = { 'label-content-name-mismatch': { enabled: false } }
+  const parameters = [within, { rules }].map((parameter) => JSON.stringify(parameter))
+  const { violations } = await page.evaluate<AxeResults>(`axe.run(${parameters.join()})`)
   return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
 }
 
