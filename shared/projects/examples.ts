@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { Compile } from 'typebox/compile'
+import { jsonCheck } from '../core/json-check.ts'
 
 // The catalog of example games that comes with the application.
 
@@ -59,21 +59,21 @@ const ExampleArchive = Type.Object({
 })
 export type ExampleArchive = Type.Static<typeof ExampleArchive>
 
-const catalog = Compile(PreparedExampleCatalog)
-const summary = Compile(ExampleSummary)
-const archive = Compile(ExampleArchive)
+const checkCatalog = jsonCheck(PreparedExampleCatalog)
+const checkSummary = jsonCheck(ExampleSummary)
+const checkArchive = jsonCheck(ExampleArchive)
 
 export function isPreparedExampleCatalog(value: unknown): value is PreparedExampleCatalog {
-  if (!catalog.Check(value)) return false
-  return new Set(value.examples.map(({ id }) => id)).size === value.examples.length
+  const examples = checkCatalog(value).value?.examples
+  return examples !== undefined && new Set(examples.map(({ id }) => id)).size === examples.length
 }
 
 export function isExampleSummary(value: unknown): value is ExampleSummary {
-  return summary.Check(value)
+  return checkSummary(value).problem === undefined
 }
 
 export function isExampleArchive(value: unknown): value is ExampleArchive {
-  return archive.Check(value)
+  return checkArchive(value).problem === undefined
 }
 
 /** Under which a release lists an archive. */
