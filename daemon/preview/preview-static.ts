@@ -30,7 +30,8 @@ export const MIME: Readonly<Record<string, string>> = {
 }
 
 /** Up to here one read is quicker than a stream. */
-const ONE_READ_BYTES = 64 * 1024
+const ONE_READ_BYTES = 256 * 1024
+const PIECE_BYTES = 256 * 1024
 
 export interface StaticPreview {
   url: string
@@ -43,7 +44,7 @@ export async function startStaticPreview(
   port: number,
   index = 'index.html',
 ): Promise<StaticPreview> {
-  const folder = { root: await realpath(directory), index }
+  const folder = { root: await realpath(directory), index, realPaths: new Map() }
   const server = createServer((request, response) => {
     answer(folder, request, response).catch((error: unknown) => {
       if (response.headersSent) response.destroy()
@@ -59,6 +60,8 @@ interface ServedFolder {
   root: string
   /** The name of the page that stands for a folder. */
   index: string
+  /** Where files really are, while the file there stays the same one: a link can change its target. */
+  realPaths: Map<string, { ino: number; dev: number; real: string }>
 }
 
 async function answer(folder: ServedFolder, request: IncomingMessage, response: ServerResponse) {
@@ -87,22 +90,29 @@ interface FoundFile {
 }
 
 /** Finds what an address names. A game that routes its own addresses answers unknown ones with its first page. */
-async function findFile({ root, index }: ServedFolder, path: string, isPageAddress: boolean) {
-  const named = await fileAt(join(root, path)).catch((error) => {
-    if (isPageAddress && isMissing(error)) return fileAt(join(root, index))
+async function findFile(folder: ServedFolder, path: string, isPageAddress: boolean) {
+  const { root, index } = folder
+  const named = await fileAt(folder, join(root, path)).catch((error) => {
+    if (isPageAddress && isMissing(error)) return fileAt(folder, join(root, index))
     throw error
   })
   if (named !== 'folder') return { ...named, isIndexOfFolder: false }
-  const page = await fileAt(join(root, path, index))
+  const page = await fileAt(folder, join(root, path, index))
   if (page === 'folder') throw new Error(`${index} is a folder`)
   return { ...page, isIndexOfFolder: true }
 }
 
-async function fileAt(path: string) {
-  const [real, status] = await Promise.all([realpath(path), stat(path)])
+async function fileAt({ realPaths }: ServedFolder, path: string) {
+  const status = await stat(path)
   if (status.isDirectory()) return 'folder'
   if (!status.isFile()) throw new Error(`${path} is not a file`)
-  return { path: real, size: status.size }
+  const { ino, dev, size } = status
+  const known = realPaths.get(path)
+  if (known?.ino === ino && known.dev === dev) return { path: known.real, size }
+
+  const real = await realpath(path)
+  realPaths.set(path, { ino, dev, real })
+  return { path: real, size }
 }
 
 async function sendFile({ path, size }: FoundFile, request: IncomingMessage, response: ServerResponse) {
@@ -123,7 +133,7 @@ async function sendFile({ path, size }: FoundFile, request: IncomingMessage, res
   })
   if (isShort || request.method === 'HEAD') return response.end(body)
   // A failure to read ends the connection; a connection that closes ends the reading.
-  await pipeline(createReadStream(path, { start, end }), response).catch(() => {})
+  await pipeline(createReadStream(path, { start, end, highWaterMark: PIECE_BYTES }), response).catch(() => {})
 }
 
 async function readPart(path: string, start: number, length: number): Promise<Buffer> {
@@ -133,7 +143,7 @@ async function readPart(path: string, start: number, length: number): Promise<Bu
     if (bytesRead < length) throw new Error(`${path} became shorter while it was read`)
     return buffer
   } finally {
-    await file.close()
+    file.close().catch(() => {}) // the answer doesn't wait for it
   }
 }
 

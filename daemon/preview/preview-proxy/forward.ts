@@ -25,7 +25,9 @@ const UNREACHABLE = 'The preview server could not be reached.'
 export class GameForwarder {
   #game: ProxiedGame
   #bridgePath: string
-  #agent = new Agent({ keepAlive: false })
+  /** Only what can be asked again may take a connection that its server is about to close. */
+  #kept = new Agent({ keepAlive: true })
+  #single = new Agent({ keepAlive: false })
 
   constructor(game: ProxiedGame, bridgePath: string) {
     this.#game = game
@@ -36,13 +38,14 @@ export class GameForwarder {
   forward(request: IncomingMessage, response: ServerResponse) {
     const incoming = readIncoming(this.#game, request)
     const { connection: _, ...headers } = headersForGame(this.#game, request.headers)
-    const upstream = this.#request(pathForGame(request), request, {
-      ...headers,
-      'accept-encoding': 'identity',
-    })
+    const path = pathForGame(request)
+    const agent = request.method === 'GET' || request.method === 'HEAD' ? this.#kept : this.#single
+    const upstream = this.#request(agent, path, request, { ...headers, 'accept-encoding': 'identity' })
     upstream.once('response', (answer) => void this.#relay(incoming, answer, response))
     upstream.once('error', (error) => {
       if (response.destroyed) return // the page went away itself
+      // The game's server closed a connection that it had kept, just as this request took it.
+      if (upstream.reusedSocket) return this.forward(request, response)
       this.#report(incoming, `${UNREACHABLE.slice(0, -1)}: ${error.message}`)
       if (!response.headersSent) response.writeHead(502, { 'content-type': 'text/plain' })
       response.end(UNREACHABLE)
@@ -55,16 +58,17 @@ export class GameForwarder {
 
   /** Joins a page's WebSocket with the game's server; the proxy doesn't read what passes. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
-    const upstream = this.#request(request.url ?? '/', request, headersForGame(this.#game, request.headers))
+    const headers = headersForGame(this.#game, request.headers)
+    const upstream = this.#request(this.#single, request.url ?? '/', request, headers)
     const end = () => void socket.destroy()
     socket.once('error', end).once('close', () => upstream.destroy())
     upstream.once('error', end).once('response', end)
     upstream.once('upgrade', (answer, gameSocket, gameHead) => {
-      const headers = Array.from({ length: answer.rawHeaders.length / 2 }, (_, index) =>
+      const lines = Array.from({ length: answer.rawHeaders.length / 2 }, (_, index) =>
         answer.rawHeaders.slice(index * 2, index * 2 + 2).join(': '),
       )
       const status = `HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}`
-      socket.write([status, ...headers, '', ''].join('\r\n'))
+      socket.write([status, ...lines, '', ''].join('\r\n'))
       socket.write(gameHead)
       gameSocket.write(head)
       pipeline(socket, gameSocket, socket).catch(() => {}) // either side may leave at any time
@@ -73,12 +77,13 @@ export class GameForwarder {
   }
 
   close() {
-    this.#agent.destroy()
+    this.#kept.destroy()
+    this.#single.destroy()
   }
 
-  #request(path: string, { method }: IncomingMessage, headers: IncomingHttpHeaders) {
+  #request(agent: Agent, path: string, { method }: IncomingMessage, headers: IncomingHttpHeaders) {
     const { hostname, port } = this.#game.target
-    return httpRequest({ hostname, port, path, method, headers, agent: this.#agent })
+    return httpRequest({ hostname, port, path, method, headers, agent })
   }
 
   #report({ page, pathname }: IncomingRequest, message: string) {
