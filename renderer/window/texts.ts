@@ -65,4 +65,16 @@ addTexts({
     restore: ['Restore', '还原'],
     close: ['Close', '关闭'],
   },
+  closeGuard: {
+    saving: ['Saving your work…', '正在保存你的工作…'],
+    failed: [
+      'Your work couldn’t be saved, so the window stays open.',
+      '无法保存你的工作，因此窗口保持打开。',
+    ],
+  },
+  notice: {
+    retrying: ['Retrying…', '正在重试…'],
+    retryFailed: ['It failed again.', '再次失败。'],
+    dismissLabel: ['Dismiss', '关闭提示'],
+  },
 })

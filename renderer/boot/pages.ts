@@ -1,0 +1,38 @@
+import { lazy, type ComponentType } from 'react'
+import type { HomeComposerBoxProps } from '../start/new-game/first-message.ts'
+import type {
+  CommunityProfilePageProps,
+  GamePlayerProps,
+  GamesPageProps,
+  HomeCommunityProps,
+  PluginBuilderProps,
+  PluginsSettingsProps,
+  ProjectShellProps,
+  ProjectsPageProps,
+  SettingsPageProps,
+  SkillsPageProps,
+} from './page-props.ts'
+
+interface Pages {
+  ProjectShell?: ComponentType<ProjectShellProps>
+  ProjectsPage?: ComponentType<ProjectsPageProps>
+  PluginBuilder?: ComponentType<PluginBuilderProps>
+  PluginsSettings?: ComponentType<PluginsSettingsProps>
+  SkillsPage?: ComponentType<SkillsPageProps>
+  SettingsPage?: ComponentType<SettingsPageProps>
+  GamesPage?: ComponentType<GamesPageProps>
+  CommunityProfilePage?: ComponentType<CommunityProfilePageProps>
+  GamePlayer?: ComponentType<GamePlayerProps>
+  /** The last section of Home. */
+  HomeCommunity?: ComponentType<HomeCommunityProps>
+  /** The prompt box of the new-game dialog. */
+  HomeComposerBox?: ComponentType<HomeComposerBoxProps>
+}
+
+/** What loads when it is first shown. A page that isn't built yet is absent. */
+export const pages: Pages = {}
+
+/** `ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell)` */
+export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+  return lazy(async () => ({ default: await load() })) as ComponentType<Props>
+}

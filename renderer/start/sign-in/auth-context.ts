@@ -1,0 +1,34 @@
+import { createContext, use } from 'react'
+
+export interface AccountUser {
+  id: string
+  name: string
+  email?: string
+  avatarUrl?: string
+}
+
+export type AuthState = { status: 'loading' | 'signed-out' } | { status: 'signed-in'; user: AccountUser }
+
+export interface Auth {
+  state: AuthState
+  openSignIn: () => void
+  /** Asks the person to sign in when that is needed. Nothing when they don't. */
+  requestAccessToken: () => Promise<string | undefined>
+  /** Never asks. */
+  currentAccessToken: () => Promise<string | undefined>
+  signOut: () => Promise<void>
+  /** Only while the account's profile is known. */
+  rename?: (displayName: string) => Promise<void>
+}
+
+export const AuthContext = createContext<Auth | undefined>(undefined)
+
+export function useOptionalAuth(): Auth | undefined {
+  return use(AuthContext)
+}
+
+export function useAuth(): Auth {
+  const auth = useOptionalAuth()
+  if (!auth) throw new Error('useAuth must be used inside AuthProvider')
+  return auth
+}
