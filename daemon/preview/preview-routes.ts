@@ -29,7 +29,7 @@ export interface PreviewRouteServices {
   previews: PreviewManager
   tuning: GameTuning
   /** Brings a game's local multiplayer service back before the game starts; never fails. */
-  restoreMultiplayer?: (project: ProjectRecord) => Promise<void>
+  restoreLocalMultiplayer?: (project: ProjectRecord) => Promise<void>
   /** Runs a change of the project's files so that it can be undone. */
   pluginWrites?: {
     run<T>(
@@ -59,7 +59,7 @@ const MAX_INPUT_MAP_BYTES = 16 * 1024
 
 /** Starts a project's game, tells how it would start, and steers the pages that show it. */
 export function previewRoutes(server: HttpServer, services: PreviewRouteServices) {
-  const { projects, previews, tuning, restoreMultiplayer, pluginWrites } = services
+  const { projects, previews, tuning, restoreLocalMultiplayer, pluginWrites } = services
   const find = (id: string) => {
     const project = projects.get(id)
     if (!project) throw new RequestError(404, 'Project not found')
@@ -79,7 +79,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
         if (reuse && !isWebRuntimeProjectType(project.type) && !buildsWebPreview(project))
           throw new RequestError(409, 'Play requires a Web Game or General Game project.')
         if (!inBackground) await projects.engage(project.id)
-        await restoreMultiplayer?.(project)
+        await restoreLocalMultiplayer?.(project)
         try {
           const url = await (reuse
             ? previews.ensureStarted(project)

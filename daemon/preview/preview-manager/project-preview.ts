@@ -118,7 +118,7 @@ export class ProjectPreview {
 
   /** Starts the preview when it should run without being asked; never fails. */
   async startAutomatically({ changedOnly = false } = {}): Promise<void> {
-    if (!this.#mayStartItself() || this.#starting || (changedOnly && !this.#isDirty)) return
+    if (!this.#automaticAllowed() || this.#starting || (changedOnly && !this.#isDirty)) return
     const { status } = this.project.preview
     if ((status === 'ready' || status === 'starting') && !this.#stopping) return
     if (status === 'error' && !this.#isDirty) return
@@ -210,7 +210,7 @@ export class ProjectPreview {
       throw new ProjectWorkspaceError('Enable Web preview in project settings first.')
     const operation = this.#takeOver(automatic)
     const check = () => {
-      if (this.#operation !== operation || (operation.automatic && !this.#mayStartItself()))
+      if (this.#operation !== operation || (operation.automatic && !this.#automaticAllowed()))
         throw new PreviewCancelledError()
     }
     if (!this.leases.isUsed) this.leases.restartIdleTime()
@@ -366,7 +366,7 @@ export class ProjectPreview {
   }
 
   /** Whether the preview may run without the person asking for it, now. */
-  #mayStartItself(): boolean {
+  #automaticAllowed(): boolean {
     return (
       !this.#isForgotten &&
       supportsWebPreview(this.project) &&
@@ -393,12 +393,12 @@ export class ProjectPreview {
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
       if (command === SERVE_FILES) this.proxy?.reload()
-      else if (isBuild && this.#mayStartItself()) return this.#begin({ automatic: true })
+      else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
       return
     }
     if (status !== 'starting' || !isBuild) return this.startAutomatically({ changedOnly: true })
     // The build under way began before the change.
     const automatic = this.#operation?.automatic ?? true
-    if (!automatic || this.#mayStartItself()) return this.#begin({ automatic })
+    if (!automatic || this.#automaticAllowed()) return this.#begin({ automatic })
   }
 }

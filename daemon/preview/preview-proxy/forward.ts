@@ -9,7 +9,7 @@ import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
 import {
-  headersForGame,
+  upstreamHeaders,
   pathForGame,
   readIncoming,
   type IncomingRequest,
@@ -37,7 +37,7 @@ export class GameForwarder {
   /** Fails for a request whose address or referer can't be read. */
   forward(request: IncomingMessage, response: ServerResponse) {
     const incoming = readIncoming(this.#game, request)
-    const { connection: _, ...headers } = headersForGame(this.#game, request.headers)
+    const { connection: _, ...headers } = upstreamHeaders(this.#game, request.headers)
     const path = pathForGame(request)
     const agent = request.method === 'GET' || request.method === 'HEAD' ? this.#kept : this.#single
     const upstream = this.#request(agent, path, request, { ...headers, 'accept-encoding': 'identity' })
@@ -58,7 +58,7 @@ export class GameForwarder {
 
   /** Joins a page's WebSocket with the game's server; the proxy doesn't read what passes. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
-    const headers = headersForGame(this.#game, request.headers)
+    const headers = upstreamHeaders(this.#game, request.headers)
     const upstream = this.#request(this.#single, request.url ?? '/', request, headers)
     const end = () => void socket.destroy()
     socket.once('error', end).once('close', () => upstream.destroy())
@@ -107,14 +107,19 @@ export class GameForwarder {
     const isPage = isHtml && method !== 'HEAD' && headers['content-encoding'] === undefined
     const hasFailed = status >= 500 && (isPage || isModule)
     if (isPage || hasFailed)
-      return this.#relayRead({ ...incoming, page }, answer, response, { status, headers, isPage, hasFailed })
+      return this.#relayBuffered({ ...incoming, page }, answer, response, {
+        status,
+        headers,
+        isPage,
+        hasFailed,
+      })
     if (status < 400) pages.clearReport(page, pathname)
     // Either side may leave at any time; the other one's connection then ends too.
     await pipeline(answer, response.writeHead(status, headers)).catch(() => {})
   }
 
   /** Relays a page with the bridge in it, or a failure that says what is wrong with the game. */
-  async #relayRead(
+  async #relayBuffered(
     { page, pathname, resource, destination }: IncomingRequest,
     answer: IncomingMessage,
     response: ServerResponse,

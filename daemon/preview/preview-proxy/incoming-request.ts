@@ -64,7 +64,7 @@ export function pathForGame({ url = '/' }: IncomingMessage): string {
 }
 
 /** The request's headers, as if the page had asked the game's server itself. */
-export function headersForGame(
+export function upstreamHeaders(
   { target, origin }: ProxiedGame,
   headers: IncomingHttpHeaders,
 ): IncomingHttpHeaders {

@@ -13,7 +13,7 @@ const closed = { additionalProperties: false }
 /** Absent keeps the key, null removes it. */
 const key = Type.Optional(Type.Union([Type.String({ maxLength: 10_000 }), Type.Null()]))
 const text = (maxLength: number) => Type.String({ minLength: 1, maxLength })
-const WebSearchUpdate = Type.Object(
+const webSearchSettingsSchema = Type.Object(
   {
     enabled: Type.Boolean(),
     provider: Type.Enum(['auto', 'exa', 'parallel', 'custom']),
@@ -32,7 +32,7 @@ export function webSearchRoutes(server: HttpServer, { webSearchSettings, invalid
   const path = '/settings/web-search'
   withErrorReplies(server, (scope) => {
     scope.get(path, async () => webSearchSettings.get())
-    scope.put(path, { schema: { body: WebSearchUpdate } }, async ({ body }) => {
+    scope.put(path, { schema: { body: webSearchSettingsSchema } }, async ({ body }) => {
       const settings = await webSearchSettings.update(body).catch((error: Error) => {
         throw new RequestError(400, error.message)
       })

@@ -23,6 +23,8 @@ const StoredSettings = Type.Object({
 })
 export type StoredWebSearch = Type.Static<typeof StoredSettings>
 
+const DEFAULT_SETTINGS: StoredWebSearch = { version: 1, enabled: true, provider: 'auto', fallback: true }
+
 /** How the agent searches the web, with the person's keys. These never leave the service. */
 export class WebSearchSettingsStore {
   #file: SettingsFile<typeof StoredSettings>
@@ -31,7 +33,7 @@ export class WebSearchSettingsStore {
     this.#file = new SettingsFile({
       path: join(dataDirectory, 'web-search-settings.json'),
       schema: StoredSettings,
-      initial: { version: 1, enabled: true, provider: 'auto', fallback: true },
+      initial: DEFAULT_SETTINGS,
       label: 'Web search settings',
     })
   }

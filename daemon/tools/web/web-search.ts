@@ -21,8 +21,16 @@ const HOSTED_ENDPOINTS: HostedEndpoints = {
 
 export type SearchResult = WebSearchSource & { content: string }
 
-/** A search that failed in a way that another service may not. */
-class UnavailableSearchError extends Error {}
+/** A service that didn't answer a search. */
+export class WebSearchError extends Error {
+  /** Another service may do better. */
+  readonly retryable: boolean
+
+  constructor(message: string, retryable: boolean, options?: ErrorOptions) {
+    super(message, options)
+    this.retryable = retryable
+  }
+}
 
 interface WebSearchOptions {
   request?: typeof fetch
@@ -62,7 +70,7 @@ export class WebSearchService {
       return await ask(provider)
     } catch (error) {
       const mayFallBack = settings.provider === 'auto' && settings.fallback && !signal?.aborted
-      if (!mayFallBack || !(error instanceof UnavailableSearchError)) throw error
+      if (!mayFallBack || !(error instanceof WebSearchError && error.retryable)) throw error
       return { ...(await ask(provider === 'exa' ? 'parallel' : 'exa')), fallbackFrom: provider }
     }
   }
@@ -91,7 +99,7 @@ export class WebSearchService {
     const signal = caller ? AbortSignal.any([caller, timeout]) : timeout
     const unavailable = (message: string) => (cause: unknown) => {
       caller?.throwIfAborted()
-      throw new UnavailableSearchError(timeout.aborted ? `${name} search timed out` : message, { cause })
+      throw new WebSearchError(timeout.aborted ? `${name} search timed out` : message, true, { cause })
     }
     const response = await this.#request(endpoint, {
       method: 'POST',
@@ -108,10 +116,8 @@ export class WebSearchService {
     if (!response.ok) {
       void response.body?.cancel().catch(() => {})
       const isRefusedGuest = !hasApiKey && (status === 401 || status === 403)
-      const message = `${name} search returned HTTP ${status}`
-      throw status === 429 || status >= 500 || isRefusedGuest
-        ? new UnavailableSearchError(message)
-        : new Error(message)
+      const retryable = status === 429 || status >= 500 || isRefusedGuest
+      throw new WebSearchError(`${name} search returned HTTP ${status}`, retryable)
     }
     return parseMcpResult(
       await response.text().catch(unavailable(`${name} search response could not be read`)),
