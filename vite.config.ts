@@ -4,11 +4,20 @@ import { defineConfig } from 'vite'
 export default defineConfig({
   root: 'renderer',
   base: './',
+  // Both load when they are first used; found only then, they would make the page reload in development.
+  optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome140',
     rolldownOptions: {
+      output: {
+        // The 3D viewer looks for its decoders by name.
+        assetFileNames: ({ originalFileNames: [source = ''] }) =>
+          source.includes('/three/examples/jsm/libs/')
+            ? 'model-decoders/[name][extname]'
+            : 'assets/[name]-[hash][extname]',
+      },
       onLog(level, log, report) {
         if (log.code !== 'MODULE_LEVEL_DIRECTIVE') report(level, log) // "use client" of a library says nothing here
       },

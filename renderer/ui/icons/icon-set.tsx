@@ -2,6 +2,8 @@
 import {
   ArrowLeft,
   ArrowRight,
+  ArrowUp,
+  AtSign,
   Box,
   Check,
   ChevronDown,
@@ -10,10 +12,13 @@ import {
   CircleCheck,
   CircleUserRound,
   Clapperboard,
+  Clock,
+  CloudUpload,
   Code,
   Copy,
   Cpu,
   Database,
+  Dices,
   Download,
   Ellipsis,
   Expand,
@@ -23,6 +28,7 @@ import {
   FileText,
   Folder,
   FolderOpen,
+  FoldVertical,
   Gamepad2,
   Globe,
   Hand,
@@ -34,12 +40,14 @@ import {
   KeyRound,
   LayoutGrid,
   List,
+  ListTodo,
   Maximize2,
   MessageSquare,
   Minimize2,
   Music,
   Palette,
   PanelLeft,
+  Paperclip,
   Pause,
   Play,
   Plug,
@@ -53,19 +61,23 @@ import {
   Shuffle,
   SlidersHorizontal,
   Square,
+  SquareSlash,
   Trash2,
   TriangleAlert,
   Type,
   UserRound,
   Users,
+  WandSparkles,
   X,
   Zap,
 } from 'lucide-react'
 import { createIcon, withIconSize } from './icon.tsx'
 
+export const AddFileIcon = withIconSize(Paperclip)
 export const AlertIcon = withIconSize(CircleAlert)
 export const ArrowLeftIcon = withIconSize(ArrowLeft)
 export const ArrowRightIcon = withIconSize(ArrowRight)
+export const AtIcon = withIconSize(AtSign)
 export const BlankIcon = withIconSize(File)
 export const BoxIcon = withIconSize(Box)
 export const ChatIcon = withIconSize(MessageSquare)
@@ -73,10 +85,14 @@ export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
 export const ChevronDownIcon = withIconSize(ChevronDown)
 export const ChevronRightIcon = withIconSize(ChevronRight)
+export const ClockIcon = withIconSize(Clock)
 export const CloseIcon = withIconSize(X)
 export const CodeIcon = withIconSize(Code)
+export const CommandIcon = withIconSize(SquareSlash)
+export const CompactIcon = withIconSize(FoldVertical)
 export const CopyIcon = withIconSize(Copy)
 export const DatabaseIcon = withIconSize(Database)
+export const DiceIcon = withIconSize(Dices)
 export const DownloadIcon = withIconSize(Download)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const FileCodeIcon = withIconSize(FileCode)
@@ -102,18 +118,22 @@ export const MusicIcon = withIconSize(Music)
 export const PaletteIcon = withIconSize(Palette)
 export const PauseIcon = withIconSize(Pause)
 export const PersonIcon = withIconSize(CircleUserRound)
+export const PlanIcon = withIconSize(ListTodo)
 export const PlayIcon = withIconSize(Play)
 export const PlugIcon = withIconSize(Plug)
 export const PlusIcon = withIconSize(Plus)
 export const ProcessorIcon = withIconSize(Cpu)
+export const PublishIcon = withIconSize(CloudUpload)
 export const RefreshIcon = withIconSize(RefreshCw)
 export const RouteIcon = withIconSize(Route)
 export const ScissorsIcon = withIconSize(Scissors)
 export const SearchIcon = withIconSize(Search)
+export const SendIcon = withIconSize(ArrowUp)
 export const ServerIcon = withIconSize(Server)
 export const SettingsIcon = withIconSize(Settings)
 export const ShuffleIcon = withIconSize(Shuffle)
 export const SidebarIcon = withIconSize(PanelLeft)
+export const SkillIcon = withIconSize(WandSparkles)
 export const SlidersIcon = withIconSize(SlidersHorizontal)
 export const StopIcon = withIconSize(Square)
 export const TextIcon = withIconSize(Type)

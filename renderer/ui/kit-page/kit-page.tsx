@@ -14,6 +14,7 @@ import { ControlSamples } from './control-samples.tsx'
 import './kit-page.css'
 import { MarkSamples } from './mark-samples.tsx'
 import { GrowingMessage, MarkdownSample } from './markdown-samples.tsx'
+import { MediaSamples } from './media-samples.tsx'
 import { ModelSamples } from './model-samples.tsx'
 import { OverlaySamples } from './overlay-samples.tsx'
 
@@ -67,6 +68,7 @@ export function KitPage() {
         <ContentSamples />
         <OverlaySamples />
         <ModelSamples />
+        <MediaSamples />
         <MarkSamples />
         <MarkdownSample />
       </div>

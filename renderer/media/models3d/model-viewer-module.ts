@@ -1,0 +1,67 @@
+import type { Ref } from 'react'
+import basisUrl from 'three/examples/jsm/libs/basis/basis_transcoder.wasm?url'
+import 'three/examples/jsm/libs/draco/gltf/draco_wasm_wrapper.js?url'
+import dracoUrl from 'three/examples/jsm/libs/draco/gltf/draco_decoder.wasm?url'
+import 'three/examples/jsm/libs/basis/basis_transcoder.js?url'
+
+/** What we use of the 3D viewer's element. */
+export interface ModelViewer extends HTMLElement {
+  readonly loaded: boolean
+  readonly modelIsVisible: boolean
+  readonly availableAnimations: string[]
+  readonly paused: boolean
+  play(): void
+  pause(): void
+  toBlob(options: { mimeType: string; idealAspect: boolean }): Promise<Blob>
+}
+
+interface ModelViewerProps {
+  ref?: Ref<ModelViewer>
+  src: string
+  alt: string
+  loading: 'eager'
+  cameraControls: boolean
+  interactionPrompt: 'none'
+  animationName?: string
+  shadowIntensity: number
+  inert: boolean
+}
+
+declare module 'react' {
+  namespace JSX {
+    interface IntrinsicElements {
+      'model-viewer': ModelViewerProps
+    }
+  }
+}
+
+let module: Promise<unknown> | undefined
+
+export function isModelViewerLoaded() {
+  return customElements.get('model-viewer') !== undefined
+}
+
+/** Loads the viewer once for the whole window. After a failure the next call tries again. */
+export async function loadModelViewer(): Promise<void> {
+  module ??= importViewer()
+  await module.catch((error: unknown) => {
+    module = undefined
+    throw error
+  })
+}
+
+function importViewer() {
+  // The viewer would fetch the decoders of compressed models from the network.
+  Object.assign(globalThis, {
+    ModelViewerElement: {
+      dracoDecoderLocation: folder(dracoUrl),
+      ktx2TranscoderLocation: folder(basisUrl),
+      meshoptDecoderLocation: 'data:text/javascript,', // it is part of the viewer; any script switches it on
+    },
+  })
+  return import('@google/model-viewer')
+}
+
+function folder(url: string) {
+  return new URL('.', new URL(url, document.baseURI)).href
+}
