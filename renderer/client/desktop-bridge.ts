@@ -5,6 +5,15 @@ export type ServiceDownload =
   | { status: 'saved' | 'canceled' }
   | { status: 'refused'; code: number; body: unknown }
 
+/** A file that was copied in a file manager. */
+export interface CopiedFile {
+  name: string
+  /** Begins with the copied folder's name for files of a folder. */
+  relativePath: string
+  bytes: Uint8Array<ArrayBuffer>
+  lastModified: number
+}
+
 export interface UpdateState {
   currentVersion: string
   status:
@@ -29,6 +38,11 @@ export interface DesktopBridge {
   removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: 'light' | 'dark' | 'system'): Promise<void>
   zoom?: { get(): number; set(factor: number): void }
+  clipboard?: {
+    files(): Promise<CopiedFile[]>
+    /** Pastes what a page may see, as the keys do. */
+    paste(): Promise<void>
+  }
   updates?: {
     setAutomatic?(enabled: boolean): Promise<void>
     state?(): Promise<UpdateState>

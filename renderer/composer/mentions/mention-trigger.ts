@@ -1,0 +1,24 @@
+/** What is being typed to name a plugin ("@"), a skill ("$") or a command ("/"). */
+export interface MentionTrigger {
+  start: number
+  end: number
+  trigger: '@' | '$' | '/'
+  /** What follows the sign, in lower case. */
+  query: string
+}
+
+const TYPED = /(?<=^|\s)([@$/])([^\s@$]*)$/
+
+export function findMentionTrigger(text: string, cursor: number): MentionTrigger | undefined {
+  const match = TYPED.exec(text.slice(0, cursor))
+  if (!match) return undefined
+  const trigger = match[1] as MentionTrigger['trigger']
+  if (trigger === '/' && text.slice(0, match.index).trim()) return undefined // a command begins the prompt
+  return { start: match.index, end: cursor, trigger, query: match[2]!.toLowerCase() }
+}
+
+/** A command that already has an argument, such as "/compact keep the plan". */
+export function findSlashCommand(text: string, cursor: number): MentionTrigger | undefined {
+  if (cursor !== text.length || !/^\/\S*[^\S\n\r]/.test(text) || /[\n\r]/.test(text)) return undefined
+  return { start: 0, end: cursor, trigger: '/', query: text.slice(1).toLowerCase() }
+}
