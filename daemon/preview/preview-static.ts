@@ -3,6 +3,7 @@ import { open, realpath, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { isLocalHost } from '../core/access.ts'
 import { isInside, isMissing } from '../core/contained-path.ts'
 import { closeServer, listen } from './loopback.ts'
 
@@ -66,6 +67,7 @@ interface ServedFolder {
 
 async function answer(folder: ServedFolder, request: IncomingMessage, response: ServerResponse) {
   const { method, headers, url = '/' } = request
+  if (!isLocalHost(headers.host)) return response.writeHead(403).end()
   if (method !== 'GET' && method !== 'HEAD') return response.writeHead(405).end()
   const address = url.split('?', 1)[0]!
   const path = decodeURIComponent(address)

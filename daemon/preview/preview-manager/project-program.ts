@@ -7,6 +7,9 @@ import { stripVTControlCharacters } from 'node:util'
 const MAX_ERROR_OUTPUT = 8192
 /** How long an ended program's output may still be on its way. */
 const OUTPUT_WAIT = 500
+/** So much text at once comes only from a program that prints without end: it waits, so that the service needn't. */
+const FLOOD_LENGTH = 32 * 1024
+const FLOOD_PAUSE = 25
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -36,6 +39,9 @@ export class ProjectProgram {
       stream?.setEncoding('utf8').on('data', (text: string) => {
         this.#output.add(text)
         log(text)
+        if (text.length < FLOOD_LENGTH) return
+        stream.pause()
+        setTimeout(() => stream.resume(), FLOOD_PAUSE)
       })
     }
     child.on('error', () => {}) // `ended` tells of it
