@@ -1,21 +1,50 @@
-import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { desktopBridge } from '../client/desktop-bridge.ts'
+import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-preferences.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
+import { t } from '../i18n/translate.ts'
+import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
+import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
-import { Application } from './application.tsx'
+import { DesktopCloseGuard } from '../window/desktop-close-guard.tsx'
+import { pushWindowMenuLabels } from '../window/menu-labels.ts'
+import { DesktopWindowFrame } from '../window/window-frame.tsx'
+import { App } from './application.tsx'
+import { RuntimeNotice } from './runtime-notice.tsx'
 import { applyStoredLook } from './stored-look.ts'
+import './texts.ts'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Renderer root was not found')
 
+openStartProject()
 applyStoredLook() // before the first paint
+pushWindowMenuLabels()
 await initRuntimeService()
+pushAutoUpdatePreference()
+if (desktopBridge()?.platform === 'darwin') document.documentElement.classList.add('desktop-macos')
+
 createRoot(root).render(
-  <StrictMode>
-    <ToastProvider>
-      <Application />
-    </ToastProvider>
-    <TooltipLayer />
-  </StrictMode>,
+  // The notice stands outside what can fail, and everything stands inside what closes.
+  <DesktopCloseGuard>
+    <RuntimeNotice />
+    <DesktopWindowFrame>
+      <ErrorBoundary
+        label={t('errorBoundary.label.application')}
+        onHome={() => (window.location.hash = pageRoute('projects'))}
+      >
+        <ToastProvider>
+          <App />
+          <TooltipLayer />
+        </ToastProvider>
+      </ErrorBoundary>
+    </DesktopWindowFrame>
+  </DesktopCloseGuard>,
 )
+
+/** Who wants to go on where they were doesn't come past Home. */
+function openStartProject() {
+  const projectId = ['', '#/'].includes(window.location.hash) ? chooseStartProject() : undefined
+  if (projectId) history.replaceState(history.state, '', projectRoute(projectId))
+}

@@ -18,7 +18,7 @@ interface ProjectActionsState {
 }
 
 /** Renames, duplicates and removes projects of a page. Afterwards the page reads its list again. */
-export function useProjectActions(afterChange: () => Promise<void>): ProjectActionsState {
+export function useProjectActions(afterChange: () => Promise<void> | void): ProjectActionsState {
   const [renaming, setRenaming] = useState<ProjectRecord>()
   const [removing, setRemoving] = useState<ProjectRecord>()
   const [error, setError] = useState<string>()

@@ -9,4 +9,10 @@ addTexts({
     search: ['Search', '搜索'],
     selectPlaceholder: ['Select…', '请选择…'],
   },
+  errorBoundary: {
+    failed: ['{{label}} stopped working', '{{label}}出现故障'],
+    hint: ['Your project is safe. Try again, or go back.', '你的项目是安全的。请重试，或返回。'],
+    retry: ['Try again', '重试'],
+    back: ['Back', '返回'],
+  },
 })

@@ -1,0 +1,282 @@
+import { Suspense, useEffect, type ReactNode } from 'react'
+import { rememberLastProject } from '../client/general-preferences.ts'
+import { MODELS_CHANGED_EVENT } from '../client/models-changed.ts'
+import { listPluginThemes } from '../client/requests/plugins.ts'
+import { useReadyGeneration } from '../client/use-runtime-state.ts'
+import { PageFrame, WindowDragRegion } from '../frame/page-frame.tsx'
+import { SidebarPage } from '../frame/sidebar-page.tsx'
+import { t } from '../i18n/translate.ts'
+import type { AppNavigation } from '../navigation/app-navigation.ts'
+import {
+  communityGameRoute,
+  communityRoute,
+  conversationRoute,
+  pageRoute,
+  pluginBuilderRoute,
+  pluginRoute,
+  pluginsTabRoute,
+  projectRoute,
+  projectsRoute,
+  settingsRoute,
+  skillRoute,
+  skillsTabRoute,
+  type AppRoute,
+  type PageName,
+} from '../navigation/hash-routes.ts'
+import type { HistoryState } from '../navigation/navigation-state.ts'
+import { HomePage } from '../start/home/home-page.tsx'
+import { NewGameHost } from '../start/new-game/new-game-host.tsx'
+import { refreshPluginTheme } from '../ui/appearance/color-theme.ts'
+import { EmptyState } from '../ui/kit/messages.tsx'
+import { pages } from './pages.ts'
+import './boot.css'
+import './texts.ts'
+import { useProjectOpenings } from './use-project-openings.ts'
+
+/** Draws the page that the address names. */
+export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
+  const openings = useProjectOpenings(navigation)
+  const { route, navigate } = navigation
+  useServiceChanges()
+  const projectId = route.page === 'project' ? route.projectId : undefined
+  useEffect(() => {
+    if (projectId) rememberLastProject(projectId)
+  }, [projectId])
+
+  const onNavigate = (page: PageName) => {
+    const hash = page === 'settings' ? settingsRoute('general') : pageRoute(page)
+    if (hash !== window.location.hash) navigate(hash)
+  }
+  return (
+    <>
+      <RoutePage navigation={navigation} openings={openings} onNavigate={onNavigate} />
+      <NewGameHost
+        ComposerBox={pages.HomeComposerBox}
+        onCreate={openings.openStarted}
+        onOpen={openings.openProject}
+      />
+    </>
+  )
+}
+
+/** What the window knows of the service is out of date after a restart. */
+function useServiceChanges() {
+  const generation = useReadyGeneration()
+  useEffect(() => {
+    if (generation > 1) window.dispatchEvent(new Event(MODELS_CHANGED_EVENT))
+    void refreshPluginTheme(listPluginThemes)
+  }, [generation])
+}
+
+interface RoutePageProps {
+  navigation: AppNavigation
+  openings: ReturnType<typeof useProjectOpenings>
+  onNavigate: (page: PageName) => void
+}
+
+function RoutePage({ navigation, openings, onNavigate }: RoutePageProps) {
+  const { route, navigate } = navigation
+  const {
+    ProjectShell,
+    ProjectsPage,
+    PluginBuilder,
+    PluginsSettings,
+    SkillsPage,
+    SettingsPage,
+    GamesPage,
+    CommunityProfilePage,
+    GamePlayer,
+  } = pages
+  const openGame = (gameId: string, state?: HistoryState) => navigate(communityGameRoute(gameId), { state })
+  const frame = (page: PageName) => <PageFrame activePage={page} onNavigate={onNavigate} />
+  const missing = (page: PageName) => <MissingPage activePage={page} onNavigate={onNavigate} />
+
+  switch (route.page) {
+    case 'home':
+      return (
+        <HomePage
+          HomeCommunity={pages.HomeCommunity}
+          onNavigate={onNavigate}
+          onOpenProject={openings.openProject}
+          onOpenGame={(gameId) => openGame(gameId, { gameReturnTo: 'home' })}
+        />
+      )
+
+    case 'project': {
+      if (!ProjectShell) return missing('projects')
+      const { projectId, conversationId, view } = route
+      return (
+        <Suspense fallback={<RouteLoading />}>
+          <ProjectShell
+            key={projectId}
+            projectId={projectId}
+            conversationId={conversationId}
+            view={view}
+            {...openings.handOver(conversationId)}
+            onViewChange={(next, { replace } = {}) => navigate(projectViewRoute(route, next), { replace })}
+            onOpenConversation={(id, replace) => openings.openConversation(projectId, id, replace)}
+            onNavigate={onNavigate}
+            onHome={() => navigate(navigation.projectReturnTo)}
+            homeLabel={navigation.projectBackLabel}
+          />
+        </Suspense>
+      )
+    }
+
+    case 'projects':
+      if (!ProjectsPage) return missing('projects')
+      return (
+        <Suspense fallback={frame('projects')}>
+          <ProjectsPage
+            projectType={route.projectType}
+            query={route.query}
+            sort={route.sort}
+            onFiltersChange={(filters, replace) => navigate(projectsRoute(filters), { replace })}
+            onNavigate={onNavigate}
+            onOpenProject={openings.openProject}
+          />
+        </Suspense>
+      )
+
+    case 'plugin-builder':
+      if (!PluginBuilder) return missing('plugins')
+      return (
+        <Suspense fallback={<RouteLoading />}>
+          <PluginBuilder
+            key={route.sessionId}
+            sessionId={route.sessionId}
+            conversationId={route.conversationId}
+            onOpenConversation={(id, replace) =>
+              navigate(pluginBuilderRoute(route.sessionId, id), { replace })
+            }
+            onNavigate={onNavigate}
+            onTryPlugin={openings.tryPlugin}
+          />
+        </Suspense>
+      )
+
+    case 'plugins':
+      if (!PluginsSettings) return missing('plugins')
+      return (
+        <SidebarPage activePage="plugins" onNavigate={onNavigate}>
+          <Suspense>
+            <PluginsSettings
+              pluginId={route.pluginId}
+              section={route.section}
+              tab={route.tab}
+              onPluginChange={(id, tab) => navigate(pluginRoute(id, tab), { replace: true, ...sameState() })}
+              onTabChange={(tab) => navigate(pluginsTabRoute(tab), { replace: true, ...sameState() })}
+              onTryPlugin={openings.tryPlugin}
+            />
+          </Suspense>
+        </SidebarPage>
+      )
+
+    case 'skills':
+      if (!SkillsPage) return missing('skills')
+      return (
+        <SidebarPage activePage="skills" onNavigate={onNavigate}>
+          <Suspense>
+            <SkillsPage
+              skill={route.skill}
+              tab={route.tab}
+              onOpenSkill={(skill) => navigate(skillRoute(skill), sameState())}
+              onTabChange={(tab) => navigate(skillsTabRoute(tab), { replace: true, ...sameState() })}
+              onOpenPlugin={(id) => navigate(pluginRoute(id, 'installed'))}
+              onTryPlugin={openings.tryPlugin}
+            />
+          </Suspense>
+        </SidebarPage>
+      )
+
+    case 'settings':
+      if (!SettingsPage) return missing('settings')
+      return (
+        <Suspense fallback={<PageFrame activePage="settings" />}>
+          <SettingsPage
+            section={route.section}
+            agent={route.agent}
+            providersLink={route}
+            onSectionChange={(section, agent) =>
+              navigate(settingsRoute(section, agent), { replace: agent === undefined, ...sameState() })
+            }
+            onLeave={navigation.leaveSettings}
+          />
+        </Suspense>
+      )
+
+    case 'community':
+      if (!GamesPage) return missing('community')
+      return (
+        <Suspense fallback={frame('community')}>
+          <GamesPage onNavigate={onNavigate} onBrivalto={(id) => openGame(id)} />
+        </Suspense>
+      )
+
+    case 'community-profile':
+      if (!CommunityProfilePage) return missing('community')
+      return (
+        <Suspense fallback={frame('community')}>
+          <CommunityProfilePage
+            authorId={route.authorId}
+            onNavigate={onNavigate}
+            onBack={() => navigate(communityRoute(), { replace: true })}
+            onOpenGame={(id) => openGame(id)}
+          />
+        </Suspense>
+      )
+
+    case 'game': {
+      if (!GamePlayer) return missing('community')
+      const fromHome = sameState().state.gameReturnTo === 'home'
+      return (
+        <Suspense fallback={frame(fromHome ? 'home' : 'community')}>
+          <GamePlayer
+            gameId={route.gameId}
+            backTo={fromHome ? 'home' : undefined}
+            onBack={() => navigate(fromHome ? pageRoute('home') : communityRoute(), { replace: true })}
+            onNavigate={onNavigate}
+            onBrivalto={(id) => openGame(id)}
+          />
+        </Suspense>
+      )
+    }
+  }
+}
+
+function projectViewRoute(
+  { projectId, conversationId }: Extract<AppRoute, { page: 'project' }>,
+  next: 'design' | 'workspace',
+) {
+  const view = next === 'design' ? next : undefined
+  return conversationId ? conversationRoute(projectId, conversationId, view) : projectRoute(projectId, view)
+}
+
+/** Pages that stay among themselves keep the way back that their history entry knows. */
+function sameState() {
+  return { state: (history.state ?? {}) as HistoryState }
+}
+
+/** Nothing to see yet, but the window can already be moved. */
+export function RouteLoading({ label, children }: { label?: string; children?: ReactNode }) {
+  return (
+    <main className="route-loading" aria-busy aria-label={label}>
+      <WindowDragRegion />
+      {children}
+    </main>
+  )
+}
+
+function MissingPage({
+  activePage,
+  onNavigate,
+}: {
+  activePage: PageName
+  onNavigate: (page: PageName) => void
+}) {
+  return (
+    <SidebarPage activePage={activePage} onNavigate={onNavigate}>
+      <EmptyState fill title={t('boot.missingPage')} description={t('boot.missingPageHint')} />
+    </SidebarPage>
+  )
+}

@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import { desktopBridge } from '../client/desktop-bridge.ts'
+import { cleanBridgeError } from '../client/requests/projects.ts'
+import { useRuntimeState } from '../client/use-runtime-state.ts'
+import { t } from '../i18n/translate.ts'
+import { WarningIcon } from '../ui/icons/icon-set.tsx'
+import { Button } from '../ui/kit/button.tsx'
+import { Disclosure } from '../ui/kit/folding.tsx'
+import { Spinner } from '../ui/kit/waiting.tsx'
+import './boot.css'
+import './texts.ts'
+
+/** Tells of a local service that starts again or has stopped. */
+export function RuntimeNotice() {
+  const service = desktopBridge()?.runtimeService
+  const { status, error } = useRuntimeState()
+  const [restarting, setRestarting] = useState(false)
+  const [restartError, setRestartError] = useState<string>()
+  if (!service || status === 'ready' || status === 'stopped') return null
+
+  const restart = async (safeMode: boolean) => {
+    setRestarting(true)
+    setRestartError(undefined)
+    await service
+      .restart({ safeMode })
+      .catch((failure: unknown) => setRestartError(cleanBridgeError(failure).message))
+    setRestarting(false)
+  }
+  const busy = restarting || status !== 'error'
+  const details = restartError ?? error
+  return (
+    <aside className="runtime-notice" role={busy ? 'status' : 'alert'} aria-live="polite">
+      {busy ? <Spinner size="sm" /> : <WarningIcon size="sm" />}
+      <strong>{busy ? t('runtimeNotice.reconnecting') : t('runtimeNotice.stopped')}</strong>
+      <span>{busy ? t('runtimeNotice.kept') : t('runtimeNotice.restartHint')}</span>
+      {details && (
+        <Disclosure summary={t('common.errorDetails')}>
+          <pre>{details}</pre>
+        </Disclosure>
+      )}
+      {!busy && (
+        <>
+          <Button size="sm" variant="ghost" onClick={() => void restart(true)}>
+            {t('runtimeNotice.restartSafe')}
+          </Button>
+          <Button size="sm" variant="primary" onClick={() => void restart(false)}>
+            {t('runtimeNotice.restart')}
+          </Button>
+        </>
+      )}
+    </aside>
+  )
+}

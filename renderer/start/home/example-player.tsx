@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState } from 'react'
+import { playExample, type ExampleProject } from '../../client/requests/projects.ts'
+import { t } from '../../i18n/translate.ts'
+import { projectTypeLabel } from '../../project-list/project-types.ts'
+import { CloseIcon, FullscreenIcon } from '../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import { Modal } from '../../ui/overlays/modal.tsx'
+import { RemixButton } from './remix-button.tsx'
+import { exampleErrorText, useExampleCover } from './use-examples.ts'
+
+interface ExamplePlayerProps {
+  example: ExampleProject
+  remixing: string | undefined
+  /** Why the last remix of this example failed. */
+  error: string | undefined
+  onRemix: () => void
+  onClose: () => void
+}
+
+export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: ExamplePlayerProps) {
+  const { id, name, type, description } = example
+  const cover = useExampleCover(id)
+  const closeButton = useRef<HTMLButtonElement>(null)
+  const stage = useRef<HTMLDivElement>(null)
+  const toggleFullscreen = () => {
+    if (document.fullscreenElement) void document.exitFullscreen()
+    else
+      void stage
+        .current!.closest('[role="dialog"]')!
+        .requestFullscreen()
+        .catch(() => {})
+  }
+  return (
+    <Modal
+      className="example-player"
+      backdropClassName="example-player-backdrop"
+      aria-label={t('examples.playName', { name })}
+      // In fullscreen Escape only leaves that.
+      onClose={() => !document.fullscreenElement && onClose()}
+    >
+      <div ref={stage} className="example-player-stage">
+        <ExampleStage example={example} onRetry={() => closeButton.current?.focus()} />
+      </div>
+      <footer className="example-player-bar">
+        {cover && <img src={cover} alt="" />}
+        <div className="example-player-text">
+          <strong>{name}</strong>
+          <span>{t('examples.exampleType', { type: projectTypeLabel(type) })}</span>
+          {error ? <p role="alert">{error}</p> : <p>{description}</p>}
+        </div>
+        <RemixButton exampleId={id} remixing={remixing} onRemix={onRemix} />
+        <IconButton label={t('common.fullscreen')} onClick={toggleFullscreen}>
+          <FullscreenIcon />
+        </IconButton>
+        <IconButton ref={closeButton} data-modal-initial-focus label={t('common.close')} onClick={onClose}>
+          <CloseIcon />
+        </IconButton>
+      </footer>
+    </Modal>
+  )
+}
+
+type Play = { attempt: number; url: string } | { attempt: number; error: string }
+
+function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleProject; onRetry: () => void }) {
+  const [attempt, setAttempt] = useState(0)
+  const [play, setPlay] = useState<Play>()
+  useEffect(() => {
+    let gone = false
+    playExample(id).then(
+      ({ url }) => !gone && setPlay({ attempt, url }),
+      (failure: unknown) => !gone && setPlay({ attempt, error: exampleErrorText(failure) }),
+    )
+    return () => {
+      gone = true
+    }
+  }, [id, attempt])
+
+  if (play?.attempt !== attempt) {
+    return (
+      <p role="status">
+        <Spinner />
+        {t('examples.loadingName', { name })}
+      </p>
+    )
+  }
+  if ('error' in play) {
+    const retry = () => {
+      onRetry()
+      setAttempt(attempt + 1)
+    }
+    return (
+      <>
+        <p role="alert">{play.error}</p>
+        <Button size="sm" onClick={retry}>
+          {t('common.retry')}
+        </Button>
+      </>
+    )
+  }
+  return (
+    <iframe
+      title={name}
+      src={play.url}
+      sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
+      allow="autoplay; fullscreen"
+    />
+  )
+}

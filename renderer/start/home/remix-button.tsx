@@ -1,0 +1,28 @@
+import { t } from '../../i18n/translate.ts'
+import { ShuffleIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import './texts.ts'
+
+interface RemixButtonProps {
+  exampleId: string
+  remixing: string | undefined
+  onRemix: () => void
+}
+
+export function RemixButton({ exampleId, remixing, onRemix }: RemixButtonProps) {
+  const busy = remixing === exampleId
+  return (
+    <Button
+      size="sm"
+      className="example-remix"
+      title={t('examples.remixTitle')}
+      disabled={remixing !== undefined}
+      aria-busy={busy}
+      icon={busy ? <Spinner size="sm" /> : <ShuffleIcon size="sm" />}
+      onClick={onRemix}
+    >
+      {busy ? t('examples.preparingRemix') : t('examples.remix')}
+    </Button>
+  )
+}

@@ -1,0 +1,42 @@
+import { useCallback, useEffect, useState } from 'react'
+import { EXAMPLE_DOWNLOAD_UNAVAILABLE } from '#shared/projects/examples.ts'
+import { ApiError } from '../../client/api-error.ts'
+import { waitForService } from '../../client/api-request.ts'
+import { getExampleCover, listExamples, type ExampleProject } from '../../client/requests/projects.ts'
+import { useReadyGeneration } from '../../client/use-runtime-state.ts'
+import { t } from '../../i18n/translate.ts'
+import { ImageLoaderStore } from '../../ui/images/image-loader-store.ts'
+import { useImageLoader } from '../../ui/images/use-image-loader.tsx'
+import './texts.ts'
+
+/** The games that come with the application. None until they are known. */
+export function useExamples(): readonly ExampleProject[] {
+  const generation = useReadyGeneration()
+  const [examples, setExamples] = useState<readonly ExampleProject[]>([])
+  useEffect(() => {
+    let gone = false
+    waitForService()
+      .then(listExamples)
+      .then((list) => !gone && setExamples(list))
+      .catch(() => {}) // Home does without them
+    return () => {
+      gone = true
+    }
+  }, [generation])
+  return examples
+}
+
+const covers = new ImageLoaderStore()
+
+export function useExampleCover(exampleId: string): string | undefined {
+  const generation = useReadyGeneration()
+  const load = useCallback(() => getExampleCover(exampleId), [exampleId])
+  return useImageLoader(exampleId, generation, load, covers).url
+}
+
+export function exampleErrorText(error: unknown): string {
+  if (error instanceof ApiError && error.code === EXAMPLE_DOWNLOAD_UNAVAILABLE) {
+    return t('examples.downloadFailed')
+  }
+  return error instanceof Error ? error.message : String(error)
+}

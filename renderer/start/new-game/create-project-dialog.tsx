@@ -1,0 +1,371 @@
+import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
+import { getComposerCapabilities } from '../../client/requests/plugins.ts'
+import { detectFolderProjectType } from '../../client/requests/projects.ts'
+import { getProjectLocation, type ProjectLocation } from '../../client/requests/settings.ts'
+import type { ComposerCapabilities, ComposerPlugin } from '../../composer/mentions/capabilities.ts'
+import { presentMentions } from '../../composer/mentions/mention-suggestions.ts'
+import { t } from '../../i18n/translate.ts'
+import { projectTypeOptions } from '../../project-list/project-type-marks.tsx'
+import {
+  DEFAULT_PROJECT_TYPE,
+  isBuiltInProjectType,
+  projectTypeRequest,
+  projectTypeScope,
+  untitledProjectName,
+} from '../../project-list/project-types.ts'
+import { usePluginProjectTypes } from '../../project-list/use-plugin-project-types.ts'
+import { FolderIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import { Select } from '../../ui/kit/select.tsx'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import type { FirstMessage } from './first-message.ts'
+import { ProjectCreation, type StartedConversation } from './project-creation.ts'
+import { pickProjectFolder } from './project-folder.ts'
+import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'
+import './new-game.css'
+import './texts.ts'
+
+const MAX_NAME_LENGTH = 120
+
+interface CreateProjectDialogProps {
+  initialType?: string
+  initialWorkspacePath?: string
+  firstMessage?: FirstMessage
+  /** Makes the project at once, and shows itself only when there is something to ask or to tell. */
+  direct?: boolean
+  onClose: () => void
+  onCreated: (project: ProjectRecord, started?: StartedConversation) => void
+  onOpenProject?: (projectId: string) => void
+}
+
+export function CreateProjectDialog({
+  initialType = DEFAULT_PROJECT_TYPE,
+  initialWorkspacePath,
+  firstMessage,
+  direct = false,
+  onClose,
+  onCreated,
+  onOpenProject,
+}: CreateProjectDialogProps) {
+  const formId = useId()
+  const [message, setMessage] = useState(firstMessage?.prompt ?? '')
+  const [name, setName] = useState('')
+  const folder = useProjectFolder(initialWorkspacePath)
+  const [handChoice, setHandChoice] = useState<{ type: string; folder?: string }>()
+  const plugins = useMentionablePlugins()
+  const pluginTypes = usePluginProjectTypes()
+  const location = useProjectLocation()
+
+  const mentions = presentMentions(message, firstMessage?.mentions ?? [])
+  const mentioned = (plugins.list ?? []).filter((plugin) =>
+    mentions.some((each) => each.name === plugin.name && each.marketplaceId === plugin.marketplaceId),
+  )
+  const handChoiceForFolder = handChoice && handChoice.folder === folder.path ? handChoice.type : undefined
+  const chosen = handChoiceForFolder ?? folder.detectedType ?? handChoice?.type
+  const requested = projectTypeForCreation(firstMessage?.type ?? initialType)
+  const desired = chosen ?? requested
+  const choice = chooseProjectType({ chosen, requested, mentioned, pluginTypes: pluginTypes.types })
+
+  const folderReady = !folder.path || handChoiceForFolder !== undefined || folder.detected
+  const typesReady = isBuiltInProjectType(desired) || pluginTypes.types !== undefined
+  const ready = plugins.list !== undefined && folderReady && typesReady
+  const typesFailed = pluginTypes.failed && pluginTypesMatter(desired, mentioned)
+  const detectionError = handChoiceForFolder === undefined ? folder.detectionError : undefined
+  const showsError = plugins.failed || typesFailed || detectionError !== undefined
+
+  const creation = useCreation(onCreated)
+  const create = () => {
+    if (creation.running || !ready || choice.unavailable) return
+    creation.run(choice.suits, {
+      fields: {
+        ...(name.trim() && { name: name.trim() }),
+        ...projectTypeRequest(choice.type),
+        ...(folder.path && { workspacePath: folder.path }),
+      },
+      turnOn: choice.turnOn,
+      message: firstMessage && { ...firstMessage, text: message, mentions },
+    })
+  }
+
+  const hasQuestion = showsError || choice.unavailable || (ready && choice.type !== requested)
+  const [visible, setVisible] = useState(!direct)
+  if (!visible && (hasQuestion || creation.error !== undefined)) setVisible(true)
+  const createAtOnce = useEffectEvent(create)
+  const startsAtOnce = !visible && ready && !hasQuestion
+  useEffect(() => {
+    if (startsAtOnce) createAtOnce()
+  }, [startsAtOnce])
+  if (!visible) return null
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    create()
+  }
+  const close = () => !creation.running && onClose()
+  const isWaiting = creation.running || (!ready && !showsError)
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={t('createDialog.newProject')}
+      footer={
+        <>
+          <Button disabled={creation.running} onClick={close}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            type="submit"
+            form={formId}
+            variant="primary"
+            disabled={creation.running || !ready || choice.unavailable}
+            icon={isWaiting && <Spinner size="sm" />}
+          >
+            {firstMessage ? t('createDialog.createAndStart') : t('common.create')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} className="create-project-form" onSubmit={submit}>
+        {firstMessage && (
+          <Field label={t('createDialog.firstMessage')}>
+            {(control) => (
+              <TextArea
+                {...control}
+                rows={3}
+                value={message}
+                disabled={creation.running}
+                onChange={({ currentTarget }) => setMessage(currentTarget.value)}
+              />
+            )}
+          </Field>
+        )}
+        <Field label={t('common.name')}>
+          {(control) => (
+            <TextInput
+              {...control}
+              value={name}
+              maxLength={MAX_NAME_LENGTH}
+              disabled={creation.running}
+              placeholder={
+                firstMessage
+                  ? t('createDialog.namedFromPrompt')
+                  : untitledProjectName(projectTypeScope(choice.type).type)
+              }
+              onChange={({ currentTarget }) => setName(currentTarget.value)}
+            />
+          )}
+        </Field>
+        <Field label={t('createDialog.type')}>
+          {({ id }) => (
+            <Select
+              id={id}
+              label={t('createDialog.type')}
+              value={choice.type}
+              options={projectTypeOptions(choice.builtInTypes, choice.pluginTypes)}
+              disabled={creation.running}
+              onChange={(type) => setHandChoice({ type, folder: folder.path })}
+            />
+          )}
+        </Field>
+        <WorkspaceField folder={folder} location={location} disabled={creation.running} />
+      </form>
+      {(plugins.failed || typesFailed) && (
+        <RetryAlert
+          message={t('createDialog.pluginsFailed')}
+          onRetry={plugins.failed ? plugins.retry : pluginTypes.retry}
+        />
+      )}
+      {detectionError !== undefined && <RetryAlert message={detectionError} onRetry={folder.detectAgain} />}
+      {choice.unavailable && <Alert tone="warning">{t('newGame.unavailableType')}</Alert>}
+      {folder.owner && <FolderOwner owner={folder.owner} onOpen={onOpenProject} />}
+      {(creation.error ?? folder.error) !== undefined && (
+        <Alert tone="danger">{creation.error ?? folder.error}</Alert>
+      )}
+    </Dialog>
+  )
+}
+
+function RetryAlert({ message, onRetry }: { message: string; onRetry: () => void }) {
+  return (
+    <Alert
+      tone="danger"
+      action={
+        <Button size="sm" onClick={onRetry}>
+          {t('common.retry')}
+        </Button>
+      }
+    >
+      {message}
+    </Alert>
+  )
+}
+
+function FolderOwner({ owner, onOpen }: { owner: ProjectRecord; onOpen?: (projectId: string) => void }) {
+  return (
+    <Alert
+      action={
+        onOpen && (
+          <Button size="sm" onClick={() => onOpen(owner.id)}>
+            {t('creator.openProject')}
+          </Button>
+        )
+      }
+    >
+      {t('creator.folderInUse', { name: owner.name })}
+    </Alert>
+  )
+}
+
+interface WorkspaceFieldProps {
+  folder: ReturnType<typeof useProjectFolder>
+  location: ProjectLocation | undefined
+  disabled: boolean
+}
+
+function WorkspaceField({ folder, location, disabled }: WorkspaceFieldProps) {
+  const hint = folder.path ? t('createDialog.usesFolder') : location?.location && t('createDialog.newFolder')
+  const shown = folder.path ?? location?.location
+  return (
+    <Field label={t('creator.workspace')} hint={hint}>
+      {({ id }) => (
+        <div className="create-project-folder">
+          <FolderIcon />
+          <span title={shown ?? location?.storage}>
+            {shown ?? t('settings.general.projectLocationDefault')}
+          </span>
+          {folder.path && (
+            <Button size="sm" variant="ghost" disabled={disabled} onClick={folder.clear}>
+              {t('common.clear')}
+            </Button>
+          )}
+          <Button id={id} size="sm" disabled={disabled || folder.choosing} onClick={folder.choose}>
+            {folder.choosing
+              ? t('createDialog.opening')
+              : folder.path
+                ? t('createDialog.chooseAnother')
+                : t('creator.chooseFolder')}
+          </Button>
+        </div>
+      )}
+    </Field>
+  )
+}
+
+/** Runs the creation for as long as the dialog is there. */
+function useCreation(onCreated: CreateProjectDialogProps['onCreated']) {
+  const [creation] = useState(() => new ProjectCreation())
+  const [running, setRunning] = useState(false)
+  const [error, setError] = useState<string>()
+  const gone = useRef<AbortSignal>(undefined)
+  useEffect(() => {
+    const leaving = new AbortController()
+    gone.current = leaving.signal
+    return () => leaving.abort()
+  }, [])
+
+  const create = async (suits: boolean, plan: Parameters<ProjectCreation['run']>[0]) => {
+    const signal = gone.current!
+    setRunning(true)
+    setError(undefined)
+    try {
+      if (!suits) throw new Error(t('createDialog.incompatiblePlugins'))
+      const created = await creation.run(plan, signal)
+      if (created) onCreated(created.project, created.started) // the dialog stays busy until it is closed
+    } catch (failure) {
+      setError((failure as Error).message)
+      setRunning(false)
+    }
+  }
+  return { running, error, run: (...plan: Parameters<typeof create>) => void create(...plan) }
+}
+
+/** The plugins that a message may name. */
+function useMentionablePlugins() {
+  const [attempt, setAttempt] = useState(0)
+  const [list, setList] = useState<readonly ComposerPlugin[]>()
+  const [failedAttempt, setFailedAttempt] = useState<number>()
+  useEffect(() => {
+    let gone = false
+    getComposerCapabilities().then(
+      (capabilities) => !gone && setList((capabilities as ComposerCapabilities).plugins),
+      () => !gone && setFailedAttempt(attempt),
+    )
+    return () => {
+      gone = true
+    }
+  }, [attempt])
+  return { list, failed: failedAttempt === attempt, retry: () => setAttempt(attempt + 1) }
+}
+
+/** The existing folder for the project, if there is one, and the type that it looks like. */
+function useProjectFolder(initialPath?: string) {
+  const [path, setPath] = useState(initialPath)
+  const [attempt, setAttempt] = useState(0)
+  const [detection, setDetection] = useState<{
+    path: string
+    attempt: number
+    type?: string
+    error?: string
+  }>()
+  const [choosing, setChoosing] = useState(false)
+  const [owner, setOwner] = useState<ProjectRecord>()
+  const [error, setError] = useState<string>()
+  useEffect(() => {
+    if (!path) return
+    let gone = false
+    detectFolderProjectType(path).then(
+      ({ type }) => !gone && setDetection({ path, attempt, type: type && projectTypeForCreation(type) }),
+      ({ message }: Error) => !gone && setDetection({ path, attempt, error: message }),
+    )
+    return () => {
+      gone = true
+    }
+  }, [path, attempt])
+
+  const choose = async () => {
+    setChoosing(true)
+    setError(undefined)
+    setOwner(undefined)
+    try {
+      const folder = await pickProjectFolder()
+      if (folder && 'owner' in folder) setOwner(folder.owner)
+      else if (folder) setPath(folder.path)
+    } catch (failure) {
+      setError((failure as Error).message)
+    }
+    setChoosing(false)
+  }
+  const current = detection?.path === path && detection?.attempt === attempt ? detection : undefined
+  return {
+    path,
+    detected: current !== undefined && current.error === undefined,
+    detectedType: current?.type,
+    detectionError: current?.error,
+    detectAgain: () => setAttempt(attempt + 1),
+    choosing,
+    choose: () => void choose(),
+    clear: () => setPath(undefined),
+    owner,
+    error,
+  }
+}
+
+function useProjectLocation() {
+  const [location, setLocation] = useState<ProjectLocation>()
+  useEffect(() => {
+    let gone = false
+    getProjectLocation().then(
+      (answer) => !gone && setLocation(answer),
+      () => {}, // only a hint
+    )
+    return () => {
+      gone = true
+    }
+  }, [])
+  return location
+}

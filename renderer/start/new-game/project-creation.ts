@@ -1,0 +1,67 @@
+import type { PluginMention } from '#shared/agent/turns.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { createConversation, type UploadedAttachment } from '../../client/requests/conversations.ts'
+import { setProjectPluginOn } from '../../client/requests/plugins.ts'
+import { createProject, type NewProject } from '../../client/requests/projects.ts'
+import type { AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
+import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
+import { rememberPrompt } from '../../composer/prompts/prompt-history.ts'
+import { flushPendingSave } from '../../navigation/pending-save.ts'
+import type { FirstMessage } from './first-message.ts'
+
+/** The conversation that a new project begins with; its first message is still to be sent. */
+export interface StartedConversation {
+  conversationId: string
+  prompt: string
+  mentions: PluginMention[]
+  mode: FirstMessage['mode']
+  attachments: UploadedAttachment[]
+}
+
+export interface CreatedProject {
+  project: ProjectRecord
+  started?: StartedConversation
+}
+
+interface ProjectPlan {
+  fields: NewProject
+  turnOn: readonly string[]
+  message?: {
+    text: string
+    mentions: PluginMention[]
+    mode: FirstMessage['mode']
+    attachments: AttachmentDraft[]
+  }
+}
+
+/** Makes one project. After a failure it goes on where it was, as long as the project's fields stay the same. */
+export class ProjectCreation {
+  #attempt: { key: string; project: ProjectRecord; conversationId?: string } | undefined
+
+  /** Nothing when the signal fired: whoever asked has gone. */
+  async run(
+    { fields, turnOn, message }: ProjectPlan,
+    signal: AbortSignal,
+  ): Promise<CreatedProject | undefined> {
+    await flushPendingSave()
+    if (signal.aborted) return undefined
+
+    const key = JSON.stringify(fields)
+    if (this.#attempt?.key !== key) this.#attempt = { key, project: await createProject(fields) }
+    const attempt = this.#attempt
+    const { project } = attempt
+    for (const plugin of turnOn) await setProjectPluginOn(project.id, plugin, true)
+
+    const text = message?.text.trim()
+    if (!message || (!text && message.attachments.length === 0)) {
+      return signal.aborted ? undefined : { project }
+    }
+    attempt.conversationId ??= (await createConversation(project.id)).id
+    const attachments = await uploadAttachments(project.id, crypto.randomUUID(), message.attachments)
+    const { mentions, mode } = message
+    rememberPrompt({ prompt: text!, mentions })
+    if (signal.aborted) return undefined
+    const { conversationId } = attempt
+    return { project, started: { conversationId, prompt: text!, mentions, mode, attachments } }
+  }
+}

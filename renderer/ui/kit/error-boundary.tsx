@@ -1,0 +1,74 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { WarningIcon } from '../icons/icon-set.tsx'
+import { Button } from './button.tsx'
+import { EmptyState } from './messages.tsx'
+import './texts.ts'
+
+interface ErrorBoundaryProps {
+  /** What failed, as the person knows it. */
+  label: string
+  /** A change of it draws the content again. */
+  resetKey?: unknown
+  onHome?: () => void
+  homeLabel?: string
+  children: ReactNode
+}
+
+interface ErrorBoundaryState {
+  error?: Error
+  resetKey?: unknown
+}
+
+/** Keeps a failure to draw inside this part of the window. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
+  override state: ErrorBoundaryState = { resetKey: this.props.resetKey }
+
+  static getDerivedStateFromError(error: unknown): ErrorBoundaryState {
+    return { error: error instanceof Error ? error : new Error(String(error)) }
+  }
+
+  static getDerivedStateFromProps({ resetKey }: ErrorBoundaryProps, state: ErrorBoundaryState) {
+    return Object.is(resetKey, state.resetKey) ? null : { error: undefined, resetKey }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error(`${this.props.label} failed`, error, componentStack)
+  }
+
+  override render() {
+    const { error } = this.state
+    const { label, onHome, homeLabel = t('errorBoundary.back'), children } = this.props
+    if (!error) return children
+    const retry = () => this.setState({ error: undefined })
+    return (
+      <div className="pane-error-boundary">
+        <EmptyState
+          fill
+          tone="error"
+          icon={<WarningIcon size="lg" />}
+          title={t('errorBoundary.failed', { label })}
+          description={t('errorBoundary.hint')}
+          details={error.message}
+          action={
+            <>
+              <Button variant="primary" onClick={retry}>
+                {t('errorBoundary.retry')}
+              </Button>
+              {onHome && (
+                <Button
+                  onClick={() => {
+                    onHome()
+                    retry()
+                  }}
+                >
+                  {homeLabel}
+                </Button>
+              )}
+            </>
+          }
+        />
+      </div>
+    )
+  }
+}
