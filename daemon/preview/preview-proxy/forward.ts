@@ -39,7 +39,7 @@ export class GameForwarder {
     const incoming = readIncoming(this.#game, request)
     const { connection: _, ...headers } = upstreamHeaders(this.#game, request.headers)
     const path = pathForGame(request)
-    const agent = request.method === 'GET' || request.method === 'HEAD' ? this.#kept : this.#single
+    const agent = hasNoBody(request) ? this.#kept : this.#single
     const upstream = this.#request(agent, path, request, { ...headers, 'accept-encoding': 'identity' })
     upstream.once('response', (answer) => void this.#relay(incoming, answer, response))
     upstream.once('error', (error) => {
@@ -180,6 +180,11 @@ interface AnswerHead {
   /** HTML that can be changed. */
   isPage: boolean
   hasFailed: boolean
+}
+
+function hasNoBody({ method, headers }: IncomingMessage) {
+  const isReading = method === 'GET' || method === 'HEAD'
+  return isReading && !headers['content-length'] && !headers['transfer-encoding']
 }
 
 function isNavigation(destination: string | undefined) {
