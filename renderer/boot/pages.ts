@@ -30,7 +30,9 @@ interface Pages {
 }
 
 /** What loads when it is first shown. A page that isn't built yet is absent. */
-export const pages: Pages = {}
+export const pages: Pages = {
+  HomeComposerBox: page(async () => (await import('../composer/home/home-composer-box.tsx')).HomeComposerBox),
+}
 
 /** `ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell)` */
 export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {

@@ -1,3 +1,4 @@
+import type { ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import type { PluginTheme } from '../../ui/appearance/color-theme.ts'
 import { apiRequest } from '../api-request.ts'
@@ -79,7 +80,7 @@ export async function getPluginProjectTypeCover(type: string, signal?: AbortSign
 }
 
 /** The plugins and skills that a first message may name. */
-export function getComposerCapabilities(): Promise<unknown> {
+export function getComposerCapabilities(): Promise<ComposerCapabilities> {
   return apiRequest(`/composer/capabilities${query({ locale: currentLanguage })}`)
 }
 

@@ -18,7 +18,7 @@ import {
   Copy,
   Cpu,
   Database,
-  Dices,
+  Dice5,
   Download,
   Ellipsis,
   Expand,
@@ -92,7 +92,7 @@ export const CommandIcon = withIconSize(SquareSlash)
 export const CompactIcon = withIconSize(FoldVertical)
 export const CopyIcon = withIconSize(Copy)
 export const DatabaseIcon = withIconSize(Database)
-export const DiceIcon = withIconSize(Dices)
+export const DiceIcon = withIconSize(Dice5)
 export const DownloadIcon = withIconSize(Download)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const FileCodeIcon = withIconSize(FileCode)

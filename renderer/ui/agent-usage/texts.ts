@@ -1,0 +1,20 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  agentUsage: {
+    title: ['Agent usage', '智能体用量'],
+    used: ['{{percent}}% used', '已用 {{percent}}%'],
+    window: ['Usage limit', '用量限额'],
+    weekly: ['Weekly limit', '每周限额'],
+    daily: ['Daily limit', '每日限额'],
+    days_one: ['{{count}}-day limit', '{{count}} 天限额'],
+    days_other: ['{{count}}-day limit', '{{count}} 天限额'],
+    hours_one: ['{{count}}-hour limit', '{{count}} 小时限额'],
+    hours_other: ['{{count}}-hour limit', '{{count}} 小时限额'],
+    minutes_one: ['{{count}}-minute limit', '{{count}} 分钟限额'],
+    minutes_other: ['{{count}}-minute limit', '{{count}} 分钟限额'],
+    resetsIn: ['Resets in {{time}}', '{{time}} 后重置'],
+    resets: ['Resets {{time}}', '{{time}} 重置'],
+    wasReset: ['Reset since', '已重置'],
+  },
+})
