@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import type { Asset } from './assets/asset.ts'
 import { filterAssets, type AssetFilters } from './assets/filter-assets.ts'
+import { cloudQuotaText } from './cloud-quota-view.tsx'
+import type { CloudConnection, CloudQuota } from './cloud-quota.ts'
 import { queueModelLoad } from './models3d/model-load-queue.ts'
 import { ThumbnailReader } from './thumbnail-reader.tsx'
 import { clampTrim, formatTrimTime, isWholeVideo, moveEdge, trimmedVideoFile } from './video-trim/trim.ts'
@@ -100,4 +102,19 @@ test('a trimmed video is named after its source', () => {
   const named = (type: string, source: string) => trimmedVideoFile(new Blob([], { type }), source).file.name
   expect(named('video/webm', 'intro.take.mov')).toBe('intro.take (trimmed).webm')
   expect(named('video/mp4', '.mov')).toBe('video (trimmed).mp4')
+})
+
+const credits = (remaining: number | null, limit: number | null = 10): CloudQuota => ({
+  unit: 'credits',
+  personal: { remaining, limit, reserved: 0, resetsAt: '2026-05-05' },
+})
+
+test.each<[CloudConnection | undefined, string]>([
+  [undefined, 'Sign in for a free daily allowance'],
+  [{ availability: 'unavailable', message: 'Back at noon' }, 'Back at noon'],
+  [{ availability: 'ready', quota: credits(null) }, 'The allowance can’t be shown right now.'],
+  [{ availability: 'ready', quota: credits(2.5) }, '2.5 / 10 credits left today'],
+  [{ availability: 'personal_exhausted', quota: credits(0, null) }, '0 credits left today'],
+])('%j → %s', (connection, text) => {
+  expect(cloudQuotaText(connection)).toBe(text)
 })

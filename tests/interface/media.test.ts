@@ -24,6 +24,7 @@ test('an image opens over the page, is copied as PNG, and any click closes it', 
 
 test('a 3D model becomes a still picture, and plays in its details', async () => {
   const { page, errors } = await app.openPage('kit.html')
+  await page.getByRole('button', { name: '3D models' }).click()
   const tile = page.getByRole('button', { name: 'pyramid.glb' })
   await tile.scrollIntoViewIfNeeded()
   await tile.locator('.model-thumbnail > img').waitFor()

@@ -9,6 +9,7 @@ import {
 } from '../appearance/appearance.ts'
 import { PALETTES, readPalette, savePalette } from '../appearance/color-theme.ts'
 import { SegmentedControl } from '../kit/choices.tsx'
+import { ChoiceSamples } from './choice-samples.tsx'
 import { ContentSamples } from './content-samples.tsx'
 import { ControlSamples } from './control-samples.tsx'
 import './kit-page.css'
@@ -68,6 +69,7 @@ export function KitPage() {
         <ContentSamples />
         <OverlaySamples />
         <ModelSamples />
+        <ChoiceSamples />
         <MediaSamples />
         <MarkSamples />
         <MarkdownSample />

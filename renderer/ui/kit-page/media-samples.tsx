@@ -5,29 +5,29 @@ import { fileNameOf, type Asset } from '../../media/assets/asset.ts'
 import { ImageGallery } from '../../media/images/image-gallery.tsx'
 import { ModelPreview } from '../../media/models3d/model-preview.tsx'
 import { ThumbnailReaderProvider } from '../../media/thumbnail-reader.tsx'
+import { Collapsible } from '../kit/folding.tsx'
 import { MediaTile } from '../kit/media-tile.tsx'
 import { useToast } from '../overlays/toast.tsx'
 import { sampleModel } from './sample-model.ts'
 import { samplePicture } from './sample-service.ts'
 import { Section } from './section.tsx'
 
-const ASSETS: Asset[] = [
+const [MODEL, ...ASSETS] = [
+  { path: 'models/pyramid.glb', mediaType: 'model', size: 900, origin: 'uploaded', purpose: 'reference' },
   { path: 'art/hill.png', mediaType: 'image', size: 2048, origin: 'generated', prompt: 'A hill at dusk' },
   { path: 'intro.webm', mediaType: 'video', size: 204_800, projectName: 'Tidekeeper' },
-  { path: 'models/pyramid.glb', mediaType: 'model', size: 900, origin: 'uploaded', purpose: 'reference' },
   { path: 'waves.ogg', mediaType: 'audio', size: 3_000_000 },
-].map((asset) => ({ ...asset, projectId: 'sample', modifiedAt: '2026-05-04T12:30:00Z' }) as Asset)
+].map((asset) => ({ ...asset, projectId: 'sample', modifiedAt: '2026-05-04T12:30:00Z' }) as Asset) as [
+  Asset,
+  ...Asset[],
+]
 
 export function MediaSamples() {
-  const [model] = useState(() => URL.createObjectURL(sampleModel()))
   const [open, setOpen] = useState<Asset>()
   const toast = useToast()
   const close = () => setOpen(undefined)
   return (
     <>
-      <Section title="3D model">
-        <ModelPreview source={model} label="Pyramid" minHeight={220} />
-      </Section>
       <Section title="Images and assets">
         <ImageGallery
           images={[0, 2, 4].map((time) => ({ mediaType: 'image/png', data: samplePicture(time) }))}
@@ -36,15 +36,16 @@ export function MediaSamples() {
         <ThumbnailReaderProvider>
           <div className="kit-tiles">
             {ASSETS.map((asset) => (
-              <MediaTile
-                key={asset.path}
-                name={fileNameOf(asset.path)}
-                category={asset.mediaType}
-                preview={<AssetThumbnail asset={asset} visible />}
-                onClick={() => setOpen(asset)}
-              />
+              <AssetTile key={asset.path} asset={asset} onOpen={setOpen} />
             ))}
           </div>
+          {/* A 3D viewer takes seconds where no graphics card helps, so it waits to be asked for. */}
+          <Collapsible title="3D models">
+            <ModelPreview source={URL.createObjectURL(sampleModel())} label="Pyramid" minHeight={220} />
+            <div className="kit-tiles">
+              <AssetTile asset={MODEL} onOpen={setOpen} />
+            </div>
+          </Collapsible>
         </ThumbnailReaderProvider>
         {open && (
           <AssetDetailDialog
@@ -61,5 +62,16 @@ export function MediaSamples() {
         )}
       </Section>
     </>
+  )
+}
+
+function AssetTile({ asset, onOpen }: { asset: Asset; onOpen: (asset: Asset) => void }) {
+  return (
+    <MediaTile
+      name={fileNameOf(asset.path)}
+      category={asset.mediaType}
+      preview={<AssetThumbnail asset={asset} visible />}
+      onClick={() => onOpen(asset)}
+    />
   )
 }

@@ -1,9 +1,31 @@
 import { sampleModel } from './sample-model.ts'
 
-const ROUTES: [path: RegExp, answer: (url: URL) => Promise<Response> | Response][] = [
+const ROUTES: [path: RegExp, answer: (url: URL, body: unknown) => Promise<Response> | Response][] = [
   [/^\/api\/projects\/sample\/files\/raw$/, sampleFile],
   [/^\/api\/model-thumbnails$/, () => Response.json({ version: '1' })],
+  [/^\/api\/image-models\/catalog$/, () => Response.json(catalog('openai', 'OpenAI', 'GPT Image 2'))],
+  [/^\/api\/video-models\/catalog$/, () => Response.json(catalog('google', 'Google', 'Veo 4'))],
+  [/^\/api\/model3d-models\/catalog$/, () => Response.json({ models: [] })],
+  [/^\/api\/audio-models\/catalog$/, () => Response.json(catalog('elevenlabs', 'ElevenLabs', 'Eleven v3'))],
+  [/^\/api\/media-models\/off$/, () => Response.json({ usages: [...off] })],
+  [/^\/api\/media-models\/video\/off$/, () => (off.add('video'), new Response(null, { status: 204 }))],
+  [/^\/api\/projects\/sample\/settings\/generation-models$/, saveMediaModels],
 ]
+const off = new Set<string>()
+
+function catalog(provider: string, providerName: string, name: string) {
+  const model = { provider, providerName, name, capabilities: { produces: ['speech'] } }
+  return { models: ['', ' Mini'].map((size) => ({ ...model, name: name + size, id: name + size })) }
+}
+
+async function saveMediaModels(_: URL, body: unknown) {
+  const chosen = Object.entries(JSON.parse(String(body)) as object)
+  return Response.json({
+    id: 'sample',
+    mediaModelDefaults: Object.fromEntries(chosen.filter(([, model]) => model !== 'off')),
+    mediaGenerationOff: chosen.flatMap(([usage, model]) => (model === 'off' ? [usage] : [])),
+  })
+}
 
 /** Answers for the local service, which this page does without. */
 export function answerAsService() {
@@ -11,7 +33,7 @@ export function answerAsService() {
   globalThis.fetch = async (input, options) => {
     const url = new URL(input instanceof Request ? input.url : input, document.baseURI)
     const route = ROUTES.find(([path]) => path.test(url.pathname))
-    return route ? route[1](url) : send(input, options)
+    return route ? route[1](url, options?.body) : send(input, options)
   }
 }
 

@@ -1,10 +1,12 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { t } from '../../i18n/translate.ts'
+import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { ArrowLeftIcon, SearchIcon, SettingsIcon, ZapIcon } from '../icons/icon-set.tsx'
 import { Button, IconButton } from '../kit/button.tsx'
 import { SegmentedControl } from '../kit/choices.tsx'
 import { classes } from '../kit/classes.ts'
+import { useCloseOnMove } from '../overlays/use-close-on-move.ts'
 import { ProviderMark } from '../providers/provider-mark.tsx'
 import {
   groupModelsByProvider,
@@ -37,7 +39,7 @@ interface View {
 const MAIN_VIEW: View = { listing: false, query: '', active: -1 }
 
 export function openSettings(section: 'providers' | 'agents') {
-  window.location.hash = `#/settings/${section}`
+  window.location.hash = settingsRoute(section)
 }
 
 /** What the model selector shows while it is open: first the models used last, then the whole list. */
@@ -189,28 +191,6 @@ function listedGroups(models: readonly CatalogModel[], { query, provider }: View
 
 function asRecent({ provider, id }: CatalogModel, level?: string, fastMode?: boolean): RecentModel {
   return { provider, id, ...(level && { level }), ...(fastMode && { fastMode }) }
-}
-
-/** What moves under the panel takes its place from it. */
-function useCloseOnMove(panel: React.RefObject<HTMLElement | null>, onClose: () => void) {
-  const close = useRef(onClose)
-  useEffect(() => {
-    close.current = onClose
-  })
-  useEffect(() => {
-    const moved = ({ target }: Event) => {
-      if (!(target instanceof Node && panel.current?.contains(target))) close.current()
-    }
-    const options = { capture: true, passive: true }
-    window.addEventListener('resize', moved)
-    document.addEventListener('wheel', moved, options)
-    document.addEventListener('scroll', moved, options)
-    return () => {
-      window.removeEventListener('resize', moved)
-      document.removeEventListener('wheel', moved, options)
-      document.removeEventListener('scroll', moved, options)
-    }
-  }, [panel])
 }
 
 interface ProviderTabsProps {
