@@ -5,6 +5,12 @@ import { join } from 'node:path'
 import type { AxeResults } from 'axe-core'
 import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
 import { build, preview } from 'vite'
+import type { TestService } from './test-service.ts'
+
+interface PageOptions extends BrowserContextOptions {
+  /** Answers the page's requests. */
+  service?: Pick<TestService, 'url' | 'token'>
+}
 
 /**
  * The built interface, and Chromium to look at it. Close it with `await using`. A page can import the given modules
@@ -27,13 +33,14 @@ export async function openInterface(modules: Record<string, string> = {}) {
   let context: BrowserContext | undefined
   return {
     /** A page of the interface, in place of the one before it. What it reports as an error, `errors` holds. */
-    async openPage(path: string, options: BrowserContextOptions = {}) {
+    async openPage(path: string, { service, ...options }: PageOptions = {}) {
       await context?.close()
       context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         reducedMotion: 'reduce',
         ...options,
       })
+      if (service) await passRequestsTo(context, service)
       const page = await context.newPage()
       const errors: string[] = []
       page.on('pageerror', (error) => errors.push(String(error)))
@@ -47,6 +54,15 @@ export async function openInterface(modules: Record<string, string> = {}) {
       await rm(outDir, { recursive: true, force: true })
     },
   }
+}
+
+/** As the development server does. */
+function passRequestsTo(context: BrowserContext, { url, token }: Pick<TestService, 'url' | 'token'>) {
+  return context.route('**/api/**', (route) => {
+    const { pathname, search } = new URL(route.request().url())
+    const headers = { ...route.request().headers(), authorization: `Bearer ${token}` }
+    return route.continue({ url: url + pathname.replace('/api', '') + search, headers })
+  })
 }
 
 const axeSource = readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')

@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { startTestService } from '../support/test-service.ts'
+
+let app: Awaited<ReturnType<typeof openInterface>>
+beforeAll(async () => {
+  app = await openInterface()
+})
+afterAll(() => app[Symbol.asyncDispose]())
+
+const plugin = (id: string, displayName: string, role: string) => {
+  const [marketplaceId, name] = id.split('/')
+  return { id, name, marketplaceId, displayName, description: '', roles: [role] }
+}
+const CAPABILITIES = {
+  plugins: [plugin('acme/tiles', 'Tile Painter', 'tools'), plugin('acme/godot', 'Godot Engine', 'engines')],
+  skills: [{ name: 'pixel-art', description: 'Small pictures' }],
+}
+
+/** The new-game dialog with its empty prompt. */
+async function openNewGame() {
+  const service = await startTestService()
+  await service.request('/settings/onboarding', {
+    method: 'PUT',
+    body: { status: 'skipped', step: 'welcome' },
+  })
+  const { page, errors } = await app.openPage('', { service })
+  await page.route('**/composer/capabilities*', (route) => route.fulfill({ json: CAPABILITIES }))
+  await page.getByRole('button', { name: 'Web game' }).first().click()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await expect.poll(() => prompt.evaluate((element) => element === document.activeElement)).toBe(true)
+  const draft = () =>
+    page.evaluate(() => JSON.parse(localStorage.getItem('brivalto:composer-draft:v1:home:home') ?? '{}'))
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  return { page, errors, prompt, draft, press }
+}
+
+test('the keyboard alone names plugins and skills, which stay after a reload', async () => {
+  const { page, errors, prompt, draft, press } = await openNewGame()
+  await page.keyboard.type('With @')
+  const list = page.getByRole('listbox')
+  await expect
+    .poll(() => list.getByRole('option').allTextContents())
+    .toEqual(['GGodot Engine', 'TTile Painter', 'Pixel ArtSmall pictures'])
+  expect(await accessibilityProblems(page, '.new-game-dialog')).toEqual([])
+  expect(await accessibilityProblems(page, '.composer-command-menu')).toEqual([])
+
+  await press('ArrowDown', 'Enter')
+  await page.keyboard.type('and $pi')
+  await press('Enter')
+  await page.keyboard.type('!')
+  const text = 'With @Tile Painter and $pixel-art !'
+  const mention = { name: 'tiles', displayName: 'Tile Painter', marketplaceId: 'acme' }
+  expect(await draft()).toMatchObject({ prompt: text, mentions: [mention] })
+  const chips = prompt.locator('.prompt-mention')
+  expect(await chips.allTextContents()).toEqual(['TTile Painter', 'Pixel Art'])
+
+  await press('Home', ...Array<string>(6).fill('ArrowRight'), 'Backspace') // over the first chip and away with it
+  expect(await draft()).toMatchObject({ prompt: 'With  and $pixel-art !', mentions: [] })
+  await press('Control+z')
+  expect(await draft()).toMatchObject({ prompt: text, mentions: [mention] })
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Web game' }).first().click()
+  await expect.poll(() => chips.allTextContents()).toEqual(['TTile Painter', 'Pixel Art'])
+  expect(errors).toEqual([])
+})
+
+test('Escape closes the suggestions first, and a command leaves no trace', async () => {
+  const { page, draft, press } = await openNewGame()
+  const list = page.getByRole('listbox')
+  await page.keyboard.type('@ti')
+  await list.waitFor()
+  await press('Escape')
+  await list.waitFor({ state: 'detached' })
+  await page.keyboard.type('l')
+  await list.waitFor()
+  await press('Escape', 'Control+a', 'Backspace')
+
+  await page.keyboard.type('/pl')
+  await list.getByRole('option', { name: '/plan' }).waitFor()
+  await press('Enter')
+  expect(await draft()).toMatchObject({ prompt: '', planning: true })
+  await page.getByRole('button', { name: 'Leave plan mode' }).click()
+  await expect.poll(draft).toEqual({})
+  await press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+test('an input method composes undisturbed', async () => {
+  const { page, draft } = await openNewGame()
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const pressInMethod = (code: string) =>
+    keyboard.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      windowsVirtualKeyCode: 229,
+      key: 'Process',
+      code,
+    })
+  await page.keyboard.type('做')
+  await compose('yi')
+  await compose('yi ge')
+  await pressInMethod('Enter')
+  await keyboard.send('Input.insertText', { text: '一个' })
+  await page.keyboard.type('游戏')
+  await expect.poll(draft).toMatchObject({ prompt: '做一个游戏' })
+})
+
+test('dropped and pasted files go along', async () => {
+  const { page, prompt } = await openNewGame()
+  const give = (type: 'drop' | 'paste', names: string[]) =>
+    prompt.evaluate(
+      (element, { type, names }) => {
+        const data = new DataTransfer()
+        for (const name of names) data.items.add(new File(['text'], name))
+        const options = { bubbles: true, cancelable: true }
+        element.dispatchEvent(
+          type === 'drop'
+            ? new DragEvent('drop', { ...options, dataTransfer: data })
+            : new ClipboardEvent('paste', { ...options, clipboardData: data }),
+        )
+      },
+      { type, names },
+    )
+  await give('drop', ['Shot.png', 'notes.txt'])
+  const images = page.getByRole('group', { name: 'Attached images' })
+  await images.waitFor()
+  await give('paste', ['shot.png'])
+  await expect.poll(() => images.locator('img').count()).toBe(2)
+  expect(await images.locator('img').last().getAttribute('alt')).toBe('shot (2).png')
+  await page.getByRole('button', { name: 'Remove notes.txt' }).click()
+  await page.getByRole('group', { name: 'Attached files' }).waitFor({ state: 'detached' })
+  expect(await prompt.textContent()).toBe('')
+})
