@@ -6,10 +6,11 @@ import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.t
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
+import { seedWorkspaceLayout } from '../../project/workspace-layout.ts'
 import { apiRequest } from '../api-request.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { forgetLastProject } from '../general-preferences.ts'
-import { notifyProjectCreated, notifyProjectRemoved } from '../project-changes.ts'
+import { notifyProjectRemoved } from '../project-changes.ts'
 import { getBytesIfAny, json, query, requestDirect, route } from '../route.ts'
 import { workspaceWriteHeaders } from '../service-connection.ts'
 import { toModelRef } from './models.ts'
@@ -28,7 +29,7 @@ export interface NewProject {
 
 export async function createProject(fields: NewProject = {}): Promise<ProjectRecord> {
   const project = await apiRequest<ProjectRecord>('/projects', json('POST', fields))
-  notifyProjectCreated(project)
+  seedWorkspaceLayout(project)
   return project
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ApiError } from '../api-error.ts'
 import { rememberLastProject } from '../general-preferences.ts'
-import { onProjectCreated, onProjectRemoved } from '../project-changes.ts'
+import { onProjectRemoved } from '../project-changes.ts'
 import { getProjectFileBlob } from '../project-files.ts'
 import { listCommunityGames } from './community.ts'
 import { runConnectionAction } from './connections.ts'
@@ -136,13 +136,17 @@ test('a frame of a 3D model belongs to one version of its file', async () => {
   ])
 })
 
-test('what the interface keeps of a project goes only when the project is gone', async () => {
-  const created = vi.fn()
-  const removed = vi.fn()
-  const stop = [onProjectCreated(created), onProjectRemoved(removed)]
-  answer = () => Response.json({ id: 'p' })
+test('a new project has its panels before anybody opens it', async () => {
+  const setItem = vi.fn()
+  vi.stubGlobal('localStorage', { setItem })
+  answer = () => Response.json({ id: 'p', type: 'general' })
   await createProject({ name: 'Orbit' })
-  expect(created).toHaveBeenCalledWith({ id: 'p' })
+  expect(setItem).toHaveBeenCalledWith('brivalto-workspace-layout:p', expect.any(String))
+})
+
+test('what the interface keeps of a project goes only when the project is gone', async () => {
+  const removed = vi.fn()
+  const stop = onProjectRemoved(removed)
 
   rememberLastProject('p')
   const removeProject = vi
@@ -157,5 +161,5 @@ test('what the interface keeps of a project goes only when the project is gone',
   removeProject.mockResolvedValueOnce(undefined)
   await deleteProject('p')
   expect(removed).toHaveBeenCalledWith('p')
-  for (const end of stop) end()
+  stop()
 })

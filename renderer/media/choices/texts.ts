@@ -4,7 +4,7 @@ addTexts({
   audioStudio: {
     loadingSample: ['Loading sample… Press to cancel', '正在加载示例… 按下可取消'],
     playSample: ['Play official sample', '播放官方示例'],
-    sampleFailed: ['Couldn’t load the sample. Press to try again', '无法加载示例。按下可重试'],
+    sampleFailed: ["Couldn't load the sample. Press to try again", '无法加载示例。按下可重试'],
     stopSample: ['Stop sample', '停止播放示例'],
   },
   chipSelect: {
