@@ -1,0 +1,78 @@
+import { useEffect, useLayoutEffect, useState, type RefObject } from 'react'
+import { toolbarOverflow, toolbarScopeFor, type DockToolbarScope } from './toolbar-scope.ts'
+
+type ElementRef = RefObject<HTMLElement | null>
+
+/** Classes that say whether the tabs have room, and what lies beyond the ends of their list. */
+export function useTabCrowding(tabList: ElementRef, tabs: string): string {
+  const [crowding, setCrowding] = useState('')
+  useLayoutEffect(() => {
+    const list = tabList.current!
+    showActiveTab(list)
+    const measure = () => {
+      const { scrollLeft, scrollWidth, clientWidth } = list
+      const beyond = scrollWidth - clientWidth
+      const states = [
+        beyond > 1 && 'is-crowded',
+        scrollLeft > 1 && 'is-scrolled-start',
+        beyond - scrollLeft > 1 && 'is-scrolled-end',
+      ]
+      setCrowding(states.filter(Boolean).join(' '))
+    }
+    const resized = new ResizeObserver(measure)
+    for (const element of [list, ...list.children]) resized.observe(element)
+    list.addEventListener('scroll', measure)
+    return () => {
+      resized.disconnect()
+      list.removeEventListener('scroll', measure)
+    }
+  }, [tabList, tabs])
+  return crowding
+}
+
+function showActiveTab(list: HTMLElement) {
+  const tab = list.querySelector('.dock-tab.is-active')?.getBoundingClientRect()
+  if (!tab) return
+  const { left, right } = list.getBoundingClientRect()
+  if (tab.left < left) list.scrollLeft -= left - tab.left
+  else if (tab.right > right) list.scrollLeft += tab.right - right
+}
+
+/** Folds the active panel's toolbar until the header has room for it. Gives the toolbar's scope. */
+export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTMLElement | undefined) {
+  const [scope, setScope] = useState<DockToolbarScope>()
+  useEffect(() => {
+    if (!slot) return
+    let followed: DockToolbarScope | undefined
+    let stopFollowing: (() => void) | undefined
+    let frame = 0
+
+    const check = () => {
+      const next = toolbarScopeFor(slot.querySelector('.dock-view-toolbar') ?? slot)
+      if (next !== followed) {
+        stopFollowing?.()
+        followed = next
+        stopFollowing = next.subscribe(checkSoon)
+        setScope(next)
+      }
+      next.fit(slot.clientWidth, Math.max(toolbarOverflow(header.current!), toolbarOverflow(slot)))
+    }
+    // One item at a time: the page is drawn between two checks.
+    const checkSoon = () => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(check)
+    }
+    const resized = new ResizeObserver(checkSoon)
+    for (const element of [header.current!, tabList.current!, slot]) resized.observe(element)
+    const changed = new MutationObserver(checkSoon)
+    changed.observe(slot, { childList: true, subtree: true })
+    checkSoon()
+    return () => {
+      cancelAnimationFrame(frame)
+      resized.disconnect()
+      changed.disconnect()
+      stopFollowing?.()
+    }
+  }, [header, tabList, slot])
+  return slot && scope
+}
