@@ -11,7 +11,7 @@ const INTERFACE_PORT = 43_120
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 const supervisor = new DaemonSupervisor({
-  daemonEntry: join(root, 'daemon', 'server.ts'),
+  daemonEntry: join(root, 'daemon', 'main.mjs'),
   token: randomBytes(32).toString('base64url'),
   dataDirectory: process.env.BRIVALTO_DATA_DIR ?? join(root, '.data'),
   allowedOrigins: [],

@@ -1,5 +1,7 @@
 import { STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http'
+import AjvCompiler, { type RouteDefinition, type ValidatorFactory } from '@fastify/ajv-compiler'
 import type { TypeBoxTypeProvider } from '@fastify/type-provider-typebox'
+import type { ValidateFunction } from 'ajv'
 import Fastify, {
   LogController,
   type FastifyBaseLogger,
@@ -29,6 +31,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     logController: new LogController({ disableRequestLogging: true }),
     pluginTimeout: READY_TIMEOUT,
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
+    schemaController: { compilersFactory: { buildValidator } },
     ajv: { customOptions: { coerceTypes: false, removeAdditional: true } },
     frameworkErrors: (error, _request, reply: FastifyReply) => {
       // Too long a parameter matches no route, like any other path that nothing answers.
@@ -41,6 +44,22 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
   if (logger) logFailedRequests(server)
   return server
 }
+
+/** Hundreds of routes have schemas: a start compiles none of them, the first request of a route its own. */
+const buildValidator = ((schemas, options) => {
+  const compile = AjvCompiler()(schemas, options)
+  return (definition: RouteDefinition) => {
+    let compiled: ValidateFunction | undefined
+    const validate = (data: unknown) => {
+      compiled ??= compile(definition) as ValidateFunction
+      const isValid = compiled(data)
+      validate.errors = compiled.errors
+      return isValid
+    }
+    validate.errors = undefined as ValidateFunction['errors']
+    return validate
+  }
+}) as ValidatorFactory
 
 /** One line for each failed request, by the route's pattern: ids and paths stay out of the log. */
 export function logFailedRequests(server: HttpServer) {

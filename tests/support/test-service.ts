@@ -3,7 +3,7 @@ import { onTestFinished } from 'vitest'
 import { startDaemon, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
-export const DAEMON_ENTRY = fileURLToPath(new URL('../../daemon/server.ts', import.meta.url))
+export const DAEMON_ENTRY = fileURLToPath(new URL('../../daemon/main.mjs', import.meta.url))
 
 export interface TestService {
   url: string
@@ -45,7 +45,9 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
           ...(!isRaw && { 'content-type': 'application/json' }),
           ...headers,
         },
-        ...(body !== undefined && { body: isRaw ? (body as string | Uint8Array<ArrayBuffer>) : JSON.stringify(body) }),
+        ...(body !== undefined && {
+          body: isRaw ? (body as string | Uint8Array<ArrayBuffer>) : JSON.stringify(body),
+        }),
       })
     },
   }

@@ -1,0 +1,96 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const folder = join(root, 'dist', 'service')
+const DAY = 24 * 60 * 60 * 1000
+
+/**
+ * The service as a few files of plain JavaScript, made anew when a source is newer. Node needs three times as long for
+ * the thousand modules that they are made of, and memory for the compiler.
+ */
+export function builtService() {
+  const entry = join(folder, `server-${newestSource()}.js`)
+  if (!existsSync(entry)) {
+    // In a process of its own: the service shouldn't keep the builder in memory.
+    const { status } = spawnSync(process.execPath, [import.meta.filename, entry], { stdio: ['ignore', 2, 2] })
+    if (status !== 0) throw new Error('The service could not be built from its sources.')
+  }
+  return pathToFileURL(entry)
+}
+
+function newestSource() {
+  let count = 0
+  let newest = 0
+  const files = ['package-lock.json', 'scripts/build-service.mjs']
+  for (const source of ['daemon', 'shared']) {
+    for (const name of readdirSync(join(root, source), { recursive: true })) files.push(join(source, name))
+  }
+  for (const file of files) {
+    if (!/\.(?:ts|json|mjs)$/.test(file) || file.endsWith('.test.ts')) continue
+    count += 1
+    newest = Math.max(newest, statSync(join(root, file)).mtimeMs)
+  }
+  return `${count}-${Math.round(newest).toString(36)}`
+}
+
+async function build(entry) {
+  const { rolldown } = await import('rolldown')
+  const bundle = await rolldown({
+    cwd: root,
+    input: join(root, 'daemon', 'server.ts'),
+    platform: 'node',
+    // Packages stay where they are, but for those of many small modules.
+    external: (id) =>
+      /^[^./#]/.test(id) &&
+      !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
+      !id.startsWith(root),
+    plugins: [keepSourceAddresses],
+    logLevel: 'silent',
+  })
+  const staging = join(folder, `.${process.pid}`)
+  const output = {
+    dir: staging,
+    format: 'esm',
+    sourcemap: true,
+    chunkFileNames: '[name]-[hash].js',
+    entryFileNames: 'server.js',
+  }
+  await bundle.write(output)
+  await bundle.close()
+  // Another start may build at the same moment: each file is moved whole, the entry last.
+  for (const name of await readdir(staging))
+    if (name !== 'server.js') await rename(join(staging, name), join(folder, name))
+  await rename(join(staging, 'server.js'), entry)
+  await rm(staging, { recursive: true })
+  await removeOldBuilds()
+}
+
+/** Files beside a module (threads, scripts for pages) are found from where it stands in the sources. */
+const keepSourceAddresses = {
+  name: 'keep-source-addresses',
+  transform(code, id) {
+    if (!id.startsWith(root) || id.includes('node_modules') || !code.includes('import.meta.url'))
+      return undefined
+    const path = relative(folder, id).replaceAll('\\', '/')
+    return {
+      code: code.replaceAll('import.meta.url', `new URL(${JSON.stringify(path)}, import.meta.url).href`),
+      map: null,
+    }
+  },
+}
+
+/** A service that runs may still load its later parts, so files go a day after they were made. */
+async function removeOldBuilds() {
+  await mkdir(folder, { recursive: true })
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name)
+    const status = await stat(path).catch(() => undefined)
+    if (status && Date.now() - status.mtimeMs > DAY) await rm(path, { recursive: true, force: true })
+  }
+}
+
+if (process.argv[1] === import.meta.filename) await build(process.argv[2])
