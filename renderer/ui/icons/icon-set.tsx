@@ -1,5 +1,6 @@
 // Every icon that the interface uses. Take one from lucide.dev by adding a line here.
 import {
+  Archive,
   ArrowLeft,
   ArrowRight,
   ArrowUp,
@@ -16,6 +17,7 @@ import {
   CloudUpload,
   Code,
   Copy,
+  CornerDownRight,
   Cpu,
   Database,
   Dice5,
@@ -31,6 +33,7 @@ import {
   FoldVertical,
   Gamepad2,
   Globe,
+  GripHorizontal,
   Hand,
   History,
   House,
@@ -43,15 +46,20 @@ import {
   ListTodo,
   Maximize2,
   MessageSquare,
+  MessageSquarePlus,
   Minimize2,
+  Monitor,
+  MousePointer2,
   Music,
   Palette,
   PanelLeft,
   Paperclip,
   Pause,
+  Pencil,
   Play,
   Plug,
   Plus,
+  Power,
   RefreshCw,
   Route,
   Scissors,
@@ -60,11 +68,15 @@ import {
   Settings,
   Shuffle,
   SlidersHorizontal,
+  Smartphone,
   Square,
   SquareSlash,
+  SquareTerminal,
+  Tablet,
   Trash2,
   TriangleAlert,
   Type,
+  Undo2,
   UserRound,
   Users,
   WandSparkles,
@@ -75,6 +87,7 @@ import { createIcon, withIconSize } from './icon.tsx'
 
 export const AddFileIcon = withIconSize(Paperclip)
 export const AlertIcon = withIconSize(CircleAlert)
+export const ArchiveIcon = withIconSize(Archive)
 export const ArrowLeftIcon = withIconSize(ArrowLeft)
 export const ArrowRightIcon = withIconSize(ArrowRight)
 export const AtIcon = withIconSize(AtSign)
@@ -91,9 +104,11 @@ export const CodeIcon = withIconSize(Code)
 export const CommandIcon = withIconSize(SquareSlash)
 export const CompactIcon = withIconSize(FoldVertical)
 export const CopyIcon = withIconSize(Copy)
+export const CursorIcon = withIconSize(MousePointer2)
 export const DatabaseIcon = withIconSize(Database)
 export const DiceIcon = withIconSize(Dice5)
 export const DownloadIcon = withIconSize(Download)
+export const EditIcon = withIconSize(Pencil)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const FileCodeIcon = withIconSize(FileCode)
 export const FileTextIcon = withIconSize(FileText)
@@ -104,6 +119,7 @@ export const GalleryIcon = withIconSize(Images)
 export const GamepadIcon = withIconSize(Gamepad2)
 export const GlobeIcon = withIconSize(Globe)
 export const GridIcon = withIconSize(LayoutGrid)
+export const GripIcon = withIconSize(GripHorizontal)
 export const HandIcon = withIconSize(Hand)
 export const HistoryIcon = withIconSize(History)
 export const HomeIcon = withIconSize(House)
@@ -113,15 +129,19 @@ export const KeyIcon = withIconSize(KeyRound)
 export const ListIcon = withIconSize(List)
 export const MaximizeIcon = withIconSize(Maximize2)
 export const MinimizeIcon = withIconSize(Minimize2)
+export const MonitorIcon = withIconSize(Monitor)
 export const MoreIcon = withIconSize(Ellipsis)
 export const MusicIcon = withIconSize(Music)
+export const NewChatIcon = withIconSize(MessageSquarePlus)
 export const PaletteIcon = withIconSize(Palette)
 export const PauseIcon = withIconSize(Pause)
 export const PersonIcon = withIconSize(CircleUserRound)
+export const PhoneIcon = withIconSize(Smartphone)
 export const PlanIcon = withIconSize(ListTodo)
 export const PlayIcon = withIconSize(Play)
 export const PlugIcon = withIconSize(Plug)
 export const PlusIcon = withIconSize(Plus)
+export const PowerIcon = withIconSize(Power)
 export const ProcessorIcon = withIconSize(Cpu)
 export const PublishIcon = withIconSize(CloudUpload)
 export const RefreshIcon = withIconSize(RefreshCw)
@@ -135,9 +155,13 @@ export const ShuffleIcon = withIconSize(Shuffle)
 export const SidebarIcon = withIconSize(PanelLeft)
 export const SkillIcon = withIconSize(WandSparkles)
 export const SlidersIcon = withIconSize(SlidersHorizontal)
+export const SteerIcon = withIconSize(CornerDownRight)
 export const StopIcon = withIconSize(Square)
+export const TabletIcon = withIconSize(Tablet)
+export const TerminalIcon = withIconSize(SquareTerminal)
 export const TextIcon = withIconSize(Type)
 export const TrashIcon = withIconSize(Trash2)
+export const UndoIcon = withIconSize(Undo2)
 export const UserIcon = withIconSize(UserRound)
 export const UsersIcon = withIconSize(Users)
 export const VideoIcon = withIconSize(Clapperboard)
