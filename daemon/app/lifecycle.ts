@@ -31,6 +31,7 @@ export async function closeServices({ agent, models, naming, examples, previews 
     () => naming.close(),
     () => examples.close(),
     () => agent.close(),
+    () => agent.images.flush(),
     () => previews.stopAll(),
     () => models.close(),
   ]
