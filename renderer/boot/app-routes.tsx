@@ -26,6 +26,8 @@ import {
 import type { HistoryState } from '../navigation/navigation-state.ts'
 import { HomePage } from '../start/home/home-page.tsx'
 import { NewGameHost } from '../start/new-game/new-game-host.tsx'
+import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
+import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
 import { refreshPluginTheme } from '../ui/appearance/color-theme.ts'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { pages } from './pages.ts'
@@ -47,9 +49,21 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
     const hash = page === 'settings' ? settingsRoute('general') : pageRoute(page)
     if (hash !== window.location.hash) navigate(hash)
   }
+
+  const onboarding = useOnboardingState(route.page === 'home')
+  const isPending = onboarding.state?.status === 'pending'
+  if (route.page === 'home' ? isPending || !onboarding.state : isPending && onboarding.replaying) {
+    const onFinished = () => navigate(pageRoute('home'))
+    return <OnboardingPage onboarding={onboarding} onNavigate={onNavigate} onFinished={onFinished} />
+  }
   return (
     <>
-      <RoutePage navigation={navigation} openings={openings} onNavigate={onNavigate} />
+      <RoutePage
+        navigation={navigation}
+        openings={openings}
+        onNavigate={onNavigate}
+        onOpenOnboarding={onboarding.open}
+      />
       <NewGameHost
         ComposerBox={pages.HomeComposerBox}
         onCreate={openings.openStarted}
@@ -72,9 +86,10 @@ interface RoutePageProps {
   navigation: AppNavigation
   openings: ReturnType<typeof useProjectOpenings>
   onNavigate: (page: PageName) => void
+  onOpenOnboarding: () => void
 }
 
-function RoutePage({ navigation, openings, onNavigate }: RoutePageProps) {
+function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: RoutePageProps) {
   const { route, navigate } = navigation
   const {
     ProjectShell,
@@ -201,6 +216,7 @@ function RoutePage({ navigation, openings, onNavigate }: RoutePageProps) {
               navigate(settingsRoute(section, agent), { replace: agent === undefined, ...sameState() })
             }
             onLeave={navigation.leaveSettings}
+            onOpenOnboarding={onOpenOnboarding}
           />
         </Suspense>
       )

@@ -1,5 +1,6 @@
 import type { ProjectFileOpenMode } from '#shared/core/contracts.ts'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
+import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 
 export type ServiceDownload =
   | { status: 'saved' | 'canceled' }
@@ -22,6 +23,65 @@ export interface UpdateState {
     | { type: 'downloading'; version: string; percent: number }
 }
 
+/** In the page's pixels. */
+export interface WindowArea {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** A game's window. */
+export interface GamePlayerState {
+  projectId: string
+  /** It exists or is opening. */
+  open: boolean
+  /** Names the game's view to the service. */
+  client?: string
+  error?: string
+}
+
+export interface GameWindowRequest {
+  path: string
+  viewport: { width: number; height: number }
+}
+
+/** Plays games in windows of their own. */
+export interface GamePlayer {
+  state(projectId: string): Promise<GamePlayerState>
+  onState(listener: (state: GamePlayerState) => void): () => void
+  open(projectId: string, request: GameWindowRequest): Promise<unknown>
+  close(projectId: string): Promise<unknown>
+  /** Follows the game to where it runs now. With `reload` its page loads again. */
+  refresh(projectId: string, reload?: boolean): Promise<unknown>
+}
+
+export interface NativeViewLayout {
+  bounds: WindowArea
+  visible: boolean
+}
+
+/** The shell's own view of the game, which it lays over the window's page. */
+export interface NativeGameView {
+  attach(projectId: string, attachment: string, url: string, layout: NativeViewLayout): Promise<unknown>
+  layout(projectId: string, attachment: string, layout: NativeViewLayout): Promise<unknown>
+  detach(projectId: string, attachment: string): Promise<unknown>
+  /** JPEG. */
+  capture(projectId: string): Promise<Uint8Array<ArrayBuffer>>
+}
+
+export interface WebGamePlayerBridge extends GamePlayer {
+  setFilter?(projectId: string, filter: PreviewColorFilter | null): Promise<unknown>
+  /** Absent where the page shows the game in a frame. */
+  preview?: NativeGameView
+}
+
+/** The windows in which agents play. They are hidden until the person looks. */
+export interface AgentPlaytestView {
+  visible: boolean
+  activeSessions: number
+}
+
 /** What the interface uses of the desktop shell. In a plain browser there is no bridge, and any member may be missing. */
 export interface DesktopBridge {
   runtime: { daemonUrl: string; token: string }
@@ -31,6 +91,8 @@ export interface DesktopBridge {
     onState(listener: (state: RuntimeServiceState) => void): () => void
     restart(options?: { safeMode?: boolean }): Promise<RuntimeServiceState>
   }
+  /** Opens an address in the person's browser. */
+  openExternal?(url: string): Promise<void>
   exportDiagnostics?(): Promise<Uint8Array<ArrayBuffer>>
   saveServiceDownload?(route: string, version: string, fileName: string): Promise<ServiceDownload>
   openProjectFile?(projectId: string, path: string, mode?: ProjectFileOpenMode): Promise<void>
@@ -71,6 +133,14 @@ export interface DesktopBridge {
   onPrepareClose?(handler: () => Promise<void>): () => void
   /** The close was stopped, with the reason if there is one to tell. */
   onCancelClose?(handler: (message?: string) => void): () => void
+  /** A picture of a part of the window, as PNG. */
+  capturePage?(area: WindowArea): Promise<Uint8Array<ArrayBuffer>>
+  webGamePlayer?: WebGamePlayerBridge
+  agentPlaytests?: {
+    state(): Promise<AgentPlaytestView>
+    setVisible(visible: boolean): Promise<AgentPlaytestView>
+    onState(listener: (state: AgentPlaytestView) => void): () => void
+  }
   selectProjectDirectory?(): Promise<string | undefined>
   browser?: object
 }

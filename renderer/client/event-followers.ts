@@ -1,4 +1,5 @@
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { ModelAuthEvent } from '#shared/models/sign-in.ts'
 import { ApiError } from './api-error.ts'
 import {
   eventDataText,
@@ -100,21 +101,15 @@ export async function followSnapshotStream(
   }
 }
 
-export interface ProviderLoginEvent {
-  id: number
-  type: string
-  [field: string]: unknown
-}
-
 interface ProviderLoginHandlers {
-  onEvent: (event: ProviderLoginEvent) => void
+  onEvent: (event: ModelAuthEvent) => void
   onError: (error: unknown) => void
 }
 
 const LOGIN_END = ['completed', 'cancelled', 'error']
 
 /** Follows one sign-in at a model provider until it has ended. */
-export async function readProviderLoginEvents(
+export async function readModelAuthEvents(
   operationId: string,
   signal: AbortSignal,
   { onEvent, onError }: ProviderLoginHandlers,
@@ -129,7 +124,7 @@ export async function readProviderLoginEvents(
       await readEventStream(
         body,
         (frame) => {
-          const event = parseDataFrame<ProviderLoginEvent>(frame)
+          const event = parseDataFrame<ModelAuthEvent>(frame)
           if (!event) return
           if (LOGIN_END.includes(event.type)) finished = true
           if (event.id <= cursor) return
@@ -153,7 +148,7 @@ export function watchProjectEvents(projectId: string, start: EventPosition, hand
 }
 
 export function followProviderLogin(operationId: string, handlers: ProviderLoginHandlers) {
-  return untilStopped((signal) => readProviderLoginEvents(operationId, signal, handlers))
+  return untilStopped((signal) => readModelAuthEvents(operationId, signal, handlers))
 }
 
 export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot: unknown) => void) {

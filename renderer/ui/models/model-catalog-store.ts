@@ -12,6 +12,8 @@ export interface ModelCatalog extends Omit<ModelList, 'models'> {
 }
 export interface ModelCatalogSnapshot extends ModelCatalog {
   status: 'loading' | 'ready' | 'error'
+  /** Why there is no list. */
+  error?: string
 }
 
 export interface CatalogOptions {
@@ -34,7 +36,6 @@ export const LOADING_CATALOG: ModelCatalogSnapshot = {
   defaultReasoningLevel: 'medium',
   status: 'loading',
 }
-const FAILED_CATALOG: ModelCatalogSnapshot = { ...LOADING_CATALOG, status: 'error' }
 
 /** An older answer is refreshed when somebody comes to read it. */
 const CATALOG_FRESH_MS = 60_000
@@ -112,11 +113,12 @@ function refreshModelCatalog(entry: CatalogEntry) {
       publish(entry, { ...catalog, status: waits ? 'loading' : 'ready' })
       schedulePoll(entry)
     },
-    () => {
+    ({ message }: Error) => {
       if (entry.request !== request) return
       entry.request = undefined
       // A list that is already on show is better than none.
-      if (entry.updatedAt === undefined || entry.snapshot.status === 'loading') publish(entry, FAILED_CATALOG)
+      if (entry.updatedAt === undefined || entry.snapshot.status === 'loading')
+        publish(entry, { ...LOADING_CATALOG, status: 'error', error: message })
       schedulePoll(entry)
     },
   )

@@ -1,0 +1,213 @@
+import { useEffect, useRef, useState } from 'react'
+import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/models/custom-provider.ts'
+import { discoverCustomProviderModels, saveCustomProvider } from '../../../client/requests/providers.ts'
+import type { ProviderConnection } from '../provider-groups.ts'
+import {
+  addModelRow,
+  mergeDiscoveredModels,
+  resetModelReasoning,
+  typedModelDraft,
+  validateCustomModel,
+  type ModelRow,
+} from './model-rows.ts'
+import './texts.ts'
+
+export interface CustomProviderOptions {
+  /** Edit this provider. */
+  settings?: CustomProviderSettings
+  /** Begin with this connection. */
+  initialProvider?: ProviderConnection
+  onSaved: (provider: CustomProviderSettings) => void
+  onSavingChange?: (saving: boolean) => void
+}
+
+const NEW_CONNECTION: ProviderConnection = {
+  name: '',
+  baseUrl: '',
+  api: 'openai-completions',
+  authentication: 'api_key',
+}
+
+/** A custom provider on its way: first the connection, then the models that the service lists. */
+export function useCustomProvider({
+  settings,
+  initialProvider,
+  onSaved,
+  onSavingChange,
+}: CustomProviderOptions) {
+  const [connection, setConnection] = useState(() => firstConnection(settings, initialProvider))
+  const [rows, setRows] = useState(() => firstRows(settings))
+  const [step, setStep] = useState<'connect' | 'models'>('connect')
+  const [listing, setListing] = useState<ModelDiscoveryResult>()
+  const [connectionError, setConnectionError] = useState<string>()
+  const [formError, setFormError] = useState<string>()
+  const [typedId, setTypedId] = useState('')
+  const [search, setSearch] = useState('')
+  const [connecting, setConnecting] = useState(false)
+  const [saving, setSaving] = useState(false)
+  /** Known at once, so that a second press or Escape can't come between. */
+  const isSaving = useRef(false)
+  const discovery = useRef<AbortController>(undefined)
+  useEffect(() => () => discovery.current?.abort(), [])
+
+  const stopDiscovery = () => {
+    discovery.current?.abort()
+    discovery.current = undefined
+    setConnecting(false)
+  }
+
+  const change = <Field extends keyof ProviderConnection>(field: Field, value: ProviderConnection[Field]) => {
+    const next = { ...connection, [field]: value }
+    setConnection(next)
+    if (field === 'name') return
+    stopDiscovery()
+    setConnectionError(undefined)
+    setRows(
+      rows.map(({ model, enabled }) => {
+        const api = field === 'api' && model.api === connection.api ? next.api : model.api
+        return { model: resetModelReasoning(model, api), enabled }
+      }),
+    )
+  }
+
+  const connect = async () => {
+    if (isSaving.current) return
+    if (settings) return save(rows)
+    stopDiscovery()
+    const own = new AbortController()
+    discovery.current = own
+    setConnecting(true)
+    setConnectionError(undefined)
+    setFormError(undefined)
+    const { name: _, apiKey, ...service } = connection
+    const request = service.authentication === 'api_key' ? { ...service, apiKey } : service
+    try {
+      const found = await discoverCustomProviderModels(request, own.signal)
+      if (own.signal.aborted) return
+      setListing(found)
+      const chosen = rows.filter(({ enabled }) => enabled)
+      setRows(mergeDiscoveredModels(chosen, found.models, connection.baseUrl))
+      setSearch('')
+      setStep('models')
+    } catch (error) {
+      if (own.signal.aborted) return
+      setConnectionError((error as Error).message)
+    }
+    setConnecting(false)
+  }
+
+  const enterModels = () => {
+    stopDiscovery()
+    setListing(undefined)
+    setConnectionError(undefined)
+    setRows(rows.filter(({ enabled }) => enabled))
+    setStep('models')
+  }
+
+  const back = () => {
+    setStep('connect')
+    setFormError(undefined)
+  }
+
+  /** Gives the rows with the id that is typed in, or nothing when that is refused. */
+  const addTyped = (): ModelRow[] | undefined => {
+    const id = typedId.trim()
+    if (!id) return rows
+    const added = addModelRow(rows, typedModelDraft(connection, id))
+    if ('error' in added) {
+      setFormError(added.error)
+      return undefined
+    }
+    setRows(added.rows)
+    setTypedId('')
+    setSearch('')
+    setFormError(undefined)
+    return added.rows
+  }
+
+  const toggle = (id: string) => {
+    setRows(rows.map((row) => (row.model.id === id ? { ...row, enabled: !row.enabled } : row)))
+    setFormError(undefined)
+  }
+
+  /** Tells whether the typed id was taken; where it wasn't, the person is to mend it. */
+  const submitModels = async () => {
+    if (isSaving.current) return true
+    const next = addTyped()
+    if (!next) return false
+    const problem = next.map(({ model, enabled }) => validateCustomModel(model, enabled)).find(Boolean)
+    if (problem) setFormError(problem)
+    else await save(next)
+    return true
+  }
+
+  const save = async (next: readonly ModelRow[]) => {
+    stopDiscovery()
+    const tell = (now: boolean) => {
+      isSaving.current = now
+      setSaving(now)
+      onSavingChange?.(now)
+    }
+    tell(true)
+    setFormError(undefined)
+    const { apiKey, ...rest } = connection
+    try {
+      const saved = await saveCustomProvider(
+        {
+          ...rest,
+          modelConfigurationVersion: 2,
+          apiKey: rest.authentication === 'api_key' ? apiKey : undefined,
+          models: next.map(({ model }) => ({ ...model, name: model.name.trim() || model.id })),
+          hiddenModelIds: next.filter(({ enabled }) => !enabled).map(({ model }) => model.id),
+        },
+        settings?.id,
+      )
+      tell(false)
+      onSaved(saved)
+    } catch (error) {
+      setFormError((error as Error).message)
+      tell(false)
+    }
+  }
+
+  return {
+    connection,
+    change,
+    connect,
+    connecting,
+    connectionError,
+    enterModels,
+    step,
+    back,
+    rows,
+    toggle,
+    search,
+    setSearch,
+    typedId,
+    setTypedId,
+    addTyped,
+    listing,
+    submitModels,
+    formError,
+    saving,
+    isSaving,
+  }
+}
+
+export type CustomProvider = ReturnType<typeof useCustomProvider>
+
+function firstConnection(
+  settings: CustomProviderSettings | undefined,
+  initial: ProviderConnection = NEW_CONNECTION,
+): ProviderConnection {
+  if (!settings) return initial
+  const { name, baseUrl, api, authentication, preset } = settings
+  return { name, baseUrl, api, authentication, preset }
+}
+
+function firstRows(settings: CustomProviderSettings | undefined): ModelRow[] {
+  return (settings?.models ?? []).map((model) => ({
+    model,
+    enabled: !settings!.hiddenModelIds.includes(model.id),
+  }))
+}

@@ -1,0 +1,40 @@
+import { t } from '../../../i18n/translate.ts'
+import { ChipSelect } from '../../../media/choices/chip-select.tsx'
+import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
+import { ProviderMark } from '../../../ui/providers/provider-mark.tsx'
+
+interface OnboardingDefaultModelProps {
+  models: readonly CatalogModel[]
+  model: CatalogModel
+  busy: boolean
+  onChange: (model: CatalogModel) => void
+}
+
+/** The model that answers from now on. */
+export function OnboardingDefaultModel({ models, model, busy, onChange }: OnboardingDefaultModelProps) {
+  return (
+    <div className="onboarding-default-model">
+      <ProviderMark provider={model.provider} name={model.providerName} size={16} />
+      <span>{t('onboarding.defaultModel')}</span>
+      {models.length > 1 ? (
+        <ChipSelect
+          label={t('onboarding.defaultModel')}
+          value={modelKey(model)}
+          disabled={busy}
+          options={models.map((each) => ({
+            value: modelKey(each),
+            label: each.name,
+            group: each.providerName,
+          }))}
+          onChange={(key) => onChange(models.find((each) => modelKey(each) === key)!)}
+        />
+      ) : (
+        <strong>{model.name}</strong>
+      )}
+    </div>
+  )
+}
+
+function modelKey({ provider, id }: CatalogModel) {
+  return `${provider}/${id}`
+}

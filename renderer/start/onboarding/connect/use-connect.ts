@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
+import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
+import type { ProviderSummary } from '#shared/models/provider-views.ts'
+import { clampReasoningLevel } from '#shared/models/reasoning.ts'
+import type { SignInMethod } from '#shared/models/sign-in.ts'
+import { setDefaultModel } from '../../../client/requests/models.ts'
+import { getCustomProvider, setProviderEnabled } from '../../../client/requests/providers.ts'
+import { t } from '../../../i18n/translate.ts'
+import type { LocalPreset } from '../../../settings/providers/provider-groups.ts'
+import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
+import { useModelCatalog } from '../../../ui/models/use-model-catalog.ts'
+import type { useFlowAction } from '../use-flow-action.ts'
+import {
+  BUILT_IN_AGENT,
+  chosenAgent,
+  isDefaultModel,
+  isProviderConnected,
+  type AgentChoice,
+} from './agent-choice.ts'
+import { useProviders } from './use-providers.ts'
+
+/** What stands in place of the lists while a provider is being connected. */
+export type ConnectView =
+  | { kind: 'edit'; settings: CustomProviderSettings }
+  | { kind: 'preset'; preset: LocalPreset }
+  | { kind: 'custom' }
+  | { kind: 'credential'; provider: ProviderSummary; method: SignInMethod }
+
+/** Which agent will build the games, with which model, and how that gets connected. */
+export function useConnect(action: ReturnType<typeof useFlowAction>) {
+  const catalog = useModelCatalog({ agentRuntimes: true })
+  const { providers, error: providersError, read, retry } = useProviders()
+  const [choice, setChoice] = useState<AgentChoice>({ models: {} })
+  const [view, setView] = useState<ConnectView>()
+  const chosen = chosenAgent(catalog, choice)
+
+  const selectAgent = (agent: string) => {
+    if (agent !== chosen.agent)
+      setChoice({ ...choice, agent, models: { ...choice.models, [chosen.agent]: chosen.model } })
+    action.clear()
+  }
+  const preferProvider = (providerId: string) => {
+    setChoice(({ models }) => ({
+      agent: BUILT_IN_AGENT,
+      models: { ...models, [BUILT_IN_AGENT]: undefined },
+      connectedProvider: providerId,
+    }))
+  }
+  const providerConnected = (providerId: string) => {
+    setView(undefined)
+    preferProvider(providerId)
+  }
+
+  const connect = (provider: ProviderSummary, method: SignInMethod) =>
+    action.run(async () => {
+      selectAgent(BUILT_IN_AGENT)
+      const fresh = (await read()).find(({ id }) => id === provider.id)
+      if (!fresh) throw new Error(t('onboarding.providerUnavailable'))
+      if (isProviderConnected(fresh)) {
+        if (!fresh.enabled) await setProviderEnabled(fresh.id, true)
+        return providerConnected(fresh.id)
+      }
+      if (fresh.custom) setView({ kind: 'edit', settings: await getCustomProvider(fresh.id) })
+      else setView({ kind: 'credential', provider: fresh, method })
+    })
+
+  const saveDefaultModel = async (model: CatalogModel) => {
+    if (isDefaultModel(catalog, model)) return
+    await setDefaultModel({
+      model,
+      ...(isAgentRuntimeId(model.provider)
+        ? { nativeReasoningLevel: nativeEffort(model, catalog.defaultNativeReasoningLevel) }
+        : { reasoningLevel: clampReasoningLevel(catalog.defaultReasoningLevel, model.reasoningLevels) }),
+    })
+  }
+
+  return {
+    catalog,
+    providers,
+    providersError,
+    retry,
+    chosen,
+    view,
+    setView,
+    selectAgent,
+    connect,
+    providerConnected,
+    selectConnected(provider: ProviderSummary) {
+      if (!provider.enabled) return void connect(provider, 'api_key')
+      action.clear()
+      preferProvider(provider.id)
+    },
+    openForm(next: ConnectView) {
+      selectAgent(BUILT_IN_AGENT)
+      setView(next)
+    },
+    chooseModel(model: CatalogModel) {
+      setChoice({ ...choice, models: { ...choice.models, [chosen.agent]: model } })
+      action.clear()
+    },
+    saveDefaultModel,
+  }
+}

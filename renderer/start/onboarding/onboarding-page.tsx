@@ -1,0 +1,68 @@
+import { lazy, Suspense } from 'react'
+import { PageFrame, WindowDragRegion } from '../../frame/page-frame.tsx'
+import { reloadIfLanguageChanged } from '../../i18n/language.ts'
+import { t } from '../../i18n/translate.ts'
+import type { PageName } from '../../navigation/hash-routes.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { EmptyState } from '../../ui/kit/messages.tsx'
+import './texts.ts'
+import type { useOnboardingState } from './use-onboarding-state.ts'
+
+const OnboardingFlow = lazy(async () => ({
+  default: (await import('./onboarding-flow.tsx')).OnboardingFlow,
+}))
+
+interface OnboardingPageProps {
+  onboarding: ReturnType<typeof useOnboardingState>
+  onNavigate: (page: PageName) => void
+  onFinished: () => void
+}
+
+/** In place of Home until the first set-up is finished, and while nobody knows yet whether it is. */
+export function OnboardingPage({ onboarding, onNavigate, onFinished }: OnboardingPageProps) {
+  const { state, error, replaying, save, changeStep, close, retry } = onboarding
+  const pending = (
+    <PageFrame activePage="home" onNavigate={onNavigate}>
+      <main aria-busy aria-label={t('onboarding.preparing')}>
+        <WindowDragRegion />
+      </main>
+    </PageFrame>
+  )
+  if (!state && !error) return pending
+  if (!state) {
+    return (
+      <main className="route-loading">
+        <WindowDragRegion />
+        <EmptyState
+          fill
+          tone="error"
+          title={t('common.somethingWrong')}
+          description={error}
+          action={
+            <Button size="sm" onClick={retry}>
+              {t('common.retry')}
+            </Button>
+          }
+        />
+      </main>
+    )
+  }
+  return (
+    <Suspense fallback={pending}>
+      <OnboardingFlow
+        step={state.step}
+        replaying={replaying}
+        onClose={() => {
+          close()
+          reloadIfLanguageChanged()
+        }}
+        onStepChange={changeStep}
+        onFinish={async (status) => {
+          await save(status, state.step)
+          onFinished()
+          reloadIfLanguageChanged()
+        }}
+      />
+    </Suspense>
+  )
+}
