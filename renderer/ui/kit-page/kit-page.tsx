@@ -12,6 +12,7 @@ import { SegmentedControl } from '../kit/choices.tsx'
 import { ChoiceSamples } from './choice-samples.tsx'
 import { ContentSamples } from './content-samples.tsx'
 import { ControlSamples } from './control-samples.tsx'
+import { DockSample } from './dock-sample.tsx'
 import './kit-page.css'
 import { MarkSamples } from './mark-samples.tsx'
 import { GrowingMessage, MarkdownSample } from './markdown-samples.tsx'
@@ -74,6 +75,7 @@ export function KitPage() {
         <MarkSamples />
         <MarkdownSample />
       </div>
+      <DockSample />
       <GrowingMessage />
     </main>
   )
