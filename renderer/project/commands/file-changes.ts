@@ -1,0 +1,67 @@
+import { ApiError } from '../../client/api-error.ts'
+import {
+  getCheckpointChanges,
+  getCheckpointFile,
+  reapplyCheckpoint,
+  undoCheckpoint,
+  type CheckpointChange,
+  type FileSide,
+  type UndoResult,
+} from '../../client/requests/checkpoints.ts'
+import { errorText, type ProjectWindow } from '../window/project-window.ts'
+import { areChangesDisabled } from '../window/window-values.ts'
+
+export type Direction = 'undo' | 'reapply'
+export type ConflictChoice = 'keep' | 'overwrite'
+
+export type ChangeOutcome =
+  | ({ status: 'done' } & UndoResult)
+  | { status: 'conflicts'; conflicts: string[]; blocked: boolean }
+  | { status: 'failed'; message: string }
+
+export interface FileView {
+  path: string
+  before: FileSide
+  after: FileSide
+}
+
+/** What a turn's footer does with the files that the turn changed. */
+export interface ChangeControls {
+  load: (checkpointId: string) => Promise<CheckpointChange[]>
+  file: (checkpointId: string, path: string) => Promise<FileView>
+  change: (
+    direction: Direction,
+    checkpointId: string,
+    conflicts?: ConflictChoice,
+    expected?: readonly string[],
+  ) => Promise<ChangeOutcome>
+}
+
+const INTERRUPTED_CODES = ['CHECKPOINT_INCOMPLETE', 'workspace_recovery']
+
+export function changeControls(window: ProjectWindow, conversationId: string): ChangeControls {
+  const { projectId } = window
+  return {
+    load: (checkpointId) => getCheckpointChanges(projectId, conversationId, checkpointId),
+    file: (checkpointId, path) => getCheckpointFile(projectId, conversationId, checkpointId, path),
+    async change(direction, checkpointId, conflicts, expected) {
+      if (areChangesDisabled(window.state)) return { status: 'failed', message: '' }
+      window.set({ changingFiles: true })
+      try {
+        await window.savePanel?.()
+        const request = direction === 'undo' ? undoCheckpoint : reapplyCheckpoint
+        const result = await request(projectId, conversationId, checkpointId, conflicts, expected)
+        return { status: 'done', ...result }
+      } catch (error) {
+        if (error instanceof ApiError && error.status === 409 && error.conflicts) {
+          return { status: 'conflicts', conflicts: error.conflicts, blocked: error.blocked ?? false }
+        }
+        const wasInterrupted = error instanceof ApiError && INTERRUPTED_CODES.includes(error.code ?? '')
+        if (wasInterrupted) window.set({ unfinishedRestore: true })
+        return { status: 'failed', message: errorText(error) }
+      } finally {
+        window.set({ changingFiles: false })
+      }
+    },
+  }
+}

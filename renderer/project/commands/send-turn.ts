@@ -1,0 +1,107 @@
+import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
+import { previewElementContext, type PreviewPick } from '#shared/preview/preview-element-context.ts'
+import { ApiError } from '../../client/api-error.ts'
+import { postTurn } from '../../client/post-turn.ts'
+import { getConversation, type UploadedAttachment } from '../../client/requests/conversations.ts'
+import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'
+import type { MessageContext, ProjectWindow, WindowState } from '../window/project-window.ts'
+import { rememberSkills } from './skill-follow-up.ts'
+
+export interface OutgoingMessage {
+  prompt: string
+  mentions?: readonly PluginMention[]
+  images?: readonly PromptImage[]
+  mode?: 'normal' | 'planning'
+  attachments?: readonly Pick<UploadedAttachment, 'id' | 'batchId'>[]
+  references?: readonly PromptReference[]
+  /** What the composer adds itself. */
+  contexts?: readonly MessageContext[]
+}
+
+const MAX_TURN_CONTEXTS = 12
+
+/** Sends a message with what the window has gathered for it. True when the service took it. */
+export async function sendTurn(window: ProjectWindow, message: OutgoingMessage): Promise<boolean> {
+  const { projectId } = window
+  const conversationId = window.conversation.conversation?.id
+  if (!window.conversation.project || !conversationId) return false
+
+  window.host.followLatest()
+  window.notice()
+  try {
+    await window.savePanel?.()
+    notifyPromptSent()
+    const { picks } = window.state
+    const contexts = [
+      ...(message.contexts ?? []),
+      ...windowContexts(window.state).map(({ context }) => context),
+    ]
+    if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(window)
+
+    const { prompt, references, images = [], mode, mentions, attachments = [] } = message
+    await postTurn(
+      projectId,
+      conversationId,
+      prompt,
+      references,
+      images,
+      mode,
+      mentions,
+      attachments,
+      contexts.slice(0, MAX_TURN_CONTEXTS),
+    )
+    void refreshSettings(window, conversationId)
+    window.set({
+      picks: window.state.picks.filter((pick) => !picks.includes(pick)),
+      composerStatus: undefined,
+    })
+    if (images.length > 0 || attachments.length > 0) window.raiseWorkspaceRevision()
+    return true
+  } catch (error) {
+    showNeededPanel(window, error)
+    window.report(error)
+    return false
+  }
+}
+
+interface WindowContext {
+  key: string
+  context: MessageContext
+}
+
+/** What the next message takes along, in the order in which the composer shows it. */
+export function windowContexts({ designContext, removedDesignKey, picks }: WindowState): WindowContext[] {
+  const design = designContext && { key: `design:${designContext.text}`, context: designContext }
+  return [
+    ...(design && design.key !== removedDesignKey ? [design] : []),
+    ...picks.map((pick) => ({ key: pickKey(pick), context: previewElementContext(pick) })),
+  ]
+}
+
+export function removeContext(window: ProjectWindow, key: string) {
+  if (key.startsWith('design:')) return window.set({ removedDesignKey: key })
+  window.set({ picks: window.state.picks.filter((pick) => pickKey(pick) !== key) })
+}
+
+function pickKey({ path, selector }: PreviewPick) {
+  return `preview:${path}:${selector}`
+}
+
+/** A conversation gets its model with its first message. */
+export async function refreshSettings(window: ProjectWindow, conversationId: string) {
+  if (window.conversation.settings.model) return
+  try {
+    const { settings } = await getConversation(window.projectId, conversationId)
+    window.dispatch({ type: 'conversation-settings', settings, conversationId })
+  } catch {
+    // The next event of the conversation brings them.
+  }
+}
+
+/** Shows the plugin's panel in which the project must first be made ready. False when that isn't what failed. */
+export function showNeededPanel(window: ProjectWindow, error: unknown): boolean {
+  if (!(error instanceof ApiError) || error.code !== 'project-not-ready' || !error.panel) return false
+  const end = error.panel.lastIndexOf(':')
+  window.host.openPluginPanel(error.panel.slice(0, end), error.panel.slice(end + 1))
+  return true
+}

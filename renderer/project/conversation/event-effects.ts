@@ -1,0 +1,148 @@
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
+import { listConversations } from '../../client/requests/conversations.ts'
+import { getProject } from '../../client/requests/projects.ts'
+import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
+import type { FileChange, ProjectWindow } from '../window/project-window.ts'
+import { loadConversationDetail } from './load-conversation.ts'
+import { asProjectEvent, type ProjectEvent } from './project-event.ts'
+
+const NOTICE_LIMIT = { count: 5, time: 10_000 }
+const MAX_CHANGED_PATHS = 200
+const MAX_LINK_LENGTH = 2000
+const MAX_PICKS = 6
+
+/** What events do to the window beside the conversation. */
+export class EventEffects {
+  #window: ProjectWindow
+  #conversationId: string
+  #stopped: AbortSignal
+  /** When each plugin showed its last notices. */
+  #notices = new Map<string, number[]>()
+  #savedTuning: string | undefined
+
+  constructor(window: ProjectWindow, conversationId: string, stopped: AbortSignal) {
+    this.#window = window
+    this.#conversationId = conversationId
+    this.#stopped = stopped
+  }
+
+  apply(runtimeEvent: RuntimeEvent) {
+    const event = asProjectEvent(runtimeEvent)
+    const window = this.#window
+    switch (event.type) {
+      case 'project.plugins.changed':
+        return window.raisePluginsRevision()
+      case 'project.files.changed':
+        return window.set({ changedFiles: mergeChangedPaths(window.state.changedFiles, event.data) })
+      case 'plugin.notice':
+        return this.#showNotice(event.data)
+      case 'plugin.panel.open': {
+        const { plugin, panel, state, expires } = event.data
+        return Date.now() <= expires ? window.host.openPluginPanel(plugin, panel, state) : undefined
+      }
+      case 'plugin.command.progress': {
+        const { command, message, url } = event.data
+        window.set({ commandProgress: { command, message } })
+        return url && isOpenableLink(url) ? window.set({ openLink: { url, message } }) : undefined
+      }
+      case 'workspace.restored':
+        return this.#workspaceRestored(event)
+      case 'preview.tuning': {
+        window.set({ tuning: event.data })
+        const { file, values } = event.data
+        const saved = JSON.stringify([file, values])
+        if (saved !== this.#savedTuning) window.raiseWorkspaceRevision()
+        this.#savedTuning = saved
+        return
+      }
+      case 'preview.picked':
+        return this.#picked(event.data)
+      case 'conversation.renamed': {
+        const { conversation } = event.data
+        const conversations = window.state.conversations.map((each) =>
+          each.id === conversation.id ? conversation : each,
+        )
+        return window.set({ conversations })
+      }
+      case 'agent.completed':
+        window.raiseWorkspaceRevision()
+        return this.#readConversations()
+      case 'agent.started':
+      case 'agent.cancelled':
+      case 'agent.error':
+        return this.#readConversations()
+      default:
+        return
+    }
+  }
+
+  #showNotice({ plugin, message, tone }: DataOf<'plugin.notice'>) {
+    const now = performance.now()
+    const recent = (this.#notices.get(plugin) ?? []).filter((time) => now - time < NOTICE_LIMIT.time)
+    if (recent.length >= NOTICE_LIMIT.count) return
+    this.#notices.set(plugin, [...recent, now])
+    this.#window.host.toast({
+      title: plugin,
+      description: message,
+      tone: tone === 'danger' ? 'danger' : undefined,
+    })
+  }
+
+  #workspaceRestored({ conversationId, data: { version } }: EventOf<'workspace.restored'>) {
+    const window = this.#window
+    const { projectId } = window
+    setWorkspaceVersion(projectId, version)
+    window.set({ workspaceVersion: version })
+    window.raiseWorkspaceRevision()
+    this.#read(getProject(projectId), (project) => window.dispatch({ type: 'project-updated', project }))
+    this.#read(getUnfinishedCheckpoint(projectId), (unfinishedRestore) => window.set({ unfinishedRestore }))
+    if (conversationId !== this.#conversationId) return
+    this.#read(loadConversationDetail(projectId, conversationId, true), (detail) =>
+      window.dispatch({ type: 'conversation-loaded', detail }),
+    )
+  }
+
+  #picked({ client, pick }: DataOf<'preview.picked'>) {
+    const { pickingClient, picks } = this.#window.state
+    if (pickingClient !== client) return
+    this.#window.set({ pickingClient: undefined })
+    if (!pick) return
+    const isKnown = picks.some((kept) => kept.path === pick.path && kept.selector === pick.selector)
+    if (!isKnown) this.#window.set({ picks: [...picks, pick].slice(-MAX_PICKS) })
+    this.#window.host.showPanel('chat')
+  }
+
+  #readConversations() {
+    this.#read(listConversations(this.#window.projectId), (conversations) =>
+      this.#window.set({ conversations }),
+    )
+  }
+
+  /** A failed read is made good by the next event or reset. */
+  #read<Value>(reading: Promise<Value>, use: (value: Value) => void) {
+    void reading.then(
+      (value) => this.#stopped.aborted || use(value),
+      () => {},
+    )
+  }
+}
+
+type EventOf<Type extends ProjectEvent['type']> = Extract<ProjectEvent, { type: Type }>
+type DataOf<Type extends ProjectEvent['type']> = EventOf<Type>['data']
+
+export function mergeChangedPaths(
+  accumulated: FileChange | undefined,
+  { paths, truncated = false }: { paths: string[]; truncated?: boolean },
+): FileChange {
+  if (!accumulated) return { paths: [...paths], truncated }
+  const union = [...new Set([...accumulated.paths, ...paths])].toSorted()
+  return {
+    paths: union.slice(0, MAX_CHANGED_PATHS),
+    truncated: accumulated.truncated || truncated || union.length > MAX_CHANGED_PATHS,
+  }
+}
+
+function isOpenableLink(url: string) {
+  return url.length <= MAX_LINK_LENGTH && URL.parse(url)?.protocol === 'https:'
+}

@@ -1,0 +1,70 @@
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import { watchProjectEvents, type EventPosition } from '../../client/event-followers.ts'
+import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
+import { getProject } from '../../client/requests/projects.ts'
+import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
+import type { ProjectWindow } from '../window/project-window.ts'
+import type { ConversationDetail } from './conversation-state.ts'
+import { DeltaBuffer } from './delta-buffer.ts'
+import { EventEffects } from './event-effects.ts'
+import { loadConversationDetail } from './load-conversation.ts'
+
+/** Brings the project's events to the window, from the moment at which a conversation was loaded. */
+export class ProjectEventPump {
+  #window: ProjectWindow
+  #conversationId: string
+  #stopped = new AbortController()
+  #deltas: DeltaBuffer
+  #effects: EventEffects
+
+  constructor(window: ProjectWindow, detail: ConversationDetail) {
+    this.#window = window
+    this.#conversationId = detail.conversation.id
+    this.#deltas = new DeltaBuffer((event) => window.dispatch({ type: 'runtime-event', event }))
+    this.#effects = new EventEffects(window, this.#conversationId, this.#stopped.signal)
+    window.set({ tuning: undefined })
+    const stop = watchProjectEvents(window.projectId, detail, {
+      onEvent: (event) => this.#receive(event),
+      onOpen: () => window.dispatch({ type: 'connection', status: 'open' }),
+      onError: () => window.dispatch({ type: 'connection', status: 'reconnecting' }),
+      onReset: () => this.#reset(),
+    })
+    this.#stopped.signal.addEventListener('abort', stop)
+  }
+
+  /** For good: another conversation gets a pump of its own. */
+  stop() {
+    this.#stopped.abort()
+    this.#deltas.clear()
+  }
+
+  #receive(event: RuntimeEvent) {
+    if (event.type === 'item.agentMessage.delta' || event.type === 'item.reasoning.textDelta') {
+      return this.#deltas.add(event)
+    }
+    this.#deltas.flush()
+    this.#window.dispatch({ type: 'runtime-event', event })
+    this.#effects.apply(event)
+  }
+
+  /** Events were lost, or the service is another one: everything is read again. */
+  async #reset(): Promise<EventPosition> {
+    const window = this.#window
+    const { projectId } = window
+    const [project, detail] = await Promise.all([
+      getProject(projectId),
+      loadConversationDetail(projectId, this.#conversationId, true),
+    ])
+    if (this.#stopped.signal.aborted) return detail
+
+    this.#deltas.clear()
+    window.set({ workspaceVersion: getWorkspaceVersion(projectId) })
+    void getUnfinishedCheckpoint(projectId).then(
+      (unfinishedRestore) => this.#stopped.signal.aborted || window.set({ unfinishedRestore }),
+      () => {}, // the next reset or restore asks again
+    )
+    window.dispatch({ type: 'initialized', project, detail })
+    window.raiseWorkspaceRevision()
+    return detail
+  }
+}

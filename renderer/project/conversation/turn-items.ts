@@ -1,0 +1,139 @@
+import {
+  finalizeTurnItems,
+  type ContextLabel,
+  type ConversationAttachment,
+  type PluginMention,
+  type PromptImage,
+  type PromptSource,
+  type ThreadItem,
+  type TurnStatus,
+  type UserMessageItem,
+} from '#shared/agent/turns.ts'
+import type { ConversationState, ShownTurn } from './conversation-state.ts'
+
+/** A message as events and waiting prompts tell of it. */
+export interface PromptRecord {
+  prompt: string
+  source?: PromptSource
+  mentions?: PluginMention[]
+  images?: PromptImage[]
+  attachments?: ConversationAttachment[]
+  contexts?: ContextLabel[]
+}
+
+/** The turn that a sent message becomes. */
+export function buildUserTurn(
+  conversationId: string,
+  turnId: string,
+  { prompt, source, mentions, images, attachments, contexts }: PromptRecord,
+  status: TurnStatus,
+  timestamp?: number,
+  steering = false,
+): ShownTurn {
+  const time = timestamp === undefined ? {} : { timestamp }
+  const message: UserMessageItem = {
+    id: `${turnId}:user`,
+    turnId,
+    type: 'userMessage',
+    text: prompt,
+    ...(source && { source }),
+    ...(mentions?.length && { mentions }),
+    ...(images?.length && { images }),
+    ...(attachments?.length && { attachments }),
+    ...(contexts?.length && { contexts }),
+    ...time,
+  }
+  const items: ThreadItem[] = [message]
+  if (images?.length) {
+    const id = `${turnId}:images`
+    items.push({ id, turnId, type: 'imageRead', count: images.length, status: 'completed', ...time })
+  }
+  return { id: turnId, conversationId, status, items, ...(steering && { steering }) }
+}
+
+/** Puts an item in the place of the one with its id, or at the end of its turn, which may be new. */
+export function upsertTurnItem(
+  state: ConversationState,
+  conversationId: string,
+  turnId: string,
+  item: ThreadItem,
+): ConversationState {
+  const at = state.turns.findLastIndex(({ id }) => id === turnId)
+  const turn = state.turns[at]
+  if (!turn) {
+    const started: ShownTurn = { id: turnId, conversationId, status: 'inProgress', items: [item] }
+    return { ...state, turns: [...state.turns, started] }
+  }
+  const place = turn.items.findLastIndex(({ id }) => id === item.id)
+  const items = place === -1 ? [...turn.items, item] : turn.items.with(place, item)
+  return { ...state, turns: state.turns.with(at, { ...turn, items }) }
+}
+
+export function updateTurnItem(
+  state: ConversationState,
+  itemId: string,
+  change: (item: ThreadItem) => ThreadItem,
+): ConversationState {
+  return changeTurns(state, ({ id }) => id === itemId, change)
+}
+
+export function removeTurnItem(state: ConversationState, itemId: string): ConversationState {
+  return changeTurns(
+    state,
+    ({ id }) => id === itemId,
+    () => undefined,
+  )
+}
+
+/** Changes every item that is a message of the person and fits. */
+export function updateUserMessages(
+  state: ConversationState,
+  fits: (item: UserMessageItem, turn: ShownTurn) => boolean,
+  change: (item: UserMessageItem) => UserMessageItem,
+): ConversationState {
+  return changeTurns(
+    state,
+    (item, turn) => item.type === 'userMessage' && fits(item, turn),
+    (item) => change(item as UserMessageItem),
+  )
+}
+
+/** Turns without such an item keep their object, and so does the state when none has one. */
+function changeTurns(
+  state: ConversationState,
+  fits: (item: ThreadItem, turn: ShownTurn) => boolean,
+  change: (item: ThreadItem) => ThreadItem | undefined,
+): ConversationState {
+  let changed = false
+  const turns = state.turns.map((turn) => {
+    if (!turn.items.some((item) => fits(item, turn))) return turn
+    changed = true
+    const items = turn.items.flatMap((item) => (fits(item, turn) ? (change(item) ?? []) : item))
+    return { ...turn, items }
+  })
+  return changed ? { ...state, turns } : state
+}
+
+export function finishTurn(
+  state: ConversationState,
+  turnId: string | undefined,
+  status: 'completed' | 'cancelled' | 'failed',
+  error = '',
+): ConversationState {
+  return {
+    ...state,
+    turns: state.turns.map((turn) => (turn.id === turnId ? closeTurn(turn, status) : turn)),
+    agent: status === 'failed' ? { status: 'error', error } : { status: 'idle' },
+  }
+}
+
+export function closeTurn(turn: ShownTurn, status: TurnStatus): ShownTurn {
+  return { ...turn, status, items: finalizeTurnItems(turn.items, status) }
+}
+
+/** Answers and thoughts without a word, and connections that came back: nothing to show. */
+export function isEmptyFinishedItem(item: ThreadItem): boolean {
+  if (item.type === 'retry') return item.status === 'completed'
+  const isText = item.type === 'agentMessage' || item.type === 'reasoning'
+  return isText && item.status === 'completed' && item.text === ''
+}

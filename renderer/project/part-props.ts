@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { InitialDraft } from '../boot/page-props.ts'
+import type { DockViewNodes } from '../dock/dock-nodes.ts'
+
+// What the window gives the parts that other folders build. All else they select from the window's state with
+// `useWindowState`, and they act through the functions in `commands/`, which take the window.
+
+export interface ChatComposerProps {
+  projectId: string
+  conversationId: string
+  /** Hint in the empty box, of a page that shows the window as its workspace. */
+  placeholder?: string
+  /** Stands above the box while newer messages are out of sight. */
+  jumpToLatest?: ReactNode
+  initialDraft?: InitialDraft['draft']
+  onInitialDraftHandled: () => void
+}
+
+export interface FloatingChatProps {
+  conversationId: string
+  turnCount: number
+  /** The newest turns, from an index on. */
+  renderTimeline: (start: number) => ReactNode
+  running: boolean
+  /** An approval or a question is waiting. */
+  waiting: boolean
+  /** Shows the chat panel. */
+  onExpand: () => void
+  /** Holds the cards and the composer. Moved with `moveDockNode`, never built anew. */
+  chatInput: HTMLElement
+}
+
+export interface ConversationMenuProps {
+  conversations: readonly ConversationSummary[]
+  conversationId: string | undefined
+  runningConversationId: string | undefined
+  disabled: boolean
+  onOpen: (conversationId: string) => void
+  onShowInstructions: () => void
+}
+
+export interface ConversationInstructionsProps {
+  projectId: string
+  conversationId: string
+  onClose: () => void
+}
+
+export interface ProjectSettingsDialogProps {
+  project: ProjectRecord
+  tab: 'general' | 'workspace'
+  /** The title of the tab with the run settings; without it there is none. */
+  workspaceTab?: string
+  /** The run settings draw themselves into this element. */
+  onWorkspaceElement: (element: HTMLElement | null) => void
+  busy: boolean
+  onRename: (name: string) => Promise<void>
+  onClose: () => void
+}
+
+export interface ProjectPluginsProps {
+  project: ProjectRecord
+  onClose: () => void
+}
+
+export interface PublishDialogProps {
+  project: ProjectRecord
+  publishing: boolean
+  published: boolean
+  onClose: () => void
+  onPublish: (details: PublishDetails) => Promise<boolean>
+}
+
+export interface PublishDetails {
+  title: string
+  description: string
+  [field: string]: unknown
+}
+
+export type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'
+
+/** The panels of a game project. Each draws into elements of its own, which the dock moves. */
+export interface WorkspacePaneProps {
+  project: ProjectRecord
+  nodes: Record<WorkspacePanel, DockViewNodes>
+  visible: ReadonlySet<string>
+  /** In the top bar, for the play controls. */
+  playSlot: HTMLElement | null
+  /** In the settings dialog while it is open, for the run settings. */
+  settingsSlot: HTMLElement | null
+  /** The service isn't the one that the window was opened with. */
+  previewPaused: boolean
+}

@@ -1,0 +1,30 @@
+import type { ComponentType } from 'react'
+import type {
+  ChatComposerProps,
+  ConversationInstructionsProps,
+  ConversationMenuProps,
+  FloatingChatProps,
+  ProjectPluginsProps,
+  ProjectSettingsDialogProps,
+  PublishDialogProps,
+  WorkspacePaneProps,
+} from './part-props.ts'
+
+interface Parts {
+  /** In the chat, below the cards. */
+  ChatComposer?: ComponentType<ChatComposerProps>
+  /** Over the center while the chat panel is out of sight. */
+  FloatingChat?: ComponentType<FloatingChatProps>
+  /** In the chat panel's toolbar. */
+  ConversationMenu?: ComponentType<ConversationMenuProps>
+  AgentAccountPicker?: ComponentType
+  ConversationInstructionsDialog?: ComponentType<ConversationInstructionsProps>
+  ProjectSettingsDialog?: ComponentType<ProjectSettingsDialogProps>
+  ProjectPluginsDialog?: ComponentType<ProjectPluginsProps>
+  PublishDialog?: ComponentType<PublishDialogProps>
+  /** The game, design, canvas, code and assets panels. */
+  CodingWorkspacePane?: ComponentType<WorkspacePaneProps>
+}
+
+/** The parts of the window that live in folders of their own. One that isn't built yet is absent. */
+export const parts: Parts = {}

@@ -1,0 +1,148 @@
+import { createStore } from 'zustand'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { GameTuningState } from '#shared/preview/game-tuning.ts'
+import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
+import type { ContextUsage } from '../../client/requests/conversation-answers.ts'
+import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
+import { NO_CAPABILITIES, type ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
+import type { useToast } from '../../ui/overlays/toast.tsx'
+import {
+  conversationStateReducer,
+  INITIAL_CONVERSATION,
+  type ConversationAction,
+  type ConversationState,
+} from '../conversation/conversation-state.ts'
+
+/** Something that goes to the agent with the next message. */
+export interface MessageContext {
+  kind: 'design-document' | 'canvas-board' | 'preview-element' | 'plugin-panel' | 'skill-request'
+  label: string
+  text: string
+}
+
+export interface FileChange {
+  paths: string[]
+  truncated: boolean
+}
+
+/** Everything that the window knows. The parts of the window select from it what they draw. */
+export interface WindowState {
+  conversation: ConversationState
+  conversations: ConversationSummary[]
+  capabilities: ComposerCapabilities
+
+  /** A restore gives the workspace a new version, and its panels are built anew. */
+  workspaceVersion: string
+  /** Rises when the project's files may have changed. */
+  workspaceRevision: number
+  /** Rises when the project's plugins or what they bring may have changed. */
+  pluginsRevision: number
+  /** What changed on disk since plugin pages were last told. */
+  changedFiles?: FileChange
+  /** A restore or an undo was cut off and waits for the person. */
+  unfinishedRestore: boolean
+
+  /** One of these works at a time. */
+  creatingConversation: boolean
+  changingSettings: boolean
+  changingFiles: boolean
+  sendingInitialPrompt: boolean
+  publishing: boolean
+  exporting?: 'project' | 'web'
+
+  /** What the composer says under itself, apart from failures. */
+  composerStatus?: string
+  limitResume?: ContextUsage['limitResume']
+  /** What the design or canvas panel shows; the person may have taken it out of the message. */
+  designContext?: MessageContext
+  removedDesignKey?: string
+  picks: PreviewPick[]
+  /** The page of the game in which the person picks an element. */
+  pickingClient?: string
+  tuning?: GameTuningState
+  commandProgress?: { command: string; message: string }
+  openLink?: { url: string; message?: string }
+  /** Each request has a new id, so that one path can be asked for again. */
+  openFile?: { path: string; id: number }
+  publishDialog?: 'open' | 'success'
+  settingsDialog?: 'general' | 'workspace'
+}
+
+/** What the window asks of the page around it. */
+export interface WindowHost {
+  /** The conversation that the address names. */
+  conversationId?: string
+  openConversation: (conversationId: string, replace?: boolean) => void
+  showPanel: (panel: string) => void
+  /** Hands a state to the page of a plugin's panel. */
+  openPluginPanel: (plugin: string, panel: string, state?: unknown) => void
+  followLatest: () => void
+  toast: ReturnType<typeof useToast>
+}
+
+export class ProjectWindow {
+  readonly projectId: string
+  readonly store
+  /** Replaced whenever the page draws the window anew. */
+  host: WindowHost
+  /** Saves what the design or canvas panel holds. The panel that is open registers itself here. */
+  savePanel: (() => Promise<unknown> | undefined) | undefined
+
+  constructor(projectId: string, host: WindowHost) {
+    this.projectId = projectId
+    this.host = host
+    this.store = createStore<WindowState>(() => ({
+      conversation: INITIAL_CONVERSATION,
+      conversations: [],
+      capabilities: NO_CAPABILITIES,
+      workspaceVersion: getWorkspaceVersion(projectId),
+      workspaceRevision: 0,
+      pluginsRevision: 0,
+      unfinishedRestore: false,
+      creatingConversation: false,
+      changingSettings: false,
+      changingFiles: false,
+      sendingInitialPrompt: false,
+      publishing: false,
+      picks: [],
+    }))
+  }
+
+  get state(): WindowState {
+    return this.store.getState()
+  }
+
+  get conversation(): ConversationState {
+    return this.state.conversation
+  }
+
+  set(change: Partial<WindowState>) {
+    this.store.setState(change)
+  }
+
+  dispatch(action: ConversationAction) {
+    const conversation = conversationStateReducer(this.conversation, action)
+    if (conversation !== this.conversation) this.set({ conversation })
+  }
+
+  /** Shows a message by the composer, or takes it away. */
+  notice(message?: string) {
+    if (message !== this.conversation.notice) this.dispatch({ type: 'notice', message })
+  }
+
+  report(error: unknown) {
+    this.notice(errorText(error))
+  }
+
+  raiseWorkspaceRevision() {
+    this.set({ workspaceRevision: this.state.workspaceRevision + 1 })
+  }
+
+  raisePluginsRevision() {
+    this.set({ pluginsRevision: this.state.pluginsRevision + 1 })
+  }
+}
+
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

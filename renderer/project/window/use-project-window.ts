@@ -1,0 +1,22 @@
+import { createContext, use } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/shallow'
+import type { ProjectWindow, WindowState } from './project-window.ts'
+
+export const ProjectWindowContext = createContext<ProjectWindow | undefined>(undefined)
+
+export function useProjectWindow(): ProjectWindow {
+  const window = use(ProjectWindowContext)
+  if (!window) throw new Error('This is drawn inside a project window only')
+  return window
+}
+
+/** A piece of the window's state. Select the smallest that you draw: `useWindowState(isBusy)`. */
+export function useWindowState<Value>(select: (state: WindowState) => Value): Value {
+  return useStore(useProjectWindow().store, select)
+}
+
+/** For a selection that makes a new list or object each time. */
+export function useWindowStates<Value>(select: (state: WindowState) => Value): Value {
+  return useStore(useProjectWindow().store, useShallow(select))
+}

@@ -1,0 +1,62 @@
+import type { ApprovalRequestItem, PlanItem, UserInputRequestItem } from '#shared/agent/turns.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
+import type { WindowState } from './project-window.ts'
+
+// What follows from the state of the window. Each gives an object of the state or a plain value, so it can be selected.
+
+export function runningTurn({ conversation }: WindowState): ShownTurn | undefined {
+  return conversation.turns.findLast(({ status }) => status === 'inProgress')
+}
+
+export function isRunning(state: WindowState): boolean {
+  return runningTurn(state) !== undefined
+}
+
+export function isBusy(state: WindowState): boolean {
+  const { status } = state.conversation.agent
+  return state.sendingInitialPrompt || isRunning(state) || status === 'running' || status === 'cancelling'
+}
+
+export function isConnected({ conversation }: WindowState): boolean {
+  return conversation.connection === 'open'
+}
+
+export function pendingQuestion(state: WindowState): UserInputRequestItem | undefined {
+  return runningTurn(state)?.items.find(
+    (item) => item.type === 'userInputRequest' && item.status === 'inProgress',
+  ) as UserInputRequestItem | undefined
+}
+
+/** The agent stands still until this question is answered. */
+export function hasBlockingQuestion(state: WindowState): boolean {
+  const question = pendingQuestion(state)
+  return question !== undefined && question.blocking !== false
+}
+
+export function pendingApprovals(state: WindowState): ApprovalRequestItem[] {
+  const items = runningTurn(state)?.items ?? []
+  return items.filter(
+    (item): item is ApprovalRequestItem => item.type === 'approvalRequest' && item.status === 'inProgress',
+  )
+}
+
+export function runningPlan(state: WindowState): PlanItem['plan'] | undefined {
+  const item = runningTurn(state)?.items.findLast(({ type }) => type === 'plan')
+  return (item as PlanItem | undefined)?.plan
+}
+
+export function isWaitingForInput(state: WindowState): boolean {
+  return hasBlockingQuestion(state) || pendingApprovals(state).length > 0
+}
+
+/** Whether turns can't be sent again, undone or reapplied now. */
+export function areChangesDisabled(state: WindowState): boolean {
+  const { changingFiles, unfinishedRestore, publishing } = state
+  return isBusy(state) || changingFiles || unfinishedRestore || publishing || !isConnected(state)
+}
+
+export function isRevisionDisabled(state: WindowState): boolean {
+  const { changingFiles, unfinishedRestore, conversation } = state
+  const waits = conversation.pendingPrompts.length > 0
+  return isBusy(state) || changingFiles || unfinishedRestore || waits || !isConnected(state)
+}
