@@ -1,4 +1,7 @@
+import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+
+const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, import.meta.url))
 
 // The interface. `kit.html` is served in development only.
 export default defineConfig({
@@ -11,6 +14,12 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     rolldownOptions: {
+      // The last two are pages of the desktop shell's own windows.
+      input: {
+        index: page('index'),
+        gameRecorder: page('game-recorder'),
+        webGameHost: page('web-game-host'),
+      },
       output: {
         // The 3D viewer looks for its decoders by name.
         assetFileNames: ({ originalFileNames: [source = ''] }) =>

@@ -24,6 +24,8 @@ import {
   type PageName,
 } from '../navigation/hash-routes.ts'
 import type { HistoryState } from '../navigation/navigation-state.ts'
+import { useNotificationTarget } from '../notifications/desktop-notifications.ts'
+import { RunAlerts } from '../notifications/run-alerts.tsx'
 import { HomePage } from '../start/home/home-page.tsx'
 import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
@@ -44,6 +46,8 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
   useEffect(() => {
     if (projectId) rememberLastProject(projectId)
   }, [projectId])
+
+  useNotificationTarget((id, conversationId) => openings.openConversation(id, conversationId))
 
   const onNavigate = (page: PageName) => {
     const hash = page === 'settings' ? settingsRoute('general') : pageRoute(page)
@@ -69,6 +73,7 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
         onCreate={openings.openStarted}
         onOpen={openings.openProject}
       />
+      <RunAlerts openProject={(id) => navigate(projectRoute(id))} />
     </>
   )
 }

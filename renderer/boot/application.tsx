@@ -1,5 +1,6 @@
 import { AgentNoticeProvider } from '../attention/attention-provider.tsx'
 import { CommandMenu } from '../command-menu/command-menu.tsx'
+import { GameRecordingToasts } from '../game-windows/game-recording-controls.tsx'
 import { useAppNavigation } from '../navigation/app-navigation.ts'
 import { AppRoutes } from './app-routes.tsx'
 
@@ -10,6 +11,7 @@ export function App() {
     <AgentNoticeProvider>
       <AppRoutes navigation={navigation} />
       <CommandMenu navigate={navigation.navigate} />
+      <GameRecordingToasts />
     </AgentNoticeProvider>
   )
 }

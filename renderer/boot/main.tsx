@@ -4,6 +4,7 @@ import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
+import { pushNotificationPreferences } from '../notifications/desktop-notifications.ts'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
@@ -23,6 +24,7 @@ applyStoredLook() // before the first paint
 pushWindowMenuLabels()
 await initRuntimeService()
 pushAutoUpdatePreference()
+pushNotificationPreferences()
 if (desktopBridge()?.platform === 'darwin') document.documentElement.classList.add('desktop-macos')
 
 createRoot(root).render(

@@ -15,6 +15,39 @@ export interface CopiedFile {
   lastModified: number
 }
 
+/** "quiet": without banners. "unavailable" and "unknown": the system doesn't tell. */
+export type NotificationPermissionState =
+  | 'allowed'
+  | 'quiet'
+  | 'denied'
+  | 'not-determined'
+  | 'unavailable'
+  | 'unknown'
+
+interface ConversationAddress {
+  projectId: string
+  conversationId: string
+}
+
+/** A person's recording of a game. */
+export interface GameRecordingState {
+  projectId: string
+  status: 'idle' | 'recording' | 'saving'
+  startedAt?: number
+  maxSeconds?: number
+  /** What came of the last recording. */
+  saved?: { path: string; name: string; duration: number; bytes: number }
+  error?: string
+}
+
+export interface GameRecordingBridge {
+  state(projectId: string): Promise<GameRecordingState>
+  onState(listener: (state: GameRecordingState) => void): () => void
+  /** Settles once frames are being recorded. */
+  start(projectId: string): Promise<unknown>
+  stop(projectId: string): Promise<unknown>
+}
+
 export interface UpdateState {
   currentVersion: string
   status:
@@ -71,6 +104,7 @@ export interface NativeGameView {
 }
 
 export interface WebGamePlayerBridge extends GamePlayer {
+  recording?: GameRecordingBridge
   setFilter?(projectId: string, filter: PreviewColorFilter | null): Promise<unknown>
   /** Absent where the page shows the game in a frame. */
   preview?: NativeGameView
@@ -99,6 +133,9 @@ export interface DesktopBridge {
   /** Removes a project and moves its folder to the system's trash. */
   removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: 'light' | 'dark' | 'system'): Promise<void>
+  /** While it is on, the computer doesn't fall asleep. */
+  setKeepAwake?(on: boolean): Promise<void>
+  focusWindow?(): Promise<void>
   zoom?: { get(): number; set(factor: number): void }
   clipboard?: {
     files(): Promise<CopiedFile[]>
@@ -113,6 +150,14 @@ export interface DesktopBridge {
     install?(): Promise<unknown>
   }
   notifications?: {
+    setPreferences?(preferences: { enabled: boolean; text: Record<string, string> }): Promise<void>
+    promptSent?(): Promise<void>
+    permission?(): Promise<NotificationPermissionState>
+    /** What the window shows; null for no conversation. */
+    setView?(view: ConversationAddress | null): Promise<void>
+    /** The conversation of a clicked notification, once. */
+    takeTarget?(): Promise<ConversationAddress | null | undefined>
+    onTarget?(listener: () => void): () => void
     markResultRead?(result: {
       projectId: string
       conversationId: string
