@@ -1,16 +1,20 @@
 // Every icon that the interface uses. Take one from lucide.dev by adding a line here.
 import {
   Archive,
+  ArrowDown,
   ArrowLeft,
   ArrowRight,
   ArrowUp,
   AtSign,
+  BookOpen,
   Box,
+  Camera,
   Check,
   ChevronDown,
   ChevronRight,
   CircleAlert,
   CircleCheck,
+  CircleQuestionMark,
   CircleUserRound,
   Clapperboard,
   Clock,
@@ -31,6 +35,7 @@ import {
   Folder,
   FolderOpen,
   FoldVertical,
+  Footprints,
   Gamepad2,
   Globe,
   GripHorizontal,
@@ -39,8 +44,10 @@ import {
   House,
   Image,
   Images,
+  Import,
   Info,
   KeyRound,
+  Layers,
   LayoutGrid,
   List,
   ListTodo,
@@ -60,8 +67,10 @@ import {
   Plug,
   Plus,
   Power,
+  Redo2,
   RefreshCw,
   Route,
+  Save,
   Scissors,
   Search,
   Server,
@@ -73,6 +82,7 @@ import {
   SquareSlash,
   SquareTerminal,
   Tablet,
+  Toolbox,
   Trash2,
   TriangleAlert,
   Type,
@@ -88,11 +98,14 @@ import { createIcon, withIconSize } from './icon.tsx'
 export const AddFileIcon = withIconSize(Paperclip)
 export const AlertIcon = withIconSize(CircleAlert)
 export const ArchiveIcon = withIconSize(Archive)
+export const ArrowDownIcon = withIconSize(ArrowDown)
 export const ArrowLeftIcon = withIconSize(ArrowLeft)
 export const ArrowRightIcon = withIconSize(ArrowRight)
 export const AtIcon = withIconSize(AtSign)
 export const BlankIcon = withIconSize(File)
+export const BookIcon = withIconSize(BookOpen)
 export const BoxIcon = withIconSize(Box)
+export const CameraIcon = withIconSize(Camera)
 export const ChatIcon = withIconSize(MessageSquare)
 export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
@@ -124,8 +137,10 @@ export const HandIcon = withIconSize(Hand)
 export const HistoryIcon = withIconSize(History)
 export const HomeIcon = withIconSize(House)
 export const ImageIcon = withIconSize(Image)
+export const ImportIcon = withIconSize(Import)
 export const InfoIcon = withIconSize(Info)
 export const KeyIcon = withIconSize(KeyRound)
+export const LayersIcon = withIconSize(Layers)
 export const ListIcon = withIconSize(List)
 export const MaximizeIcon = withIconSize(Maximize2)
 export const MinimizeIcon = withIconSize(Minimize2)
@@ -144,8 +159,12 @@ export const PlusIcon = withIconSize(Plus)
 export const PowerIcon = withIconSize(Power)
 export const ProcessorIcon = withIconSize(Cpu)
 export const PublishIcon = withIconSize(CloudUpload)
+export const QuestionIcon = withIconSize(CircleQuestionMark)
+export const ReapplyIcon = withIconSize(Redo2)
 export const RefreshIcon = withIconSize(RefreshCw)
 export const RouteIcon = withIconSize(Route)
+export const RunningIcon = withIconSize(Footprints)
+export const SaveIcon = withIconSize(Save)
 export const ScissorsIcon = withIconSize(Scissors)
 export const SearchIcon = withIconSize(Search)
 export const SendIcon = withIconSize(ArrowUp)
@@ -160,6 +179,7 @@ export const StopIcon = withIconSize(Square)
 export const TabletIcon = withIconSize(Tablet)
 export const TerminalIcon = withIconSize(SquareTerminal)
 export const TextIcon = withIconSize(Type)
+export const ToolboxIcon = withIconSize(Toolbox)
 export const TrashIcon = withIconSize(Trash2)
 export const UndoIcon = withIconSize(Undo2)
 export const UserIcon = withIconSize(UserRound)
