@@ -33,7 +33,7 @@ export function SidebarAccountButton({ active, avatarSize, onNavigate }: Sidebar
   const user = auth?.state.status === 'signed-in' ? auth.state.user : undefined
   const loading = auth?.state.status === 'loading'
   // Without an account service there is nothing to sign in to, and the row is the way to the settings.
-  const signedOutName = auth ? t('common.signIn') : t('common.settings')
+  const signedOutName = auth?.available ? t('common.signIn') : t('common.settings')
   const name = user?.name ?? (loading ? t('sidebar.loadingAccount') : signedOutName)
 
   const settings: MenuItem = {
@@ -50,7 +50,9 @@ export function SidebarAccountButton({ active, avatarSize, onNavigate }: Sidebar
     about,
   ]
   const signedOut = (): MenuItem[] => [
-    ...(auth ? [{ label: t('sidebar.signIn'), disabled: loading, onSelect: auth.openSignIn }] : []),
+    ...(auth?.available
+      ? [{ label: t('sidebar.signIn'), disabled: loading, onSelect: auth.openSignIn }]
+      : []),
     settings,
     'separator',
     about,

@@ -31,76 +31,67 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   const { collapsed, narrow } = useSidebarLayout()
   const isMac = desktopBridge()?.platform === 'darwin'
   return (
-    <>
-      <nav className="sidebar" aria-label={t('sidebar.mainNavigation')}>
-        {isMac && (
-          <div className="sidebar-titlebar">{!narrow && <CollapseToggle collapsed={collapsed} />}</div>
-        )}
-        <div className="sidebar-head">
-          <button
-            type="button"
-            className="sidebar-brand"
-            aria-label={t('sidebar.brandHome')}
-            onClick={() => onNavigate('home')}
+    <nav className="sidebar" aria-label={t('sidebar.mainNavigation')}>
+      {isMac && <div className="sidebar-titlebar">{!narrow && <CollapseToggle collapsed={collapsed} />}</div>}
+      <div className="sidebar-head">
+        <button
+          type="button"
+          className="sidebar-brand"
+          aria-label={t('sidebar.brandHome')}
+          onClick={() => onNavigate('home')}
+        >
+          <BrandLogoIcon size={collapsed ? 32 : 22} />
+          {!collapsed && 'Brivalto'}
+        </button>
+        {!collapsed && (
+          <IconButton
+            size="sm"
+            label={t('sidebar.search')}
+            title={`${t('sidebar.search')} ${formatShortcut('k')}`}
+            onClick={openCommandMenu}
           >
-            <BrandLogoIcon size={collapsed ? 32 : 22} />
-            {!collapsed && 'Brivalto'}
-          </button>
-          {!collapsed && (
-            <IconButton
-              size="sm"
-              label={t('sidebar.search')}
-              title={`${t('sidebar.search')} ${formatShortcut('k')}`}
-              onClick={openCommandMenu}
-            >
-              <SearchIcon />
-            </IconButton>
-          )}
-          {!collapsed && !isMac && <CollapseToggle collapsed={collapsed} />}
-        </div>
-        {collapsed && (
-          <div className="sidebar-group">
-            {!isMac && !narrow && (
-              <SidebarItem
-                compact
-                icon={<SidebarIcon />}
-                label={t('sidebar.expand')}
-                onClick={() => setSidebarLayout({ collapsed: false })}
-              />
-            )}
+            <SearchIcon />
+          </IconButton>
+        )}
+        {!collapsed && !isMac && <CollapseToggle collapsed={collapsed} />}
+      </div>
+      {collapsed && (
+        <div className="sidebar-group">
+          {!isMac && !narrow && (
             <SidebarItem
               compact
-              icon={<SearchIcon />}
-              label={t('sidebar.search')}
-              onClick={openCommandMenu}
+              icon={<SidebarIcon />}
+              label={t('sidebar.expand')}
+              onClick={() => setSidebarLayout({ collapsed: false })}
             />
-          </div>
-        )}
-        <div className="sidebar-group">
-          {SIDEBAR_NAV_ITEMS.map(({ page, label, icon: PageIcon }) => (
-            <SidebarItem
-              key={page}
-              compact={collapsed}
-              icon={<PageIcon />}
-              label={t(label)}
-              active={page === activePage}
-              onClick={() => onNavigate(page)}
-            />
-          ))}
+          )}
+          <SidebarItem compact icon={<SearchIcon />} label={t('sidebar.search')} onClick={openCommandMenu} />
         </div>
-        <QuickAccess activePage={activePage} />
-        <div className="sidebar-spacer" />
-        <div className="sidebar-account-row">
-          <SidebarAccountButton
-            active={activePage === 'settings'}
-            avatarSize={collapsed ? 28 : 24}
-            onNavigate={onNavigate}
+      )}
+      <div className="sidebar-group">
+        {SIDEBAR_NAV_ITEMS.map(({ page, label, icon: PageIcon }) => (
+          <SidebarItem
+            key={page}
+            compact={collapsed}
+            icon={<PageIcon />}
+            label={t(label)}
+            active={page === activePage}
+            onClick={() => onNavigate(page)}
           />
-          <SidebarUpdateButton compact={collapsed} />
-        </div>
-      </nav>
+        ))}
+      </div>
+      <QuickAccess activePage={activePage} />
+      <div className="sidebar-spacer" />
+      <div className="sidebar-account-row">
+        <SidebarAccountButton
+          active={activePage === 'settings'}
+          avatarSize={collapsed ? 28 : 24}
+          onNavigate={onNavigate}
+        />
+        <SidebarUpdateButton compact={collapsed} />
+      </div>
       {!collapsed && <SidebarResizer />}
-    </>
+    </nav>
   )
 }
 

@@ -1,0 +1,95 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityProblems, openInterface, overflowingElements } from '../support/browser.ts'
+import { startTestService } from '../support/test-service.ts'
+
+let app: Awaited<ReturnType<typeof openInterface>>
+beforeAll(async () => {
+  app = await openInterface()
+})
+afterAll(() => app[Symbol.asyncDispose]())
+
+async function startUsedService(...projects: string[]) {
+  const service = await startTestService()
+  await service.request('/settings/onboarding', {
+    method: 'PUT',
+    body: { status: 'skipped', step: 'connect' },
+  })
+  for (const name of projects) await service.request('/projects', { body: { name, type: 'web-game' } })
+  return service
+}
+
+const hash = (page: Page) => page.evaluate(() => location.hash)
+const quickAccess = (page: Page) => page.locator('.sidebar-project-list button').allTextContents()
+
+test('a first project begins on Home, and back leads there again', async () => {
+  const service = await startUsedService()
+  const { page, errors } = await app.openPage('#/', { service, viewport: { width: 1024, height: 700 } })
+  await page.getByRole('heading', { level: 1, name: 'What will you make?' }).waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+  expect(await overflowingElements(page)).toEqual([])
+
+  await page.getByRole('button', { name: /^Asset canvas/ }).click()
+  const dialog = page.getByRole('dialog', { name: 'Asset canvas' })
+  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+  await dialog.getByRole('radio', { name: 'Web game' }).click()
+  await page.getByRole('button', { name: 'Start blank' }).click()
+  await page.waitForURL(/#\/projects\/[^/]+/)
+  expect(await (await service.request('/projects')).json()).toMatchObject([{ type: 'web-game' }])
+  expect(errors).toEqual([])
+
+  await page.goBack()
+  await page.getByRole('region', { name: 'Continue' }).getByRole('button', { name: /^Open/ }).waitFor()
+})
+
+test('projects are renamed, put in order, found and removed', async () => {
+  const service = await startUsedService('Tram', 'Comet', 'Lantern')
+  const { page } = await app.openPage('#/', { service, colorScheme: 'dark' })
+  const card = page.getByRole('article').filter({ hasText: 'Comet' })
+  await card.hover()
+  expect(await accessibilityProblems(page)).toEqual([])
+
+  await card.getByRole('button', { name: 'Actions for Comet' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.keyboard.type('  Paper Comet  ') // the old name is selected
+  await page.keyboard.press('Enter')
+  const comet = page.locator('.sidebar-project-list').getByRole('button', { name: 'Paper Comet' })
+  await comet.press('Alt+ArrowDown')
+  expect(await comet.evaluate((entry) => entry === document.activeElement)).toBe(true)
+  await page.reload()
+  await comet.waitFor()
+  expect(await quickAccess(page)).toEqual(['Lantern', 'Tram', 'Paper Comet'])
+
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('tram')
+  await page.keyboard.press('Enter')
+  await page.waitForURL(/#\/projects\//)
+  await page.goBack()
+
+  await comet.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Remove' }).click()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await comet.waitFor({ state: 'detached' })
+  await page.getByRole('article').filter({ hasText: 'Comet' }).waitFor({ state: 'detached' })
+  expect(await hash(page)).toBe('#/')
+})
+
+test('a panel moves with what is in it, and its toolbar folds where there is no room', async () => {
+  const { page } = await app.openPage('kit.html')
+  const note = page.getByLabel('Note in Game')
+  await note.fill('half a thought')
+  await page.getByRole('tab', { name: 'Game' }).dragTo(page.getByRole('tab', { name: 'Assets' }))
+  const right = page.getByRole('region', { name: 'Right' })
+  expect(await right.getByRole('tab').allTextContents()).toEqual(['Game', 'Assets'])
+  expect(await note.inputValue()).toBe('half a thought')
+
+  const edge = page.getByRole('separator', { name: 'Size of the area: Right' })
+  for (let step = 0; step < 6; step += 1) await edge.press('ArrowRight')
+  expect(await edge.getAttribute('aria-valuenow')).toBe('200')
+  await right.getByRole('button', { name: 'More tools' }).click()
+  await page.getByRole('menuitem', { name: 'Reload' }).click()
+
+  await page.getByRole('tab', { name: 'Game' }).dblclick()
+  expect(await right.isVisible()).toBe(true)
+  expect(await page.getByRole('region', { name: 'Left' }).isVisible()).toBe(false)
+})
