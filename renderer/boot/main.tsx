@@ -5,9 +5,11 @@ import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
 import { pushNotificationPreferences } from '../notifications/desktop-notifications.ts'
+import { AuthProvider } from '../start/sign-in/auth-provider.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
+import { syncUsageDataConsent } from '../usage-data/consent.ts'
 import { DesktopCloseGuard } from '../window/desktop-close-guard.tsx'
 import { pushWindowMenuLabels } from '../window/menu-labels.ts'
 import { DesktopWindowFrame } from '../window/window-frame.tsx'
@@ -22,7 +24,7 @@ if (!root) throw new Error('Renderer root was not found')
 openStartProject()
 applyStoredLook() // before the first paint
 pushWindowMenuLabels()
-await initRuntimeService()
+await Promise.all([syncUsageDataConsent(), initRuntimeService()])
 pushAutoUpdatePreference()
 pushNotificationPreferences()
 if (desktopBridge()?.platform === 'darwin') document.documentElement.classList.add('desktop-macos')
@@ -36,10 +38,12 @@ createRoot(root).render(
         label={t('errorBoundary.label.application')}
         onHome={() => (window.location.hash = pageRoute('projects'))}
       >
-        <ToastProvider>
-          <App />
-          <TooltipLayer />
-        </ToastProvider>
+        <AuthProvider client={undefined}>
+          <ToastProvider>
+            <App />
+            <TooltipLayer />
+          </ToastProvider>
+        </AuthProvider>
       </ErrorBoundary>
     </DesktopWindowFrame>
   </DesktopCloseGuard>,

@@ -133,6 +133,17 @@ export interface DesktopBridge {
   /** Removes a project and moves its folder to the system's trash. */
   removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: 'light' | 'dark' | 'system'): Promise<void>
+  /** Keeps whether usage data may be sent, and answers what holds. A first value gives way to one that is kept. */
+  updateUsageData?(enabled: boolean, initialize: boolean): Promise<boolean>
+  /** Signing in through the person's browser, which comes back to an address of the shell. */
+  auth?: {
+    callbackUrl(): Promise<string>
+    /** The address that the browser came back to, once. */
+    takeCallback(): Promise<string | null | undefined>
+    onCallback(listener: () => void): () => void
+    openUrl(url: string): Promise<void>
+    cancel(): Promise<void>
+  }
   /** While it is on, the computer doesn't fall asleep. */
   setKeepAwake?(on: boolean): Promise<void>
   focusWindow?(): Promise<void>

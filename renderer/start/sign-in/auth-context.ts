@@ -11,6 +11,8 @@ export type AuthState = { status: 'loading' | 'signed-out' } | { status: 'signed
 
 export interface Auth {
   state: AuthState
+  /** There is an account service to sign in to. */
+  available: boolean
   openSignIn: () => void
   /** Asks the person to sign in when that is needed. Nothing when they don't. */
   requestAccessToken: () => Promise<string | undefined>

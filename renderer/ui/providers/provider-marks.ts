@@ -35,6 +35,7 @@ const MONOCHROME = {
   anthropic: [],
   baseten: [],
   elevenlabs: [],
+  github: [],
   'github-copilot': [],
   groq: [],
   hyper3d: ['hyper3d', 'cloud-hyper3d'],

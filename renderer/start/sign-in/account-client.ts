@@ -1,0 +1,30 @@
+export type SignInProvider = 'google' | 'github'
+
+export interface AccountSession {
+  accessToken: string
+  user: {
+    id: string
+    email?: string
+    /** What the person's provider says of them. */
+    metadata: Readonly<Record<string, unknown>>
+  }
+}
+
+/** The maker's account service. It keeps the session between starts and refreshes it. */
+export interface AccountClient {
+  session(): Promise<AccountSession | undefined>
+  onSessionChange(listener: (session: AccountSession | undefined) => void): () => void
+  /** Leaves the page for the provider's, which comes back to the address. */
+  openProvider(provider: SignInProvider, returnTo: string): Promise<void>
+  /** The provider's page, to be opened elsewhere. */
+  providerUrl(provider: SignInProvider, returnTo: string): Promise<string>
+  /** Turns what a provider sent back into a session. */
+  exchangeCode(code: string): Promise<void>
+  /** Makes the account where there is none. */
+  sendEmailCode(email: string): Promise<void>
+  verifyEmailCode(email: string, code: string): Promise<AccountSession | undefined>
+  signOut(): Promise<void>
+}
+
+/** The account service couldn't be reached. */
+export class AccountNetworkError extends Error {}
