@@ -15,7 +15,8 @@ export interface AgentSession {
   followUp?(text: string, images?: ImageContent[]): Promise<unknown>
   /** Queues a message that begins before every follow-up. */
   steer?(text: string, images?: ImageContent[]): Promise<unknown>
-  clearQueue?(): unknown
+  /** Gives what was still waiting, if it can tell: a message that is about to begin isn't among it. */
+  clearQueue?(): HeldMessages | void
   /** Completes when the run has stopped. */
   abort(): Promise<void>
   compact?(instructions?: string): Promise<unknown>
@@ -44,6 +45,11 @@ export interface AgentSession {
   readonly sessionManager: SessionManager
   /** The run's own first message is also reported as a message that starts. */
   readonly emitsInitialUserMessage?: boolean
+}
+
+export interface HeldMessages {
+  steering: readonly unknown[]
+  followUp: readonly unknown[]
 }
 
 /** Listeners tell events apart by `type`, and read only the fields that they know. */

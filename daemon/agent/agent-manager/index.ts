@@ -79,8 +79,11 @@ export class AgentManager {
       activeTurn: (projectId, conversationId) => state.turns.get(conversationKey(projectId, conversationId)),
       loadedSession: (projectId, conversationId) =>
         sessions.loaded(conversationKey(projectId, conversationId))?.session,
-      nextQueued: (projectId, conversationId) => queue.next(conversationKey(projectId, conversationId)),
-      takeQueued: (projectId, conversationId) => queue.take(conversationKey(projectId, conversationId)),
+      nextQueued: (projectId, conversationId, text) =>
+        queue.next(conversationKey(projectId, conversationId), text),
+      takeQueued: (projectId, conversationId, message) =>
+        queue.take(conversationKey(projectId, conversationId), message),
+      messageStored: (turnId) => options.waitingMessages?.forget(turnId),
       setState: (projectId, conversationId, agentState, limitReached) =>
         state.setState(projectId, conversationId, agentState, limitReached),
       onMcpToolFailed: options.onMcpToolFailed,

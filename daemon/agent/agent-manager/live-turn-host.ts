@@ -7,10 +7,12 @@ export interface LiveTurnHost {
   events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>
   activeTurn(projectId: string, conversationId: string): ActiveTurn | undefined
   loadedSession(projectId: string, conversationId: string): AgentSession | undefined
-  /** The message that begins next: the first steering one, else the first pending one. */
-  nextQueued(projectId: string, conversationId: string): QueuedPrompt | undefined
+  /** The waiting message that begins with this text. */
+  nextQueued(projectId: string, conversationId: string, text: string): QueuedPrompt | undefined
   /** Takes that message off its list. */
-  takeQueued(projectId: string, conversationId: string): void
+  takeQueued(projectId: string, conversationId: string, message: QueuedPrompt): void
+  /** The conversation's file has the turn's message from here on. */
+  messageStored?(turnId: string): void
   setState(projectId: string, conversationId: string, state: AgentState, limitReached?: boolean): void
   onMcpToolFailed?: (server: string, tool: string, message: string) => void
   errorDiagnostics?: () => Record<string, unknown>

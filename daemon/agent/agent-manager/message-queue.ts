@@ -1,12 +1,12 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { conversationKey } from '../conversation-key.ts'
+import { toPiImage } from '../messages/message-content.ts'
 import type { QueuedPrompt } from './active-turn.ts'
 import type { AgentSession } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import type { WaitingMessages } from './options.ts'
 import { AgentRefusal } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
-import { toPiImage } from './wire-prompt.ts'
 
 /** The messages that wait behind a conversation's turn. The session takes the steering ones first. */
 interface WaitingLists {
@@ -36,6 +36,10 @@ export class MessageQueue {
     return this.#lists.has(key)
   }
 
+  holds(key: string, message: QueuedPrompt): boolean {
+    return this.list(key).some((each) => each.message === message)
+  }
+
   /** Steering messages first, each list in the order of sending. */
   list(key: string): { message: QueuedPrompt; steering: boolean }[] {
     const { steering, pending } = this.#get(key)
@@ -58,26 +62,26 @@ export class MessageQueue {
     })
   }
 
-  /** The message that the session begins next. */
-  next(key: string): QueuedPrompt | undefined {
+  /** The message that begins with this text, else the one that the session takes first. */
+  next(key: string, text: string): QueuedPrompt | undefined {
     const { steering, pending } = this.#get(key)
-    return steering[0] ?? pending[0]
+    const waiting = [...steering, ...pending]
+    return (
+      waiting.find(({ wirePrompt }) => text === wirePrompt || text.endsWith(`\n\n${wirePrompt}`)) ??
+      waiting[0]
+    )
   }
 
-  /** The next message has begun. */
-  take(key: string) {
-    const message = this.next(key)
-    if (!message) return
+  /** The message has begun. */
+  take(key: string, message: QueuedPrompt) {
     this.#set(key, without(this.#get(key), message))
-    this.#waitingMessages?.forget(message.turnId)
   }
 
   /** A message that could not be handed to the session; its sender hears why. */
   drop(projectId: string, conversationId: string, message: QueuedPrompt) {
-    const key = conversationKey(projectId, conversationId)
-    this.#set(key, without(this.#get(key), message))
+    this.take(conversationKey(projectId, conversationId), message)
     this.#waitingMessages?.forget(message.turnId)
-    this.#publishRemoved(projectId, conversationId, message)
+    this.#announceRemoved(projectId, conversationId, message)
   }
 
   /** Takes a waiting message back, also one that steers. */
@@ -85,11 +89,9 @@ export class MessageQueue {
     const key = conversationKey(projectId, conversationId)
     return this.#state.mutations.run(key, async () => {
       const message = this.list(key).find((each) => each.message.turnId === turnId)?.message
-      if (!message) return false
-      await this.#change(key, (current) => without(current, message))
+      if (!message || !(await this.#change(key, message, (lists) => without(lists, message)))) return false
       this.#waitingMessages?.forget(turnId)
-      this.#expireImages(projectId, message)
-      this.#publishRemoved(projectId, conversationId, message)
+      this.#announceRemoved(projectId, conversationId, message)
       return true
     })
   }
@@ -99,12 +101,7 @@ export class MessageQueue {
     const key = conversationKey(projectId, conversationId)
     return this.#state.mutations.run(key, async () => {
       const message = this.#get(key).pending.find((each) => each.turnId === turnId)
-      if (!message) return false
-      await this.#change(key, ({ steering, pending }) =>
-        pending.includes(message)
-          ? { steering: [...steering, message], pending: pending.filter((each) => each !== message) }
-          : { steering, pending },
-      )
+      if (!message || !(await this.#change(key, message, (lists) => steerFirst(lists, message)))) return false
       const { data, replayData } = queuedEventData(message)
       this.#events.publish(projectId, 'prompt.steered', data, { conversationId, turnId }, replayData)
       return true
@@ -113,31 +110,44 @@ export class MessageQueue {
 
   /** Empties the queue of a run that won't begin its messages; their texts go back to the person. */
   clear(projectId: string, conversationId: string) {
-    const key = conversationKey(projectId, conversationId)
-    const { steering, pending } = this.#get(key)
-    this.#lists.delete(key)
-    for (const message of [...steering, ...pending]) {
-      this.#waitingMessages?.giveBack(message.turnId)
-      this.#expireImages(projectId, message)
-      this.#publishRemoved(projectId, conversationId, message)
-    }
+    for (const { turnId } of this.takeAll(projectId, conversationId)) this.#waitingMessages?.giveBack(turnId)
   }
 
-  /** Changes the lists and hands the session its messages anew, in their order. */
-  async #change(key: string, change: (lists: WaitingLists) => WaitingLists) {
+  /** Empties the queue for its messages to be sent anew: their texts stay on the disk. */
+  takeAll(projectId: string, conversationId: string): QueuedPrompt[] {
+    const key = conversationKey(projectId, conversationId)
+    const messages = this.list(key).map(({ message }) => message)
+    this.#lists.delete(key)
+    for (const message of messages) this.#announceRemoved(projectId, conversationId, message)
+    return messages
+  }
+
+  /**
+   * Changes the lists for one message and hands the session its messages anew, in their order. False when the session
+   * has taken the message to begin it, which can be a while before it says so: it may compact its context first.
+   */
+  async #change(
+    key: string,
+    message: QueuedPrompt,
+    change: (lists: WaitingLists) => WaitingLists,
+  ): Promise<boolean> {
     if (this.#state.turns.get(key)?.status !== 'running') throw new AgentRefusal('Agent run is not active')
     const session = this.#sessions.loaded(key)?.session
     if (!session) throw new AgentRefusal('Agent session is not active')
     if (!canReorder(session))
       throw new AgentRefusal('The current agent session cannot modify its message queue')
 
+    const begun = takenOf(this.#get(key), session.clearQueue())
+    const hasBegun = begun.includes(message)
     try {
-      await replay(session, change(this.#get(key)))
+      await handOver(session, hasBegun ? this.#get(key) : change(this.#get(key)), begun)
     } catch (error) {
-      await replay(session, this.#get(key)).catch(() => {}) // the first failure is the one to tell
+      session.clearQueue()
+      await handOver(session, this.#get(key), begun).catch(() => {}) // the first failure is the one to tell
       throw error
     }
-    this.#set(key, change(this.#get(key))) // a message may have begun meanwhile
+    if (!hasBegun) this.#set(key, change(this.#get(key))) // another message may have begun meanwhile
+    return !hasBegun
   }
 
   #get(key: string): WaitingLists {
@@ -149,12 +159,10 @@ export class MessageQueue {
     else this.#lists.delete(key)
   }
 
-  /** Clients that haven't seen the message reload the conversation: its images aren't kept for replay. */
-  #expireImages(projectId: string, message: QueuedPrompt) {
-    if (message.images.length > 0) this.#events.expireThrough(projectId, message.queuedEventId)
-  }
-
-  #publishRemoved(projectId: string, conversationId: string, { turnId }: QueuedPrompt) {
+  #announceRemoved(projectId: string, conversationId: string, message: QueuedPrompt) {
+    const { turnId, images, queuedEventId } = message
+    // Clients that haven't seen the message reload the conversation: its images aren't kept for replay.
+    if (images.length > 0) this.#events.expireThrough(projectId, queuedEventId)
     this.#events.publish(projectId, 'prompt.removed', {}, { conversationId, turnId })
   }
 }
@@ -178,10 +186,30 @@ function canReorder(session: AgentSession): session is ReorderableSession {
   return 'clearQueue' in session && 'followUp' in session && 'steer' in session
 }
 
-async function replay(session: ReorderableSession, { steering, pending }: WaitingLists) {
-  session.clearQueue()
-  for (const message of steering) await session.steer(message.wirePrompt, message.images.map(toPiImage))
-  for (const message of pending) await session.followUp(message.wirePrompt, message.images.map(toPiImage))
+/** The messages that the session has taken off its queue but not begun: always the first of a list. */
+function takenOf({ steering, pending }: WaitingLists, held: ReturnType<ReorderableSession['clearQueue']>) {
+  if (!held) return []
+  return [
+    ...steering.slice(0, Math.max(0, steering.length - held.steering.length)),
+    ...pending.slice(0, Math.max(0, pending.length - held.followUp.length)),
+  ]
+}
+
+async function handOver(
+  session: ReorderableSession,
+  { steering, pending }: WaitingLists,
+  begun: readonly QueuedPrompt[],
+) {
+  const waits = (message: QueuedPrompt) => !begun.includes(message)
+  for (const { wirePrompt, images } of steering.filter(waits))
+    await session.steer(wirePrompt, images.map(toPiImage))
+  for (const { wirePrompt, images } of pending.filter(waits))
+    await session.followUp(wirePrompt, images.map(toPiImage))
+}
+
+function steerFirst({ steering, pending }: WaitingLists, message: QueuedPrompt): WaitingLists {
+  if (!pending.includes(message)) return { steering, pending }
+  return { steering: [...steering, message], pending: pending.filter((each) => each !== message) }
 }
 
 function without({ steering, pending }: WaitingLists, message: QueuedPrompt): WaitingLists {

@@ -48,13 +48,13 @@ export interface AgentManagerOptions {
 }
 
 /**
- * Keeps the text of messages that wait behind a turn on disk. One that never begins, because the run failed or was
- * stopped or the service died, comes back to the person in its conversation.
+ * Keeps the text of a message on disk until its conversation has it. One that never gets there, because its run or the
+ * one before it failed or was stopped, or the service died, comes back to the person in its conversation.
  */
 export interface WaitingMessages {
   /** Settles once the text is on the disk. */
   keep(message: { id: string; projectId: string; conversationId: string; prompt: string }): Promise<void>
-  /** It began, or the person took it back. */
+  /** The conversation has it, or the person took it back. */
   forget(id: string): void
   giveBack(id: string): void
 }

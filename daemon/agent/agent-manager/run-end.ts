@@ -57,7 +57,7 @@ export class RunEnd {
 
   async #close(turn: ActiveTurn, outcome: RunOutcome | undefined) {
     const { state, sessions, events, options, closeRequests } = this.#parts
-    const { project, projectId, conversationId } = turn
+    const { project, projectId, conversationId, turnId } = turn
     const key = conversationKey(projectId, conversationId)
     if (state.turns.get(key) !== turn) return
 
@@ -67,6 +67,7 @@ export class RunEnd {
     this.#record(turn, ends)
     state.turns.delete(key)
 
+    if (!turn.userMessageStarted) options.waitingMessages?.giveBack(turnId)
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
     closeRequests(turn)
     if (turn.images.length > 0 && turn.startedEventId !== undefined)

@@ -206,11 +206,9 @@ export class SessionChanges {
   /** Messages sent during a compaction have no run to follow: the first begins one, and the others wait behind it. */
   #sendWaiting({ project, conversation, projectId, conversationId }: ActiveTurn) {
     const { sessions, queue, runner } = this.#parts
-    const key = conversationKey(projectId, conversationId)
-    const waiting = queue.list(key).map(({ message }) => message)
+    const waiting = queue.takeAll(projectId, conversationId)
     if (waiting.length === 0) return
-    sessions.loaded(key)?.session.clearQueue?.()
-    for (const message of waiting) queue.drop(projectId, conversationId, message)
+    sessions.loaded(conversationKey(projectId, conversationId))?.session.clearQueue?.()
     for (const message of waiting) runner.send(project, conversation, message)
   }
 }

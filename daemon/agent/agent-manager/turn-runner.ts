@@ -6,6 +6,7 @@ import { lastAssistantError, thrownAgentError } from '../agent-errors/index.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { LiveItems } from '../live-items/index.ts'
+import { toPiImage } from '../messages/message-content.ts'
 import { promptContextLabels, withProjectDesignContext } from '../messages/prompt-context.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
 import {
@@ -23,7 +24,7 @@ import type { AgentManagerOptions, RunOutcome } from './options.ts'
 import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { RunEnd } from './run-end.ts'
 import type { SessionPool } from './session-pool.ts'
-import { PLANNING_CONTEXT, toPiImage, wireText } from './wire-prompt.ts'
+import { PLANNING_CONTEXT, wireText } from './wire-prompt.ts'
 
 const BASE_TOOLS = ['read', 'write', 'edit', 'bash']
 /** Tools that look back in the conversation are part of every run that has them. */
@@ -65,7 +66,7 @@ export class TurnRunner {
   }
 
   send(project: ProjectRecord, conversation: StoredConversation, message: NewMessage): SentMessage {
-    const { state, queue, options } = this.#parts
+    const { state, end, options } = this.#parts
     const key = conversationKey(project.id, conversation.summary.id)
     const active = state.turns.get(key)
     const mode = message.mode ?? 'normal'
@@ -87,7 +88,7 @@ export class TurnRunner {
       if (active.status === 'cancelling') throw new AgentRefusal('Wait for the agent to stop')
       return this.#queue(active, message)
     }
-    queue.clear(project.id, conversation.summary.id)
+    end.dropWaiting(project.id, conversation.summary.id)
     return this.start(project, conversation, message)
   }
 
@@ -98,7 +99,7 @@ export class TurnRunner {
     message: NewMessage,
     edit?: { left: SessionEntry[] },
   ): SentMessage {
-    const { state, events } = this.#parts
+    const { state, events, options } = this.#parts
     const turn = newTurn(project, conversation, message)
     turn.left = edit?.left
     const { projectId, conversationId, turnId } = turn
@@ -116,6 +117,9 @@ export class TurnRunner {
     )
     turn.startedEventId = started.id
     turn.startedAt = Date.parse(started.timestamp)
+    // Loading the session and the first snapshot can take a while before the message is in the conversation's file.
+    if (!turn.source)
+      void options.waitingMessages?.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
     return { turnId, queued: false, result: this.track(turn, this.#run(turn)) }
   }
 
@@ -272,10 +276,13 @@ export class TurnRunner {
 
   /** Gives a waiting message to the session; false when the run is over. */
   async #handOver(turn: ActiveTurn, message: QueuedPrompt): Promise<boolean> {
-    const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
-    const active = this.#parts.state.turns.get(conversationKey(turn.projectId, turn.conversationId))
+    const { sessions, state, queue } = this.#parts
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    const { session } = await sessions.get(turn.project, turn.conversation)
+    const active = state.turns.get(key)
     if (active?.status !== 'running') throw new AgentRefusal('Agent run is no longer active')
     if (active.ended) return false
+    if (!queue.holds(key, message)) return true // the end of a compaction has sent it on
     if (!session.followUp) throw new AgentRefusal('The current agent session cannot queue follow-ups')
     await session.followUp(message.wirePrompt, message.images.map(toPiImage))
     return true

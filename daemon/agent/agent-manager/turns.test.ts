@@ -9,11 +9,15 @@ import type { AgentManagerOptions } from './options.ts'
 const COMMITS = ['a', 'b', 'c', 'd', 'e'].map((letter) => letter.repeat(40))
 
 /** A project whose snapshots are numbered, and a conversation in it. */
-async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions> = {}) {
+async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions> = {}, folder?: string) {
   const commits = [...COMMITS]
   const snapshot = async () => commits.shift()!
-  const waitingMessages = { keep: vi.fn(async () => {}), forget: vi.fn(), giveBack: vi.fn() }
-  const fixture = await startAgentFixture(await temporaryFolder(), {
+  const waitingMessages = {
+    keep: vi.fn(async (_message: { id: string }) => {}),
+    forget: vi.fn(),
+    giveBack: vi.fn(),
+  }
+  const fixture = await startAgentFixture(folder ?? (await temporaryFolder()), {
     steps,
     manager: {
       checkpoints: { snapshot, changed: async (_, from, to) => ({ files: 1, items: [change(from, to)] }) },
@@ -39,6 +43,15 @@ async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions
         .map((line) => JSON.parse(line))
         .map(({ type, customType, message }) => customType ?? message?.role ?? type),
   }
+}
+
+/** Its agent keeps next to nothing of a conversation that it compacts, so that there is something to compact. */
+async function folderOfCompactingAgent() {
+  const folder = await temporaryFolder()
+  await mkdir(join(folder, 'agent'))
+  const settings = { compaction: { keepRecentTokens: 1 } }
+  await writeFile(join(folder, 'agent/settings.json'), JSON.stringify(settings))
+  return folder
 }
 
 const change = (from: string, to: string) => ({ path: `${from[0]}-${to[0]}`, kind: 'added' as const })
@@ -101,8 +114,10 @@ test('a message sent during a run follows it as a turn of its own', async () => 
     'checkpoint.completed',
   ])
   expect(turns.published.findLast(({ type }) => type === 'agent.started')?.turnId).toBe(second.turnId)
-  expect(turns.waitingMessages.keep).toHaveBeenCalledOnce()
-  expect(turns.waitingMessages.forget).toHaveBeenCalledWith(second.turnId)
+  const { keep, forget } = turns.waitingMessages
+  const ids = [first.turnId, second.turnId]
+  expect(keep.mock.calls.map(([{ id }]) => id)).toEqual(ids)
+  expect(forget.mock.calls.flat()).toEqual(ids)
   expect(turns.waitingMessages.giveBack).not.toHaveBeenCalled()
 })
 
@@ -137,6 +152,34 @@ test('a waiting message can go first, and be taken back until it begins', async 
   ])
 })
 
+test('a message that the agent has taken begins once, also when it compacts its context first', async () => {
+  const [answered, summarized] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const steps = [
+    { text: 'One.', until: answered.promise, usage: { input: 95_000, output: 10 } },
+    { text: 'They began.', until: summarized.promise },
+    ...['And counted.', 'Two.', 'Three.', 'Four.'].map((text) => ({ text })),
+  ]
+  await using turns = await start(steps, {}, await folderOfCompactingAgent())
+  const { agents, id, models } = turns
+  const first = turns.send('First')
+  await models.request(0)
+  const second = turns.send('Second')
+  await second.result
+  answered.resolve()
+  await models.request(1)
+  const [third, fourth] = [turns.send('Third'), turns.send('Fourth')]
+  await Promise.all([third.result, fourth.result])
+  expect(await agents.steerPending('game', id, third.turnId)).toBe(true)
+  expect(await agents.removePending('game', id, second.turnId)).toBe(false)
+  summarized.resolve()
+  await first.result
+
+  const begun = turns.published.filter(({ type }) => type === 'agent.started').map(({ data }) => data.prompt)
+  expect(begun).toEqual(['First', 'Second', 'Third', 'Fourth'])
+  const stored = (await turns.storedTypes()).filter((type) => type === 'user' || type === 'compaction')
+  expect(stored).toEqual(['user', 'compaction', 'user', 'user', 'user'])
+})
+
 test('when a run is stopped, its waiting messages come back to the person', async () => {
   await using turns = await start([{ text: 'Working', until: new Promise(() => {}) }])
   const { agents, id } = turns
@@ -155,6 +198,14 @@ test('when a run is stopped, its waiting messages come back to the person', asyn
     'checkpoint.completed',
   ])
   expect(agents.isProjectBusy('game')).toBe(false)
+})
+
+test('a message that never reached its conversation comes back to the person', async () => {
+  const createSession = () => Promise.reject(new Error('Select an available model before sending a prompt.'))
+  await using turns = await start([], { createSession })
+  const { turnId, result } = turns.send('A long description')
+  await expect(result).rejects.toThrow('Select an available model')
+  expect(turns.waitingMessages.giveBack).toHaveBeenCalledExactlyOnceWith(turnId)
 })
 
 test('a message behind a failed request is still answered', async () => {
@@ -252,13 +303,7 @@ test('a message can be stopped at any moment of its start', async () => {
 })
 
 test('a compacted conversation goes on from its summary', async () => {
-  const folder = await temporaryFolder()
-  await mkdir(join(folder, 'agent'))
-  await writeFile(
-    join(folder, 'agent/settings.json'),
-    JSON.stringify({ compaction: { keepRecentTokens: 1 } }),
-  )
-  await using fixture = await startAgentFixture(folder, {
+  await using fixture = await startAgentFixture(await folderOfCompactingAgent(), {
     // Cutting inside a turn takes two summaries.
     steps: ['One.', 'Two.', 'They counted to two.', 'And asked.', 'Three.'].map((text) => ({ text })),
   })

@@ -1,5 +1,4 @@
-import type { ImageContent } from '@earendil-works/pi-ai'
-import type { PromptImage, PromptReference } from '#shared/agent/turns.ts'
+import type { PromptReference } from '#shared/agent/turns.ts'
 import { serializePluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { TurnMessage } from './active-turn.ts'
 
@@ -21,10 +20,6 @@ function promptWithReferences(prompt: string, references: readonly PromptReferen
   if (references.length === 0) return prompt
   const paths = JSON.stringify(references.map(({ path }) => path))
   return `${prompt}\n\n${REFERENCE_MARKER}\n${paths}\n${REFERENCE_END}`
-}
-
-export function toPiImage({ data, mediaType }: PromptImage): ImageContent {
-  return { type: 'image', data, mimeType: mediaType }
 }
 
 /** Tells the model of a planning turn what it may do. */

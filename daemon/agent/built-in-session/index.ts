@@ -120,6 +120,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
   const prompt = session.prompt.bind(session)
   const followUp = session.followUp.bind(session)
   const steer = session.steer.bind(session)
+  const clearQueue = clearQueueOf(session)
   return Object.assign(session, {
     abort,
     async prompt(text: string, { context, ...options }: { context?: string } = {}) {
@@ -135,6 +136,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
     },
     followUp: async (...[text, ...rest]: Parameters<typeof followUp>) =>
       followUp(await expand(text), ...rest),
+    clearQueue,
     steer: async (...[text, ...rest]: Parameters<typeof steer>) => steer(await expand(text), ...rest),
     dispose: disposeOnce(session, abort, setup.warn),
     getSkills: () => skillCatalog(resourceLoader.getSkills().skills, pluginSkills),
@@ -171,6 +173,27 @@ function guardRequests({ agent }: FrameworkSession, state: PromptState) {
     (await convert(messages)).map((message) =>
       message.role === 'assistant' ? normalizeAssistantMessage(message) : message,
     )
+}
+
+/**
+ * Clears the queue and gives what the agent still held: the framework also counts a message that its run has taken and
+ * begins later, after a compaction for instance.
+ */
+function clearQueueOf(session: FrameworkSession) {
+  const clear = session.clearQueue.bind(session)
+  return () => {
+    const { agent } = session
+    const { steeringMode, followUpMode } = agent
+    agent.steeringMode = 'all' // else only the first message shows
+    agent.followUpMode = 'all'
+    const first = agent.peekQueuedMessages() // the steering messages, or without any the others
+    agent.clearSteeringQueue()
+    const followUp = agent.peekQueuedMessages()
+    agent.steeringMode = steeringMode
+    agent.followUpMode = followUpMode
+    clear()
+    return { steering: first.filter((message) => !followUp.includes(message)), followUp }
+  }
 }
 
 /** Extensions hear of the end first, within a limit; the framework's own disposal tells them nothing. */

@@ -133,7 +133,6 @@ export class ScheduledMessages {
   async close(): Promise<void> {
     this.#closed = true
     clearTimeout(this.#timer)
-    this.#messages.clear()
     await this.#saves
   }
 
@@ -179,7 +178,7 @@ export class ScheduledMessages {
     const { id, projectId, conversationId, prompt } = message
     const send = await this.#options.lookup(projectId, conversationId, prompt)
     // The person may have removed it meanwhile; from here to the send nothing else can come between.
-    if (this.#messages.get(id) !== message) return
+    if (this.#closed || this.#messages.get(id) !== message) return
     if (send && !send()) return
     this.#messages.delete(id)
     this.#announce(message)

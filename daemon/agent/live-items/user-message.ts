@@ -5,7 +5,7 @@ import { appendPromptDetails } from '../messages/prompt-details.ts'
 import type { LiveItems } from './index.ts'
 
 /** A message of the run begins: the one it was started with, or a queued one, which becomes a turn of its own. */
-export function startUserMessage(items: LiveItems, turn: ActiveTurn) {
+export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: string) {
   const { host } = items
   const session = items.session(turn)
   const isFirst = !turn.userMessageStarted
@@ -17,10 +17,10 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn) {
   if (isFirst && session?.emitsInitialUserMessage) return
 
   const { projectId, conversationId } = turn
-  const next = host.nextQueued(projectId, conversationId)
+  const next = host.nextQueued(projectId, conversationId, text)
   if (!next) return
   if (session) appendPromptDetails(session.sessionManager, next, next.wirePrompt)
-  host.takeQueued(projectId, conversationId)
+  host.takeQueued(projectId, conversationId, next)
   // Replay doesn't keep images: whoever missed these events reads the conversation anew.
   if (turn.images.length > 0 && turn.startedEventId !== undefined)
     host.events.expireThrough(projectId, turn.startedEventId)
@@ -54,8 +54,9 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn) {
   host.events.publish(projectId, 'prompt.removed', {}, scope)
 }
 
-/** The snapshot before a message is recorded by now, and the message itself isn't stored yet. */
+/** The snapshot before a message is recorded by now, and the message itself is stored right after this. */
 export function endUserMessage(items: LiveItems, turn: ActiveTurn) {
+  items.host.messageStored?.(turn.turnId)
   const checkpoint = newCheckpoint(items, turn)
   turn.checkpoints.push(checkpoint)
   if (!checkpoint) return
