@@ -89,6 +89,8 @@ export interface WorkspacePaneProps {
   playSlot: HTMLElement | null
   /** In the settings dialog while it is open, for the run settings. */
   settingsSlot: HTMLElement | null
+  /** The run settings are being saved: the dialog must stay open. */
+  onSettingsBusy: (busy: boolean) => void
   /** The service isn't the one that the window was opened with. */
   previewPaused: boolean
 }

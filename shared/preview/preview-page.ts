@@ -4,7 +4,7 @@ import type { PreviewSource } from './preview-state.ts'
 export const PREVIEW_CLIENT_QUERY = '__brivalto_client'
 export const PREVIEW_SOURCE_QUERY = '__brivalto_view'
 /** On the pages of an agent's playtest; the game's own server sees it too. */
-const PLAYTEST_QUERY = 'brivaltoPlaytest'
+export const PLAYTEST_QUERY = 'brivaltoPlaytest'
 
 const PREVIEW_SOURCES: readonly string[] = [
   'editor',

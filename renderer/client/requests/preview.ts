@@ -1,21 +1,27 @@
+import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import type { GameTuningState, GameTuningValue } from '#shared/preview/game-tuning.ts'
-import type { InputMap } from '#shared/preview/preview-input.ts'
+import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
+import type { PreviewMode } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import { apiRequest } from '../api-request.ts'
 import { json, query, route } from '../route.ts'
+import type { RunSettings } from './projects.ts'
+
+/** Where a game that started can be opened. */
+export interface StartedPreview {
+  url: string
+  title: string
+}
 
 /** Starts the game anew, after installing its packages again if asked to. */
-export function startPreview(projectId: string, reinstall = false): Promise<{ preview: PreviewState }> {
+export function startPreview(projectId: string, reinstall = false): Promise<StartedPreview> {
   return apiRequest(route`/projects/${projectId}/preview` + query({ reinstall: reinstall && '1' }), {
     method: 'POST',
   })
 }
 
 /** Starts the game unless it runs. */
-export function ensurePreview(
-  projectId: string,
-  { background = false } = {},
-): Promise<{ preview: PreviewState }> {
+export function ensurePreview(projectId: string, { background = false } = {}): Promise<StartedPreview> {
   const options = query({ reuse: '1', background: background && '1' })
   return apiRequest(route`/projects/${projectId}/preview` + options, { method: 'POST' })
 }
@@ -46,11 +52,21 @@ export function setPreviewPicking(projectId: string, client: string, active: boo
   return apiRequest(route`/projects/${projectId}/preview/picking`, json('PUT', { client, active }))
 }
 
-export function inspectPreview(projectId: string, request: object): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/preview/inspect`, json('POST', request))
+/** What the preview would run with some settings. */
+export interface PreviewInspection {
+  mode?: PreviewMode
+  manager?: ProjectPackageManager
+  /** Where the package manager is named. */
+  source?: string
+  error?: string
 }
 
-export function saveInputMap(projectId: string, map: InputMap): Promise<void> {
+export function inspectPreview(projectId: string, settings: RunSettings): Promise<PreviewInspection> {
+  return apiRequest(route`/projects/${projectId}/preview/inspect`, json('POST', settings))
+}
+
+/** Turns a gamepad into keys in the project's game, until null ends it. */
+export function saveInputMap(projectId: string, map: GamepadKeyMap | null): Promise<void> {
   return apiRequest(route`/projects/${projectId}/preview/input-map`, json('PUT', { map }))
 }
 
@@ -66,7 +82,7 @@ export function saveTuningDraft(
   return apiRequest(route`/projects/${projectId}/tuning/draft`, json('PUT', { values }))
 }
 
-/** Writes the tried values into the project. */
-export function saveTuning(projectId: string): Promise<GameTuningState> {
+/** Writes the tried values into the project. The change can be undone by its id. */
+export function saveTuning(projectId: string): Promise<{ state: GameTuningState; changeId?: string }> {
   return apiRequest(route`/projects/${projectId}/tuning/save`, { method: 'POST' })
 }

@@ -1,0 +1,37 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+
+type Project = Pick<ProjectRecord, 'startupDirectory' | 'startupScript' | 'preview'>
+
+/** Asks the agent to mend what keeps the game from running. */
+export function previewFixPrompt(
+  { startupDirectory, startupScript, preview }: Project,
+  error: string,
+): string {
+  return [
+    "Please diagnose and fix this project's preview error. Preserve the configured runtime and package manager, and verify the result.",
+    '',
+    `Startup directory: ${startupDirectory || '.'}`,
+    `Command: ${preview.command || startupScript || 'dev'}`,
+    '',
+    error,
+    '',
+    'Recent output:',
+    preview.logs || '(none)',
+  ].join('\n')
+}
+
+const IMPORTED_FILE = /from\s["']([^"']+\.(?:jsx?|tsx?|css|vue|svelte))["']/
+const FILE_WITH_LINE = /^(.*\.(?:jsx?|tsx?|css|vue|svelte|html)):\d+/m
+
+/** The file of the workspace that an error names, from the workspace. */
+export function logSourceReference(
+  { workspacePath }: Pick<ProjectRecord, 'workspacePath'>,
+  text: string,
+): string | undefined {
+  const named = IMPORTED_FILE.exec(text)?.[1] ?? FILE_WITH_LINE.exec(text)?.[1]
+  if (named === undefined) return undefined
+  const path = named.trim().replaceAll('\\', '/')
+  const workspace = `${workspacePath.replaceAll('\\', '/')}/`
+  const relative = path.startsWith(workspace) ? path.slice(workspace.length) : path.replace(/^\.\//, '')
+  return relative.startsWith('/') || relative.split('/').includes('..') ? undefined : relative
+}
