@@ -99,6 +99,10 @@ export function createAgentServices(options: Options) {
       instructions,
       snapshot: checkpoints && ((project) => checkpoints.snapshot(project)),
     }),
+    openFile: async (project, { summary }) => {
+      const conversation = await conversations.get(project, summary.id)
+      return conversation && conversations.open(project, conversation)
+    },
     loadSkills: (project) =>
       loadPiSkills(project.workspacePath, agentFolder, plugins && (() => plugins.skills(project))),
     waitingMessages: scheduledMessages,

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ModelRuntime, SessionManager } from '@earendil-works/pi-coding-agent'
+import { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { AgentManager } from '../../daemon/agent/agent-manager/index.ts'
@@ -8,7 +8,7 @@ import type { AgentManagerOptions } from '../../daemon/agent/agent-manager/optio
 import { AgentFolder } from '../../daemon/agent/built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from '../../daemon/agent/built-in-session/index.ts'
 import { ConversationImageStore } from '../../daemon/agent/conversations/conversation-images.ts'
-import { ConversationManager, sessionDirectory } from '../../daemon/agent/conversations/index.ts'
+import { ConversationManager } from '../../daemon/agent/conversations/index.ts'
 import { startScriptedModelServer, type ScriptedStep } from './scripted-model-server.ts'
 
 interface FixtureOptions {
@@ -49,8 +49,6 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
         commandEnvironment: (environment) => environment,
         ...session,
       }),
-    openFile: (record, { sessionPath }) =>
-      SessionManager.open(sessionPath, sessionDirectory(record), record.workspacePath),
     ...manager,
   })
   return {

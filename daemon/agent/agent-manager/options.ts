@@ -12,7 +12,7 @@ export interface AgentManagerOptions {
   /** Opens the session that the conversation's model asks for. */
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
   /** Opens the file of a conversation without a session, or nothing when it is gone. */
-  openFile?: (project: ProjectRecord, conversation: StoredConversation) => SessionManager | undefined
+  openFile?: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
   /** Skills of a conversation that has no session loaded. */
   loadSkills?: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSkill[]>
   /** The tools that a run may use. */

@@ -12,6 +12,7 @@ import type { SessionPool } from './session-pool.ts'
 
 /** Enough for the snapshot of a turn that wrote more than a gigabyte. */
 const CLOSING_LIMIT = 30_000
+const NOT_SAVED = 'Could not save where the turn ended'
 
 interface TurnEnd {
   version: 1
@@ -101,7 +102,7 @@ export class RunEnd {
 
   /** The ends to record with the closing. A turn that stayed open would block its conversation, so nothing fails here. */
   async #turnEnds(turn: ActiveTurn): Promise<TurnEnd[]> {
-    const { options, state } = this.#parts
+    const { options } = this.#parts
     try {
       await options.onRunFinished?.(turn.project, turn.conversationId)
     } catch (error) {
@@ -117,9 +118,7 @@ export class RunEnd {
     if (ends) return ends
 
     options.warn?.('Could not close the turn in time')
-    void work.then((late) => {
-      if (!state.closing) this.#record(turn, late, { late: true })
-    })
+    void work.then((late) => this.#recordLate(turn, late))
     return []
   }
 
@@ -144,13 +143,27 @@ export class RunEnd {
     return ends
   }
 
-  #record(turn: ActiveTurn, ends: TurnEnd[], { late = false } = {}) {
+  /** By now the conversation's session may have been let go, or its file moved. */
+  async #recordLate(turn: ActiveTurn, ends: TurnEnd[]) {
+    const { state, sessions, options } = this.#parts
+    const key = conversationKey(turn.projectId, turn.conversationId)
+    try {
+      const isLoaded = sessions.loaded(key) !== undefined
+      const opened = isLoaded ? undefined : await options.openFile?.(turn.project, turn.conversation)
+      const isFree = !sessions.isLoading(key) && !state.archiving.has(key)
+      if (!state.closing) this.#record(turn, ends, isFree ? opened : undefined)
+    } catch (error) {
+      options.warn?.(NOT_SAVED, error)
+    }
+  }
+
+  /** Writes with the loaded session, else to the file that was opened for it. */
+  #record(turn: ActiveTurn, ends: TurnEnd[], opened?: SessionManager) {
     if (ends.length === 0) return
     const { projectId, conversationId } = turn
     const key = conversationKey(projectId, conversationId)
     try {
-      const file =
-        this.#parts.sessions.loaded(key)?.session.sessionManager ?? (late ? this.#openFile(turn) : undefined)
+      const file = this.#parts.sessions.loaded(key)?.session.sessionManager ?? opened
       if (!file) return
       for (const end of ends) {
         file.appendCustomEntry(TURN_END_ENTRY, end)
@@ -165,15 +178,8 @@ export class RunEnd {
         )
       }
     } catch (error) {
-      this.#parts.options.warn?.('Could not save where the turn ended', error)
+      this.#parts.options.warn?.(NOT_SAVED, error)
     }
-  }
-
-  #openFile(turn: ActiveTurn): SessionManager | undefined {
-    const { state, sessions, options } = this.#parts
-    const key = conversationKey(turn.projectId, turn.conversationId)
-    if (sessions.isLoading(key) || state.archiving.has(key)) return undefined
-    return options.openFile?.(turn.project, turn.conversation)
   }
 
   #announceEnd({ project, conversationId }: ActiveTurn, outcome: RunOutcome | undefined, ends: TurnEnd[]) {

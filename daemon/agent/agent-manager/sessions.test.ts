@@ -2,6 +2,7 @@ import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { afterEach, expect, test, vi } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { CHECKPOINT_ENTRY, TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
 import type { AgentSession, AgentSessionEvent, StartAgentTurn } from './agent-session.ts'
 import { AgentManager } from './index.ts'
 import type { AgentManagerOptions } from './options.ts'
@@ -78,6 +79,33 @@ test('a built-in session goes after fifteen idle minutes, an outside one never',
   }
   expect(builtIn.sessions[0]?.dispose).toHaveBeenCalledOnce()
   expect(outside.sessions[0]?.dispose).not.toHaveBeenCalled()
+})
+
+test('a turn whose closing snapshot takes too long gets its end later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  const snapshot = Promise.withResolvers<string>()
+  const file = SessionManager.inMemory('/game')
+  const { agents, sessions, send, types } = startManager({
+    checkpoints: { snapshot: () => snapshot.promise, changed: async () => ({ files: 1 }) },
+    openFile: async () => file,
+  })
+  const { result } = send()
+  await settled()
+  const message = { role: 'user', content: 'Go' }
+  sessions[0]?.emit({ type: 'message_start', message })
+  sessions[0]?.sessionManager.appendCustomEntry(CHECKPOINT_ENTRY, { version: 1, commit: 'a'.repeat(40) })
+  sessions[0]?.emit({ type: 'message_end', message })
+  sessions[0]?.end()
+  await settled()
+  expect(agents.isProjectBusy('game')).toBe(true)
+  vi.advanceTimersByTime(MINUTE / 2)
+  expect(await result).toBe('completed')
+  vi.advanceTimersByTime(16 * MINUTE)
+
+  snapshot.resolve('b'.repeat(40))
+  await settled()
+  expect(types().at(-1)).toBe('checkpoint.completed')
+  expect(file.getBranch()).toMatchObject([{ customType: TURN_END_ENTRY, data: { commit: 'b'.repeat(40) } }])
 })
 
 test("a project's sessions are made anew once its turn is over", async () => {

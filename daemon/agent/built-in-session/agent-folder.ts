@@ -14,7 +14,7 @@ export class AgentFolder {
   readonly path: string
   readonly #loadSkill?: () => Promise<SkillFiles>
   readonly #preparations = new KeyedQueue()
-  #skill?: Promise<SkillFiles>
+  #skill?: SkillFiles
 
   constructor(path: string, pluginCreatorSkill?: () => Promise<SkillFiles>) {
     this.path = path
@@ -26,7 +26,7 @@ export class AgentFolder {
     await this.#preparations.run(this.path, async () => {
       await mkdir(this.path, { recursive: true })
       if (!this.#loadSkill) return
-      const files = await (this.#skill ??= this.#loadSkill())
+      const files = (this.#skill ??= await this.#loadSkill())
       const folder = join(this.path, 'skills', SKILL)
       for (const [path, text] of Object.entries(files)) await writeChanged(join(folder, path), text)
       await removeStaleReferences(folder, files)

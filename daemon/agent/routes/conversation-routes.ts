@@ -17,6 +17,7 @@ import {
   ProjectParams,
   type LookupServices,
 } from './lookups.ts'
+import { refusing } from './refusing.ts'
 
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
   models: ConversationModels
@@ -135,7 +136,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: Account } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return settings.changeAccount(project, conversation, body.runtime, body.profileId)
+        return refusing(() => settings.changeAccount(project, conversation, body.runtime, body.profileId))
       },
     )
     scope.put(
@@ -143,7 +144,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: ModelRef } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return settings.changeModel(project, conversation, body)
+        return refusing(() => settings.changeModel(project, conversation, body))
       },
     )
     scope.put(
@@ -151,7 +152,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: Reasoning } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return settings.changeReasoning(project, conversation, body.level)
+        return refusing(() => settings.changeReasoning(project, conversation, body.level))
       },
     )
     scope.put(
@@ -159,7 +160,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: FastMode } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return settings.changeFastMode(project, conversation, body.enabled)
+        return refusing(() => settings.changeFastMode(project, conversation, body.enabled))
       },
     )
   })

@@ -1,7 +1,6 @@
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { withErrorReplies } from '../../core/error-reply.ts'
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
 import type { HttpServer } from '../../core/http-server.ts'
 import type { AgentInstructionsStore } from '../agent-instructions.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
@@ -14,6 +13,7 @@ import type { ScheduledMessages } from '../deferred-messages/scheduled-messages.
 import { checkReference, type MessageIntake } from '../message-intake/index.ts'
 import { shownInstructions } from '../shown-instructions.ts'
 import { ConversationParams, findConversation, type LookupServices } from './lookups.ts'
+import { refusing } from './refusing.ts'
 
 export interface TurnControlServices extends LookupServices {
   projects: LookupServices['projects'] & { touch(id: string): Promise<void> }
@@ -231,14 +231,4 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
 
 function alreadyStarted() {
   return new RequestError(409, 'Queued message has already started')
-}
-
-/** Whatever keeps the agent from doing it now is told to the person. */
-async function refusing<T>(operation: () => Promise<T>): Promise<T> {
-  try {
-    return await operation()
-  } catch (error) {
-    if (error instanceof Error && 'statusCode' in error) throw error
-    throw new RequestError(409, error instanceof Error ? error.message : String(error))
-  }
 }
