@@ -130,39 +130,39 @@ function EditorConnection({
     skills.join('|'),
   ].join('\n')
   // What the editor holds, as far as the owner knows. An update that it already names isn't told again.
-  const known = useRef({ text: value, decorations: '', listKey })
+  const known = useRef({ text: value, listKey })
 
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled])
   useImperativeHandle(inputRef, () => editorHandle(editor), [editor])
 
   const report = useEffectEvent(() => {
     const text = readPromptText()
-    const isNew = text !== known.current.text
-    known.current = { ...known.current, text, decorations: editorDecorationKey() }
-    if (isNew) onChange(text)
+    if (text !== known.current.text) {
+      known.current.text = text
+      onChange(text)
+    }
     const caret = caretOffset()
     if (caret !== undefined) onSelectionChange?.(caret)
   })
-  useLayoutEffect(() => {
-    known.current.decorations = editor.read(editorDecorationKey)
-    return editor.registerUpdateListener(({ editorState }) => editorState.read(report))
-  }, [editor])
+  useLayoutEffect(
+    () => editor.registerUpdateListener(({ editorState }) => editorState.read(report)),
+    [editor],
+  )
 
   const adoptValue = useEffectEvent(() => {
     if (editor.isComposing()) return
-    const { text, decorations: shown, listKey: knownListKey } = known.current
-    const decorations = mentionDecorations(value, mentions, skills)
-    const key = decorationKey(decorations)
-    known.current.listKey = listKey
-    if (text === value && (knownListKey === listKey || key === shown)) return
+    const isKnownText = known.current.text === value
+    if (isKnownText && known.current.listKey === listKey) return
 
-    known.current = { text: value, decorations: key, listKey }
+    known.current = { text: value, listKey }
+    const decorations = mentionDecorations(value, mentions, skills)
+    if (isKnownText && decorationKey(decorations) === editor.read(editorDecorationKey)) return
     const write = () => {
       const caret = caretOffset()
       writePromptContent(value, decorations)
       if (caret !== undefined) selectTextOffset(Math.min(caret, value.length))
     }
-    editor.update(write, { tag: text === value ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
+    editor.update(write, { tag: isKnownText ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
   })
   // Before anything can be typed: a later effect could put back a text that the person has changed since.
   useLayoutEffect(() => adoptValue(), [value, listKey])
