@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { CodingWorkspacePane } from '../panels/coding-workspace-pane.tsx'
 import type {
   ChatComposerProps,
   ConversationInstructionsProps,
@@ -27,4 +28,4 @@ interface Parts {
 }
 
 /** The parts of the window that live in folders of their own. One that isn't built yet is absent. */
-export const parts: Parts = {}
+export const parts: Parts = { CodingWorkspacePane }

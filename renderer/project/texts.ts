@@ -1,15 +1,78 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  commandMenu: {
+    layout: ['Layout: {{name}}', '布局：{{name}}'],
+    panels: ['Panels', '面板'],
+    showPanel: ['Show {{panel}}', '显示{{panel}}'],
+  },
+  conversations: { untitled: ['New conversation', '新对话'] },
+  errorBoundary: {
+    label: {
+      conversation: ['The conversation', '对话'],
+      workspace: ['The workspace', '工作区'],
+    },
+  },
   panels: {
     browser: ['Browser', '浏览器'],
     canvas: ['Canvas', '画布'],
     chat: ['Chat', '对话'],
     design: ['Design', '设计文档'],
+    empty: ['No panel is open', '没有打开的面板'],
     game: ['Game', '游戏'],
     plugin: ['Plugin', '插件'],
+    preset: {
+      art: ['Art', '美术'],
+      code: ['Code', '代码'],
+      default: ['Default', '默认'],
+    },
+  },
+  projectShell: {
+    folderMissing: [
+      'The project’s folder can’t be found. It may have been moved or deleted, or its drive isn’t connected.',
+      '找不到项目文件夹。它可能已被移动或删除，或其所在的磁盘未连接。',
+    ],
+    jumpToLatest: ['Latest messages', '最新消息'],
+    loading: ['Loading the conversation…', '正在加载对话…'],
+    newConversation: ['New conversation', '新对话'],
+    promptPaused: [
+      'The application was restarted before your message went out. Send it when you’re ready.',
+      '消息发送前应用已重新启动。准备好后请再次发送。',
+    ],
+    promptReturned: [
+      'Your message could not be sent. It is back in the box.',
+      '消息未能发送，已放回输入框。',
+    ],
+    promptReturnedBecause: ['Your message is back in the box: {{reason}}', '消息已放回输入框：{{reason}}'],
+    reconnecting: ['Connection lost. Reconnecting…', '连接已断开，正在重新连接…'],
+    runtimeUnreachable: ['The local service doesn’t answer.', '本地服务没有响应。'],
+    settings: ['Settings', '设置'],
+    start: {
+      'asset-canvas': ['Say what you want to draw or generate.', '告诉智能体你想绘制或生成什么。'],
+      general: [
+        'Say what you want to make. The agent writes it, and you try it here.',
+        '说说你想做什么，智能体会编写，你可以在这里试用。',
+      ],
+      'godot-game': [
+        'Describe your game. The agent builds it in Godot.',
+        '描述你的游戏，智能体将在 Godot 中制作。',
+      ],
+      other: ['Say what you want to change.', '说说你想更改什么。'],
+      title: ['What shall we make?', '我们来做点什么？'],
+      'web-game': [
+        'Describe your game. You can play it here as it grows.',
+        '描述你的游戏，你可以在这里边做边玩。',
+      ],
+    },
+    unavailable: ['This project can’t be opened', '无法打开此项目'],
+  },
+  skillRequest: {
+    saved: ['New skill: {{name}}', '新技能：{{name}}'],
+    updated: ['Skill updated: {{name}}', '技能已更新：{{name}}'],
+    view: ['View', '查看'],
   },
   workspace: {
+    agent: ['Agent', '智能体'],
     tab: {
       assets: ['Assets', '素材'],
       code: ['Code', '代码'],

@@ -48,6 +48,8 @@ export interface ApprovalRequest {
   input?: string
   network?: boolean
   pluginAccess?: { plugin: string; label: string }
+  /** An item of an asset library that would come into the project. */
+  libraryAdd?: { name: string; source: string; author?: string; license?: string; url?: string }
   /** Present when the request can be allowed for good. */
   always?: { scope: 'saved' | 'session'; rules: string[] }
 }

@@ -139,6 +139,8 @@ export interface ContextCompactionItem extends ItemBase {
 export interface ModelChangeItem extends ItemBase {
   type: 'modelChange'
   model: ModelRef
+  /** The model's name; stored conversations know only its id. */
+  name?: string
 }
 
 export interface RetryItem extends ItemBase {

@@ -32,6 +32,8 @@ export interface NativeTask {
   output?: string
   status: 'running' | 'completed' | 'failed' | 'cancelled' | 'interrupted'
   canCancel?: boolean
+  /** Someone asked it to stop. */
+  stopping?: boolean
 }
 
 /** What an outside agent does beside the conversation's turns. */

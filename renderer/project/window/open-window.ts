@@ -84,6 +84,10 @@ function followEvents(window: ProjectWindow, detail: ConversationDetail) {
   pumps.set(window, new ProjectEventPump(window, detail))
 }
 
+export function isFollowing(window: ProjectWindow): boolean {
+  return pumps.has(window)
+}
+
 export function stopFollowing(window: ProjectWindow) {
   pumps.get(window)?.stop()
   pumps.delete(window)

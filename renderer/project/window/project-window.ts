@@ -65,6 +65,8 @@ export interface WindowState {
   /** Each request has a new id, so that one path can be asked for again. */
   openFile?: { path: string; id: number }
   publishDialog?: 'open' | 'success'
+  dialog?: 'plugins' | 'remove'
+  /** The tab on which the project's settings are open. */
   settingsDialog?: 'general' | 'workspace'
 }
 
@@ -76,6 +78,7 @@ export interface WindowHost {
   showPanel: (panel: string) => void
   /** Hands a state to the page of a plugin's panel. */
   openPluginPanel: (plugin: string, panel: string, state?: unknown) => void
+  openInBrowser?: (url: string) => void
   followLatest: () => void
   toast: ReturnType<typeof useToast>
 }
@@ -83,14 +86,13 @@ export interface WindowHost {
 export class ProjectWindow {
   readonly projectId: string
   readonly store
-  /** Replaced whenever the page draws the window anew. */
-  host: WindowHost
+  #host: WindowHost
   /** Saves what the design or canvas panel holds. The panel that is open registers itself here. */
   savePanel: (() => Promise<unknown> | undefined) | undefined
 
   constructor(projectId: string, host: WindowHost) {
     this.projectId = projectId
-    this.host = host
+    this.#host = host
     this.store = createStore<WindowState>(() => ({
       conversation: INITIAL_CONVERSATION,
       conversations: [],
@@ -106,6 +108,15 @@ export class ProjectWindow {
       publishing: false,
       picks: [],
     }))
+  }
+
+  get host(): WindowHost {
+    return this.#host
+  }
+
+  /** The page draws the window anew with other ways around it. */
+  setHost(host: WindowHost) {
+    this.#host = host
   }
 
   get state(): WindowState {

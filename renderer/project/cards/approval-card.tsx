@@ -1,0 +1,114 @@
+import { useState, type ReactNode } from 'react'
+import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
+import { t } from '../../i18n/translate.ts'
+import { TerminalIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { CodeBlock } from '../../ui/kit/code-block.tsx'
+import { approvalTitle } from './approval-texts.ts'
+import './cards.css'
+import './texts.ts'
+
+interface ApprovalCardProps {
+  approval: { requestId: string; request: ApprovalRequest }
+  agentName?: string
+  /** How many more requests wait behind this one. */
+  waiting: number
+  /** True when the answer was taken: the card then goes with its request. */
+  decide: (decision: ApprovalDecision) => Promise<boolean>
+}
+
+/** The agent asks for a permission and stands still until it has an answer. */
+export function ApprovalCard({
+  approval: { requestId, request },
+  agentName,
+  waiting,
+  decide,
+}: ApprovalCardProps) {
+  const [decided, setDecided] = useState<string>()
+  const busy = decided === requestId
+  const send = async (decision: ApprovalDecision) => {
+    if (busy) return
+    setDecided(requestId)
+    const taken = await decide(decision)
+    if (!taken) setDecided(undefined)
+  }
+  return (
+    <section className="ask-card" aria-label={t('approval.label')}>
+      <header>
+        <TerminalIcon />
+        <span>{approvalTitle(request, agentName)}</span>
+        {waiting > 0 && <small>{t('approval.waiting', { count: waiting })}</small>}
+      </header>
+      <ApprovalBody request={request} />
+      <footer>
+        {approvalChoices(request).map(({ decision, label }, at) => (
+          <Button
+            key={decision}
+            size="sm"
+            variant={at === 0 ? 'primary' : decision === 'deny' ? 'ghost' : 'secondary'}
+            disabled={busy}
+            onClick={() => send(decision)}
+          >
+            {t(label)}
+          </Button>
+        ))}
+      </footer>
+    </section>
+  )
+}
+
+function approvalChoices({ pluginAccess, always }: ApprovalRequest) {
+  const deny = { decision: 'deny', label: 'approval.deny' } as const
+  if (pluginAccess) {
+    return [
+      { decision: 'allow-always', label: 'pluginAccess.allowRemember' } as const,
+      { decision: 'allow', label: 'pluginAccess.allowOnce' } as const,
+      deny,
+    ]
+  }
+  const allow = { decision: 'allow', label: 'approval.allow' } as const
+  if (!always) return [allow, deny]
+  const label = always.scope === 'saved' ? 'approval.alwaysAllow' : 'approval.allowSession'
+  return [allow, { decision: 'allow-always', label } as const, deny]
+}
+
+function ApprovalBody({ request }: { request: ApprovalRequest }) {
+  const { command, libraryAdd, input, path, reason, paths, network, pluginAccess, always } = request
+  const origin = libraryAdd && [
+    libraryAdd.author && t('approval.libraryAddAuthor', { author: libraryAdd.author }),
+    libraryAdd.license && t('approval.libraryAddLicense', { license: libraryAdd.license }),
+  ]
+  return (
+    <>
+      {command && <CodeBlock code={command} />}
+      {libraryAdd && (
+        <>
+          <p>{t('approval.libraryAddDetail', { source: libraryAdd.source })}</p>
+          <Line>{origin!.filter(Boolean).join(' · ')}</Line>
+          <Line code>{libraryAdd.url}</Line>
+        </>
+      )}
+      {input && !libraryAdd && <CodeBlock code={input} />}
+      <Line code>{path}</Line>
+      {!libraryAdd && <Line>{reason}</Line>}
+      {paths?.map((each) => (
+        <p key={`${each.access} ${each.path}`}>
+          {t(each.access === 'read' ? 'approval.readAccess' : 'approval.writeAccess')}{' '}
+          <code>{each.path}</code>
+        </p>
+      ))}
+      {network && <p>{t('approval.networkAccess')}</p>}
+      {pluginAccess ? (
+        <p>{t('pluginAccess.approveDetail', { plugin: pluginAccess.plugin })}</p>
+      ) : (
+        always &&
+        always.rules.length > 0 && <p>{t('approval.alwaysCovers', { rules: always.rules.join(', ') })}</p>
+      )}
+    </>
+  )
+}
+
+function Line({ code = false, children }: { code?: boolean; children: ReactNode }) {
+  if (!children) return null
+  return <p>{code ? <code>{children}</code> : children}</p>
+}

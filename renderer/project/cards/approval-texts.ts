@@ -1,0 +1,41 @@
+import type { ApprovalRequest } from '#shared/agent/requests.ts'
+import type { ApprovalRequestItem } from '#shared/agent/turns.ts'
+import { t } from '../../i18n/translate.ts'
+import './texts.ts'
+
+export function approvalTitle(request: ApprovalRequest, agentName = t('approval.theAgent')): string {
+  const { pluginAccess, libraryAdd, kind, title, tool } = request
+  if (pluginAccess) return t('pluginAccess.approveTitle', { label: pluginAccess.label })
+  if (libraryAdd) {
+    return t('approval.libraryAddTitle', { name: libraryAdd.name, source: libraryAdd.source })
+  }
+  return t(`approval.${kind}Title`, { agent: agentName, tool: title ?? tool })
+}
+
+/** What became of a request, in one line. */
+export function approvalOutcomeText({ status, decision, request }: ApprovalRequestItem): string {
+  const subject = approvalSubject(request)
+  if (status !== 'completed') return t('approval.notAnswered', { subject })
+  const answer: string | undefined = decision
+  if (answer === 'allow') return t('approval.allowed', { subject })
+  if (answer === 'allow-always' && request.always?.scope === 'saved') {
+    return t('approval.allowedAlways', { subject })
+  }
+  // Old conversations hold "allow-session".
+  if (answer === 'allow-always' || answer === 'allow-session') {
+    return t('approval.allowedSession', { subject })
+  }
+  return t('approval.denied', { subject })
+}
+
+function approvalSubject(request: ApprovalRequest) {
+  const { pluginAccess, libraryAdd, command, path, paths, network, title, tool } = request
+  return (
+    pluginAccess?.label ??
+    libraryAdd?.name ??
+    command ??
+    path ??
+    paths?.map((each) => each.path).join(', ') ??
+    (network ? t('approval.networkAccess') : (title ?? tool))
+  )
+}

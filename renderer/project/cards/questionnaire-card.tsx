@@ -1,0 +1,209 @@
+import { useEffect, useRef, useState } from 'react'
+import type { UserInputRequestItem } from '#shared/agent/turns.ts'
+import type { QuestionnaireAnswers } from '../../client/requests/conversations.ts'
+import { t } from '../../i18n/translate.ts'
+import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import { Badge } from '../../ui/kit/marks.tsx'
+import './cards.css'
+import {
+  answerValues,
+  chooseOption,
+  forgetPendingAnswers,
+  isAnswered,
+  isManual,
+  keepPendingAnswers,
+  readPendingAnswers,
+  type PendingAnswers,
+} from './pending-answers.ts'
+import './texts.ts'
+
+interface QuestionnaireCardProps {
+  /** The card is made anew for each request. */
+  item: UserInputRequestItem
+  submit: (answers: NonNullable<QuestionnaireAnswers['answers']>) => Promise<boolean>
+  skip: () => Promise<boolean>
+  /** Keeps the questions from answering themselves. */
+  interact: () => Promise<boolean>
+}
+
+const MAX_ANSWER_LENGTH = 2000
+
+/** The agent asks questions, one at a time. */
+export function QuestionnaireCard({ item, submit, skip, interact }: QuestionnaireCardProps) {
+  const { id: itemId, questions, autoAnswerAt } = item
+  const [answers, setAnswers] = useState(() => readPendingAnswers(itemId))
+  const [submitting, setSubmitting] = useState(false)
+  const { seconds, hold } = useCountdown(autoAnswerAt, interact)
+  const question = questions[answers.index]
+  if (!question) return null
+
+  const change = (next: PendingAnswers) => {
+    void hold()
+    keepPendingAnswers(itemId, next)
+    setAnswers(next)
+  }
+  const show = (index: number) => change({ ...answers, index })
+  const finish = async (send: () => Promise<boolean>) => {
+    if (submitting) return
+    setSubmitting(true)
+    if ((await hold()) && (await send())) forgetPendingAnswers(itemId)
+    setSubmitting(false)
+  }
+  const submitAll = () =>
+    submit(
+      questions.map((each) => {
+        const values = answerValues(answers, each)
+        return { questionId: each.id, value: values.join(', '), ...(each.multiSelect && { values }) }
+      }),
+    )
+
+  const { id, prompt, options, multiSelect, allowOther } = question
+  const manual = isManual(answers, question)
+  const chosen = manual && !multiSelect ? [] : (answers.choices[id] ?? [])
+  const isLast = answers.index === questions.length - 1
+  return (
+    // Any touch of the card counts as the beginning of an answer, before the control under it reacts.
+    <section
+      className="ask-card questionnaire"
+      aria-label={t('questionnaire.label')}
+      onPointerDownCapture={() => void hold()}
+      onKeyDownCapture={() => void hold()}
+    >
+      <header>
+        <strong>{prompt}</strong>
+        {questions.length > 1 && (
+          <div className="questionnaire-steps" role="group" aria-label={t('questionnaire.steps')}>
+            <IconButton
+              size="sm"
+              className="is-back"
+              label={t('questionnaire.previous')}
+              disabled={submitting || answers.index === 0}
+              onClick={() => show(answers.index - 1)}
+            >
+              <ChevronRightIcon size="sm" />
+            </IconButton>
+            <span>
+              {t('questionnaire.position', { current: answers.index + 1, total: questions.length })}
+            </span>
+            <IconButton
+              size="sm"
+              label={t('questionnaire.next')}
+              disabled={submitting || isLast}
+              onClick={() => show(answers.index + 1)}
+            >
+              <ChevronRightIcon size="sm" />
+            </IconButton>
+          </div>
+        )}
+      </header>
+      {multiSelect && <p>{t('questionnaire.multiple')}</p>}
+      <div className="questionnaire-options">
+        {options.map(({ value, label, description, recommended }) => {
+          const selected = chosen.includes(value)
+          return (
+            <button
+              key={value}
+              type="button"
+              className={classes('questionnaire-option', selected && 'is-selected')}
+              aria-pressed={selected}
+              disabled={submitting}
+              onClick={() => change(chooseOption(answers, question, value))}
+            >
+              <span className="questionnaire-check">{selected && <CheckIcon size="sm" />}</span>
+              <span>
+                <strong>{label}</strong> {recommended && <Badge>{t('providers.recommended')}</Badge>}
+                {description && <small>{description}</small>}
+              </span>
+            </button>
+          )
+        })}
+        {allowOther && options.length > 0 && (
+          <button
+            type="button"
+            className={classes('questionnaire-option', manual && 'is-selected')}
+            aria-pressed={manual}
+            aria-expanded={manual}
+            disabled={submitting}
+            onClick={() =>
+              change({ ...answers, custom: { ...answers.custom, [id]: multiSelect ? !manual : true } })
+            }
+          >
+            <span className="questionnaire-check">{manual && <CheckIcon size="sm" />}</span>
+            <span>{t('questionnaire.answerManually')}</span>
+          </button>
+        )}
+      </div>
+      {manual && (
+        <div className="ui-input">
+          <input
+            key={id}
+            ref={options.length > 0 ? focusWhenShown : undefined}
+            value={answers.text[id] ?? ''}
+            maxLength={MAX_ANSWER_LENGTH}
+            placeholder={t('questionnaire.typeAnswer')}
+            aria-label={options.length > 0 ? t('questionnaire.answerManually') : prompt}
+            disabled={submitting}
+            onChange={(event) => change({ ...answers, text: { ...answers.text, [id]: event.target.value } })}
+          />
+        </div>
+      )}
+      <footer>
+        {seconds !== undefined && (
+          <span className="questionnaire-countdown" role="timer">
+            {t('questionnaire.countdown', { seconds })}
+          </span>
+        )}
+        <Button size="sm" variant="ghost" disabled={submitting} onClick={() => finish(skip)}>
+          {t('common.skip')}
+        </Button>
+        {isLast ? (
+          <Button
+            size="sm"
+            variant="primary"
+            disabled={submitting || !questions.every((each) => isAnswered(answers, each))}
+            onClick={() => finish(submitAll)}
+          >
+            {t('questionnaire.submitAll')}
+          </Button>
+        ) : (
+          <Button
+            size="sm"
+            variant="primary"
+            disabled={submitting || !isAnswered(answers, question)}
+            onClick={() => show(answers.index + 1)}
+          >
+            {t('questionnaire.next')}
+          </Button>
+        )}
+      </footer>
+    </section>
+  )
+}
+
+function focusWhenShown(input: HTMLInputElement | null) {
+  input?.focus()
+}
+
+/** The seconds until the questions answer themselves, and the way to stop that. */
+function useCountdown(autoAnswerAt: number | undefined, interact: () => Promise<boolean>) {
+  const [now, setNow] = useState(() => Date.now())
+  const [held, setHeld] = useState(autoAnswerAt === undefined)
+  const holding = useRef<Promise<boolean>>(undefined)
+  useEffect(() => {
+    if (held) return
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [held])
+
+  const hold = async () => {
+    if (held) return true
+    holding.current ??= interact().finally(() => (holding.current = undefined))
+    const stopped = await holding.current
+    if (stopped) setHeld(true)
+    return stopped
+  }
+  const seconds = held ? undefined : Math.max(0, Math.ceil((autoAnswerAt! - now) / 1000))
+  return { seconds, hold }
+}

@@ -1,0 +1,54 @@
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import type { ConflictChoice } from '../commands/file-changes.ts'
+import type { Conflict } from './turn-changes-views.tsx'
+
+interface ConflictPanelProps {
+  conflict: Conflict
+  disabled: boolean
+  submitting: boolean
+  apply: (choice: ConflictChoice, paths?: readonly string[]) => void
+  cancel: () => void
+}
+
+/** Asks what happens to files that were changed since. */
+export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }: ConflictPanelProps) {
+  const { direction, paths, blocked, renewed } = conflict
+  const isReapply = direction === 'reapply'
+  const intro = blocked ? 'blockedIntro' : isReapply ? 'reapplyConflicts' : 'conflictsIntro'
+  return (
+    <div
+      className="turn-conflict"
+      role="group"
+      aria-label={t(isReapply ? 'checkpoints.reapply' : 'checkpoints.undoChanges')}
+    >
+      {renewed && <p>{t('checkpoints.renewed')}</p>}
+      <p>{t(`checkpoints.${intro}`)}</p>
+      <ul>
+        {paths.map((path) => (
+          <li key={path}>{path}</li>
+        ))}
+      </ul>
+      <p>{t(blocked ? 'checkpoints.blockedHint' : 'checkpoints.conflictsHint')}</p>
+      <footer>
+        {blocked ? (
+          <Button size="sm" variant="primary" disabled={disabled} onClick={() => apply('keep')}>
+            {t(isReapply ? 'checkpoints.reapplyRest' : 'checkpoints.undoRest')}
+          </Button>
+        ) : (
+          <>
+            <Button size="sm" variant="primary" disabled={disabled} onClick={() => apply('keep')}>
+              {t('checkpoints.keep')}
+            </Button>
+            <Button size="sm" disabled={disabled} onClick={() => apply('overwrite', paths)}>
+              {t('checkpoints.overwrite')}
+            </Button>
+          </>
+        )}
+        <Button size="sm" variant="ghost" disabled={submitting} onClick={cancel}>
+          {t('common.cancel')}
+        </Button>
+      </footer>
+    </div>
+  )
+}

@@ -1,0 +1,217 @@
+import { useEffect, useId } from 'react'
+import type { LineCounts, TurnChange, TurnChanges } from '#shared/agent/turns.ts'
+import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
+import { t } from '../../i18n/translate.ts'
+import { ChevronDownIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import type { ChangeControls, ChangeOutcome, ConflictChoice, Direction } from '../commands/file-changes.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+import { areChangesDisabled } from '../window/window-values.ts'
+import './changes.css'
+import { ConflictPanel } from './conflict-panel.tsx'
+import { FileChangeRow } from './file-change-row.tsx'
+import { LineChangeCounts } from './line-change-counts.tsx'
+import './texts.ts'
+import { loadInto, useCheckpointView, type CheckpointView } from './turn-changes-views.tsx'
+
+interface TurnChangesFooterProps {
+  checkpointId: string
+  changes: TurnChanges
+  controls: ChangeControls
+}
+
+/** The files that a turn changed, with the way back and forward again. */
+export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChangesFooterProps) {
+  const [view, update] = useCheckpointView(checkpointId)
+  const { open, submitting, list, result, conflict, error } = view
+  const busy = useWindowState(areChangesDisabled) || submitting
+  const bodyId = useId()
+  const rows = changedFiles(changes, view)
+  const undone = result?.undone ?? changes.undone ?? false
+  const undoAction = findUndoAction(changes, view, undone)
+
+  const needsList = !changes.cleared && !list && (open || !(changes.items ?? view.summary))
+  useEffect(() => {
+    if (!needsList) return
+    void loadInto(controls.load(checkpointId), (change) =>
+      update((current) => {
+        const next = change(current.list)
+        if (next === current.list) return current
+        const summary =
+          current.summary ?? (next?.status === 'ready' ? next.value.map(withoutState) : undefined)
+        return { ...current, list: next, summary }
+      }),
+    )
+  }, [needsList, controls, checkpointId, update])
+
+  // An undo elsewhere changes what stands here, too.
+  useEffect(() => {
+    update((current) =>
+      current.result
+        ? {
+            ...current,
+            result: { ...current.result, undone: changes.undone ?? false, kept: changes.kept ?? 0 },
+          }
+        : current,
+    )
+  }, [changes.undone, changes.kept, update])
+
+  const toggle = () =>
+    update((current) => ({
+      ...current,
+      open: !current.open,
+      list: current.list?.status === 'failed' ? undefined : current.list,
+    }))
+  const act = async (direction: Direction, choice?: ConflictChoice, expected?: readonly string[]) => {
+    if (busy) return
+    update((current) => ({ ...current, submitting: true, error: undefined, result: undefined }))
+    const outcome = await controls.change(direction, checkpointId, choice, expected)
+    update((current) => ({ ...withOutcome(current, direction, choice, outcome), submitting: false }))
+  }
+
+  return (
+    <section className="turn-changes">
+      <button
+        type="button"
+        className="turn-changes-toggle"
+        aria-expanded={open}
+        aria-controls={open ? bodyId : undefined}
+        onClick={toggle}
+      >
+        <span className="turn-changes-label">{t('checkpoints.filesChanged', { count: changes.files })}</span>
+        {rows.some(({ lines }) => lines) && <LineChangeCounts lines={totalLines(rows)} />}
+        <ChevronDownIcon size="xs" className={classes('turn-changes-chevron', open && 'is-open')} />
+      </button>
+      {open && (
+        <div id={bodyId}>
+          {changes.cleared ? (
+            <p className="changes-note">{t('checkpoints.cleared')}</p>
+          ) : rows.length > 0 ? (
+            rows.map((change) => (
+              <FileChangeRow
+                key={change.path}
+                checkpointId={checkpointId}
+                change={change}
+                state={view.files[change.path]}
+                update={update}
+                load={controls.file}
+              />
+            ))
+          ) : list?.status === 'failed' ? (
+            <p className="changes-note is-error" role="alert">
+              {list.message}
+            </p>
+          ) : (
+            <p className="changes-note">
+              {t(list?.status === 'ready' ? 'checkpoints.noChanges' : 'checkpoints.loadingChanges')}
+            </p>
+          )}
+        </div>
+      )}
+      {!changes.cleared && (undoAction || undone) && (
+        <div className="turn-changes-actions">
+          {undoAction === 'undoRest' && <span className="changes-note">{t('checkpoints.partlyUndone')}</span>}
+          {undoAction && (
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={<UndoIcon size="xs" />}
+              disabled={busy}
+              onClick={() => act('undo')}
+            >
+              {t(`checkpoints.${undoAction}`)}
+            </Button>
+          )}
+          {undone && (
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={<ReapplyIcon size="xs" />}
+              disabled={busy}
+              onClick={() => act('reapply')}
+            >
+              {t('checkpoints.reapply')}
+            </Button>
+          )}
+        </div>
+      )}
+      {result && (
+        <p className="changes-note" role="status">
+          {resultText(result)}
+        </p>
+      )}
+      {conflict && (
+        <ConflictPanel
+          conflict={conflict}
+          disabled={busy}
+          submitting={submitting}
+          apply={(choice, paths) => act(conflict.direction, choice, paths)}
+          cancel={() => update((current) => ({ ...current, conflict: undefined, error: undefined }))}
+        />
+      )}
+      {error && (
+        <p className="changes-note is-error" role="alert">
+          {error}
+        </p>
+      )}
+    </section>
+  )
+}
+
+/** The loaded files; their counts come from when the turn ended, where those are known. */
+function changedFiles({ items }: TurnChanges, { list, summary }: CheckpointView): CheckpointChange[] {
+  const known = items ?? summary ?? []
+  if (list?.status !== 'ready') return known
+  const counts = new Map(known.map(({ path, lines }) => [path, lines]))
+  return list.value.map((change) => ({ ...change, lines: counts.get(change.path) ?? change.lines }))
+}
+
+function totalLines(rows: readonly TurnChange[]): LineCounts {
+  const sum = (side: keyof LineCounts) => rows.reduce((total, { lines }) => total + (lines?.[side] ?? 0), 0)
+  return { added: sum('added'), removed: sum('removed') }
+}
+
+function findUndoAction(changes: TurnChanges, { list, result }: CheckpointView, undone: boolean) {
+  if (changes.cleared) return undefined
+  const states = list?.status === 'ready' ? list.value.map(({ state }) => state) : undefined
+  if (!undone || states?.every((state) => state === 'applied')) return 'undo'
+  const kept = result?.kept ?? changes.kept ?? 0
+  return kept > 0 || states?.includes('applied') ? 'undoRest' : undefined
+}
+
+function withOutcome(
+  view: CheckpointView,
+  direction: Direction,
+  choice: ConflictChoice | undefined,
+  outcome: ChangeOutcome,
+): CheckpointView {
+  switch (outcome.status) {
+    case 'failed':
+      return { ...view, error: outcome.message }
+    case 'conflicts': {
+      const { conflicts, blocked } = outcome
+      const renewed = choice === 'overwrite' && !blocked
+      return { ...view, conflict: { direction, paths: conflicts, blocked, renewed } }
+    }
+    case 'done': {
+      const { changed, conflicts, undone, kept } = outcome
+      const result = { changed: changed.length, kept, left: conflicts.length, direction, undone }
+      return { ...view, conflict: undefined, list: undefined, result }
+    }
+  }
+}
+
+function resultText({ changed, left, direction }: NonNullable<CheckpointView['result']>) {
+  const done =
+    direction === 'reapply'
+      ? t('checkpoints.reapplied', { count: changed })
+      : changed === 0
+        ? t('checkpoints.nonePutBack')
+        : t('checkpoints.putBack', { count: changed })
+  return left > 0 ? `${done} ${t('checkpoints.kept', { count: left })}` : done
+}
+
+function withoutState({ path, kind, lines }: CheckpointChange): TurnChange {
+  return { path, kind, ...(lines && { lines }) }
+}

@@ -1,0 +1,106 @@
+import type { ReactNode } from 'react'
+import type { InitialDraft } from '../../boot/page-props.ts'
+import { useModelCatalog } from '../../ui/models/use-model-catalog.ts'
+import { ApprovalCard } from '../cards/approval-card.tsx'
+import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
+import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
+import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
+import { parts } from '../parts.ts'
+import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
+import {
+  hasBlockingQuestion,
+  isBusy,
+  isConnected,
+  pendingApprovals,
+  pendingQuestion,
+} from '../window/window-values.ts'
+
+interface ChatInputProps {
+  placeholder?: string
+  jumpToLatest?: ReactNode
+  initialDraft?: InitialDraft
+  onInitialDraftHandled: () => void
+}
+
+/** What the agent asks, and the box for the next message. */
+export function ChatInput({
+  placeholder,
+  jumpToLatest,
+  initialDraft,
+  onInitialDraftHandled,
+}: ChatInputProps) {
+  const window = useProjectWindow()
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const unfinishedRestore = useWindowState((state) => state.unfinishedRestore)
+  const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
+  const workspaceRevision = useWindowState((state) => state.workspaceRevision)
+  const isBlocked = useWindowState(hasBlockingQuestion)
+  const { ChatComposer } = parts
+  return (
+    <>
+      <PendingApproval />
+      <PendingQuestion />
+      {unfinishedRestore && (
+        <UnfinishedRestoreNotice
+          projectId={window.projectId}
+          disabled={disabled}
+          workspaceRevision={workspaceRevision}
+          onClose={() => window.set({ unfinishedRestore: false })}
+        />
+      )}
+      {ChatComposer && conversationId && !isBlocked && (
+        <ChatComposer
+          key={conversationId}
+          projectId={window.projectId}
+          conversationId={conversationId}
+          placeholder={placeholder}
+          jumpToLatest={jumpToLatest}
+          initialDraft={initialDraft?.conversationId === conversationId ? initialDraft.draft : undefined}
+          onInitialDraftHandled={onInitialDraftHandled}
+        />
+      )}
+    </>
+  )
+}
+
+/** One request at a time; those of the running turn come first. */
+function PendingApproval() {
+  const window = useProjectWindow()
+  const own = useWindowStates(pendingApprovals)
+  const native = useWindowState(({ conversation }) => conversation.nativeActivity?.approvals) ?? []
+  const agentName = useAgentName()
+  const [first] = own
+  const [firstNative] = native
+  const approval = first ?? firstNative
+  if (!approval) return null
+  return (
+    <ApprovalCard
+      approval={approval}
+      agentName={first ? agentName : firstNative?.title}
+      waiting={own.length + native.length - 1}
+      decide={(decision) => decideApproval(window, approval.requestId, decision)}
+    />
+  )
+}
+
+function useAgentName() {
+  const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
+  const { models } = useModelCatalog({ enabled: provider !== undefined, agentRuntimes: true })
+  return models.find((model) => model.provider === provider)?.providerName
+}
+
+function PendingQuestion() {
+  const window = useProjectWindow()
+  const question = useWindowState(pendingQuestion)
+  if (!question) return null
+  const { requestId } = question
+  return (
+    <QuestionnaireCard
+      key={question.id}
+      item={question}
+      submit={(answers) => answerQuestions(window, { requestId, answers })}
+      skip={() => answerQuestions(window, { requestId, cancelled: true })}
+      interact={() => holdQuestions(window, requestId)}
+    />
+  )
+}

@@ -1,0 +1,64 @@
+import type { Ref } from 'react'
+import { PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
+import { t } from '../../i18n/translate.ts'
+import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { EmptyState } from '../../ui/kit/messages.tsx'
+import { Skeleton } from '../../ui/kit/waiting.tsx'
+import '../texts.ts'
+import type { WindowState } from '../window/project-window.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+import './chat.css'
+import { ChatTimeline } from './chat-timeline.tsx'
+
+interface ChatPanelProps {
+  bodyRef: Ref<HTMLDivElement>
+  /** What an empty chat says, where the page around the window knows better. */
+  placeholder?: string
+}
+
+/** The chat's scrolling part. The cards and the composer stand at its end, in an element of their own. */
+export function ChatPanel({ bodyRef, placeholder }: ChatPanelProps) {
+  const isLoading = useWindowState(({ conversation }) => conversation.phase === 'loading')
+  const isEmpty = useWindowState(isChatEmpty)
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  return (
+    <section className="agent-pane" aria-label={t('workspace.agent')}>
+      <div ref={bodyRef} className="agent-body">
+        <div className="timeline" aria-live="polite">
+          {isLoading && <ChatSkeleton />}
+          {isEmpty && <ChatStart placeholder={placeholder} />}
+          <ErrorBoundary label={t('errorBoundary.label.conversation')} resetKey={conversationId}>
+            <ChatTimeline />
+          </ErrorBoundary>
+        </div>
+      </div>
+    </section>
+  )
+}
+
+function isChatEmpty({ conversation }: WindowState) {
+  const { project, phase, turns, pendingPrompts } = conversation
+  return project !== undefined && phase !== 'loading' && turns.length + pendingPrompts.length === 0
+}
+
+function ChatSkeleton() {
+  return (
+    <div className="chat-skeleton" role="status" aria-label={t('projectShell.loading')}>
+      <Skeleton width="62%" height={36} radius={14} />
+      <Skeleton width="88%" height={14} />
+      <Skeleton width="70%" height={14} />
+    </div>
+  )
+}
+
+function ChatStart({ placeholder }: { placeholder?: string }) {
+  const type = useWindowState(({ conversation }) => conversation.project?.type)
+  const known = PROJECT_TYPE_IDS.some((id) => id === type) ? type : 'other'
+  return (
+    <EmptyState
+      fill
+      title={t('projectShell.start.title')}
+      description={placeholder ?? t(`projectShell.start.${known}`)}
+    />
+  )
+}

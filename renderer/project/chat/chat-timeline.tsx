@@ -1,0 +1,95 @@
+import { useCallback, useMemo, useState } from 'react'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
+import { useConfirm } from '../../ui/overlays/use-confirm.tsx'
+import { addToChat, reviseLast } from '../commands/answers.ts'
+import { branchFrom } from '../commands/conversation-list.ts'
+import { changeControls } from '../commands/file-changes.ts'
+import { changeAutoContinue } from '../commands/limit-resume.ts'
+import { openWorkspaceFile } from '../commands/project-actions.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
+import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
+import type { WindowState } from '../window/project-window.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { isConnected, isRevisionDisabled } from '../window/window-values.ts'
+
+interface ChatTimelineProps {
+  /** The first turn to show. A timeline that begins later only shows: nothing in it can be edited or branched. */
+  start?: number
+}
+
+/** The open conversation's timeline. */
+export function ChatTimeline({ start }: ChatTimelineProps) {
+  const window = useProjectWindow()
+  const [selectTurns] = useState(createTurnSelector)
+  const turns = useWindowState(selectTurns)
+  const project = useWindowState(({ conversation }) => conversation.project)
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const workspaceRevision = useWindowState((state) => state.workspaceRevision)
+  const { plugins } = useWindowState((state) => state.capabilities)
+  const limitResume = useWindowState((state) => state.limitResume)
+  const revisionDisabled = useWindowState(isRevisionDisabled)
+  const branchDisabled = useWindowState((state) => state.creatingConversation || !isConnected(state))
+  const [confirm, confirmDialog] = useConfirm()
+
+  const controls = useMemo(
+    () => (conversationId ? changeControls(window, conversationId) : undefined),
+    [window, conversationId],
+  )
+  const resumeOffer = useMemo(
+    () => limitResume && { ...limitResume, onChange: (on: boolean) => void changeAutoContinue(window, on) },
+    [window, limitResume],
+  )
+  const onRevise = useCallback(async (text: string) => reviseLast(window, text), [window])
+  const onAddToChat = useCallback((text: string) => addToChat(window, text), [window])
+  const onOpenWorkspaceFile = useCallback((path: string) => openWorkspaceFile(window, path), [window])
+  const onBranch = useCallback(
+    async (entryId: string) => {
+      const confirmed = await confirm({
+        title: t('timeline.branchChat'),
+        description: t('timeline.branchConfirm'),
+        confirmLabel: t('timeline.branchAction'),
+      })
+      if (confirmed) await branchFrom(window, entryId)
+    },
+    [window, confirm],
+  )
+  const isWhole = start === undefined
+  const shown = useMemo(() => (start === undefined ? turns : turns.slice(start)), [turns, start])
+  return (
+    <>
+      <ConversationTimeline
+        turns={shown}
+        projectId={window.projectId}
+        workspacePath={project?.workspacePath}
+        workspaceRevision={workspaceRevision}
+        plugins={plugins}
+        changeControls={controls}
+        limitResume={resumeOffer}
+        onOpenWorkspaceFile={onOpenWorkspaceFile}
+        onOpenInBrowser={desktopBridge()?.browser ? window.host.openInBrowser : undefined}
+        onRevise={isWhole ? onRevise : undefined}
+        revisionDisabled={revisionDisabled}
+        onAddToChat={isWhole ? onAddToChat : undefined}
+        onBranch={isWhole ? onBranch : undefined}
+        branchDisabled={branchDisabled}
+      />
+      {confirmDialog}
+    </>
+  )
+}
+
+/** Gives the same list while only the running turn's content changes: that turn follows its changes itself. */
+function createTurnSelector() {
+  let last: readonly ShownTurn[] = []
+  return ({ conversation: { turns } }: WindowState) => {
+    const isSame = turns.length === last.length && turns.every((turn, at) => isSameTurn(turn, last[at]!))
+    if (!isSame) last = turns
+    return last
+  }
+}
+
+function isSameTurn(turn: ShownTurn, other: ShownTurn) {
+  if (turn === other) return true
+  return turn.id === other.id && turn.status === 'inProgress' && other.status === 'inProgress'
+}

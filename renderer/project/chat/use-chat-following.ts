@@ -1,0 +1,76 @@
+import { useCallback, useEffect, useRef, useState, type RefObject } from 'react'
+import { moveDockNode } from '../../dock/dock-nodes.ts'
+import { preferredScrollBehavior } from '../../ui/kit/scroll-behavior.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
+
+const NEAR_END = 80
+const FAR_FROM_END = 400
+
+interface ChatFollowingOptions {
+  /** Stands at the end of the chat while that is visible. */
+  chatInput: HTMLElement
+  visible: boolean
+  /** Whether the reader is at the end. */
+  followingRef: RefObject<boolean>
+  onScrolled: () => void
+}
+
+/** Keeps the chat at its end while the reader is there, and knows when they are far from it. */
+export function useChatFollowing({ chatInput, visible, followingRef, onScrolled }: ChatFollowingOptions) {
+  const window = useProjectWindow()
+  const [body, setBody] = useState<HTMLElement | null>(null)
+  const [farFromEnd, setFarFromEnd] = useState(false)
+
+  useEffect(() => {
+    if (!body || !visible) return
+    moveDockNode(body, chatInput)
+    const toEnd = () => {
+      if (followingRef.current) body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
+      else setFarFromEnd(distanceToEnd(body) > FAR_FROM_END)
+    }
+    const resized = new ResizeObserver(toEnd)
+    for (const element of [body, ...body.children]) resized.observe(element)
+    const stop = window.store.subscribe((state, before) => {
+      if (state.conversation.turns !== before.conversation.turns) requestAnimationFrame(toEnd)
+    })
+    toEnd()
+    return () => {
+      resized.disconnect()
+      stop()
+    }
+  }, [window, body, chatInput, visible, followingRef])
+
+  const latestOnScrolled = useRef(onScrolled)
+  useEffect(() => {
+    latestOnScrolled.current = onScrolled
+  })
+  useEffect(() => {
+    if (!body) return
+    const scrolled = () => {
+      const distance = distanceToEnd(body)
+      followingRef.current = distance < NEAR_END
+      setFarFromEnd(distance > FAR_FROM_END)
+      latestOnScrolled.current()
+    }
+    body.addEventListener('scroll', scrolled, { passive: true })
+    return () => body.removeEventListener('scroll', scrolled)
+  }, [body, followingRef])
+
+  const followLatest = useCallback(
+    (behavior: ScrollBehavior = 'auto') => {
+      followingRef.current = true
+      body?.scrollTo({ top: body.scrollHeight, behavior })
+    },
+    [body, followingRef],
+  )
+  return {
+    bodyRef: setBody,
+    farFromEnd,
+    followLatest,
+    jumpToLatest: () => followLatest(preferredScrollBehavior()),
+  }
+}
+
+function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement) {
+  return scrollHeight - scrollTop - clientHeight
+}

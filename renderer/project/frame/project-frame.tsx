@@ -1,0 +1,152 @@
+import { createContext, use, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { readStored, writeStored } from '../../client/local-storage.ts'
+import { isCommandKey, isEditableTarget } from '../../command-menu/shortcuts.ts'
+import { moveDockNode } from '../../dock/dock-nodes.ts'
+import { t } from '../../i18n/translate.ts'
+import { ChevronDownIcon, SidebarIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import './project-frame.css'
+import './texts.ts'
+
+/** Places in the top bar into which something deep in the window can draw. */
+interface ProjectTopBarSlots {
+  name: HTMLElement
+  actions: HTMLElement
+}
+
+const SlotsContext = createContext<ProjectTopBarSlots | undefined>(undefined)
+const RAIL_HIDDEN_KEY = 'brivalto-project-rail-hidden'
+
+interface ProjectFrameProps {
+  rail: ReactNode
+  /** Drawn before the body: a `ProjectTitleMenu`. */
+  top?: ReactNode
+  children?: ReactNode
+}
+
+/** The outermost layout of a project: the rail, the top bar and the panels. */
+export function ProjectFrame({ rail, top, children }: ProjectFrameProps) {
+  const [railHidden, setRailHidden] = useState(() => readStored(RAIL_HIDDEN_KEY) === 'true')
+  const [slots] = useState(createSlots)
+  const startArea = useRef<HTMLDivElement>(null)
+  const endArea = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    moveDockNode(startArea.current!, slots.start)
+    moveDockNode(endArea.current!, slots.actions)
+  }, [slots])
+
+  const toggleRail = () => {
+    writeStored(RAIL_HIDDEN_KEY, String(!railHidden))
+    setRailHidden(!railHidden)
+  }
+  useRailShortcut(toggleRail)
+  return (
+    <div className={classes('project-frame', 'is-sidebar-collapsed', railHidden && 'is-rail-hidden')}>
+      {rail}
+      <header className="project-top">
+        <div ref={startArea} className="project-top-start" />
+        <div ref={endArea} className="project-top-end" />
+      </header>
+      {createPortal(
+        <IconButton
+          size="sm"
+          label={t(railHidden ? 'sidebar.showRail' : 'sidebar.hideRail')}
+          aria-expanded={!railHidden}
+          onClick={toggleRail}
+        >
+          <SidebarIcon />
+        </IconButton>,
+        slots.toggle,
+      )}
+      <SlotsContext value={slots}>
+        <div className="project-body">
+          {top}
+          {children}
+        </div>
+      </SlotsContext>
+    </div>
+  )
+}
+
+function createSlots() {
+  const element = (className: string) => {
+    const slot = document.createElement('div')
+    slot.className = className
+    return slot
+  }
+  const start = element('project-title-start')
+  const toggle = element('project-title-toggle')
+  const name = element('project-title-name')
+  start.append(toggle, name)
+  return { start, toggle, name, actions: element('project-title-end') }
+}
+
+function useRailShortcut(toggle: () => void) {
+  const latest = useRef(toggle)
+  useEffect(() => {
+    latest.current = toggle
+  })
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const isOurs = event.key.toLowerCase() === 'b' && isCommandKey(event)
+      if (!isOurs || event.defaultPrevented || event.isComposing || isEditableTarget(event.target)) return
+      event.preventDefault()
+      latest.current()
+    }
+    window.addEventListener('keydown', press)
+    return () => window.removeEventListener('keydown', press)
+  }, [])
+}
+
+interface ProjectTitleMenuProps {
+  /** Empty while it isn't known yet. */
+  name: string
+  icon?: ReactNode
+  menu: readonly MenuItem[]
+  status?: ReactNode
+  /** The buttons at the end of the top bar. */
+  children?: ReactNode
+}
+
+/** The project's name with its menu. Inside a frame it stands in the top bar, wherever it is drawn. */
+export function ProjectTitleMenu({ name, icon, menu, status, children }: ProjectTitleMenuProps) {
+  const slots = use(SlotsContext)
+  const title = (
+    <>
+      <PopoverMenu
+        items={menu}
+        placement="bottom-start"
+        trigger={(props) => (
+          <button type="button" className="project-name" title={name} {...props}>
+            {icon}
+            <span>{name}</span>
+            <ChevronDownIcon size="xs" />
+          </button>
+        )}
+      />
+      {status && (
+        <span className="project-status" role="status">
+          {status}
+        </span>
+      )}
+    </>
+  )
+  if (!slots) {
+    return (
+      <>
+        {title}
+        <span className="project-top-spacer" />
+        {children}
+      </>
+    )
+  }
+  return (
+    <>
+      {createPortal(title, slots.name)}
+      {createPortal(children, slots.actions)}
+    </>
+  )
+}

@@ -1,0 +1,24 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  projectSettings: { tab: { preview: ['Game', '游戏'] } },
+  projectPlugins: { pluginsTab: ['Plugins', '插件'] },
+  sidebar: {
+    hideRail: ['Hide projects', '隐藏项目栏'],
+    showRail: ['Show projects', '显示项目栏'],
+  },
+  pluginCommands: {
+    openLink: ['Open link', '打开链接'],
+    openLinkHint: ['It leads to {{host}}, outside the application.', '它将打开应用之外的 {{host}}。'],
+    openLinkTitle: ['Open this link?', '打开此链接？'],
+  },
+  workspace: {
+    exportWebBuild: ['Export web build', '导出网页版'],
+    exportingWebBuild: ['Exporting web build…', '正在导出网页版…'],
+    godotPublishing: ['A plugin is needed to publish Godot games', '发布 Godot 游戏需要安装插件'],
+    publish: ['Publish', '发布'],
+    publishToCommunity: ['Publish to the community', '发布到社区'],
+    publishing: ['Publishing…', '正在发布…'],
+    webBuildSuffix: ['web build', '网页版'],
+  },
+})

@@ -1,0 +1,76 @@
+import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { t } from '../../i18n/translate.ts'
+import { PublishIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { exportProject } from '../commands/project-actions.ts'
+import { parts } from '../parts.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { isBusy } from '../window/window-values.ts'
+import { publishButtonState } from './publish-button-state.ts'
+
+interface TopBarActionsProps {
+  /** The game's play controls draw themselves into this element. */
+  onPlaySlot: (element: HTMLElement | null) => void
+}
+
+/** The buttons at the end of the top bar. */
+export function TopBarActions({ onPlaySlot }: TopBarActionsProps) {
+  const hasPreview = useWindowState(
+    ({ conversation: { project } }) => project !== undefined && supportsWebPreview(project),
+  )
+  return (
+    <>
+      <PublishMenu />
+      {hasPreview && <div ref={onPlaySlot} className="project-top-play" />}
+    </>
+  )
+}
+
+function PublishMenu() {
+  const window = useProjectWindow()
+  const project = useWindowState(({ conversation }) => conversation.project)
+  const publishing = useWindowState((state) => state.publishing)
+  const exporting = useWindowState((state) => state.exporting)
+  const agentBusy = useWindowState(isBusy)
+  const state = project && publishButtonState(project, { publishing, agentBusy })
+  if (!state) return null
+
+  const isExportingWeb = exporting === 'web'
+  const items: MenuItem[] = [
+    ...(parts.PublishDialog
+      ? [
+          {
+            label: t('workspace.publishToCommunity'),
+            disabled: isExportingWeb,
+            onSelect: () => window.set({ publishDialog: 'open' }),
+          },
+          'separator' as const,
+        ]
+      : []),
+    {
+      label: t(isExportingWeb ? 'workspace.exportingWebBuild' : 'workspace.exportWebBuild'),
+      disabled: exporting !== undefined,
+      onSelect: () => void exportProject(window, 'web'),
+    },
+  ]
+  return (
+    <PopoverMenu
+      placement="bottom-end"
+      items={items}
+      trigger={(props) => (
+        <Button
+          {...props}
+          size="sm"
+          variant="ghost"
+          icon={publishing || isExportingWeb ? <Spinner size="sm" /> : <PublishIcon size="sm" />}
+          disabled={state.disabled}
+          title={state.label}
+        >
+          {t('workspace.publish')}
+        </Button>
+      )}
+    />
+  )
+}

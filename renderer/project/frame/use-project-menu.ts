@@ -1,0 +1,55 @@
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
+import '../../project-list/texts.ts'
+import type { MenuItem } from '../../ui/overlays/menu.tsx'
+import { exportProject, openProjectFolder } from '../commands/project-actions.ts'
+import { parts } from '../parts.ts'
+import type { ProjectWindow } from '../window/project-window.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+import './texts.ts'
+
+/** What can be done with the open project, in its own menu and in the rail. */
+export function useProjectMenu(window: ProjectWindow): MenuItem[] {
+  const disabled = useWindowState(({ conversation }) => !conversation.project)
+  const exporting = useWindowState((state) => state.exporting)
+  const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
+  const own: MenuItem[] = [
+    ...(ProjectSettingsDialog
+      ? [
+          {
+            label: t('projectShell.settings'),
+            disabled,
+            onSelect: () => window.set({ settingsDialog: 'general' }),
+          },
+        ]
+      : []),
+    ...(ProjectPluginsDialog
+      ? [
+          {
+            label: t('projectPlugins.pluginsTab'),
+            disabled,
+            onSelect: () => window.set({ dialog: 'plugins' }),
+          },
+        ]
+      : []),
+  ]
+  return [
+    ...own,
+    ...(own.length > 0 ? (['separator'] as const) : []),
+    ...(desktopBridge()?.openProjectFile && !disabled
+      ? [{ label: t('projectCard.openFolder'), onSelect: () => void openProjectFolder(window) }]
+      : []),
+    {
+      label: t(exporting === 'project' ? 'projectCard.exporting' : 'projectCard.export'),
+      disabled: disabled || exporting !== undefined,
+      onSelect: () => void exportProject(window, 'project'),
+    },
+    'separator',
+    {
+      label: t('projectCard.remove'),
+      danger: true,
+      disabled,
+      onSelect: () => window.set({ dialog: 'remove' }),
+    },
+  ]
+}

@@ -1,0 +1,130 @@
+import { useEffect } from 'react'
+import type { ProjectShellProps } from '../../boot/page-props.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { getRuntimeState } from '../../client/runtime-state.ts'
+import { t } from '../../i18n/translate.ts'
+import { RemoveProjectDialog } from '../../project-list/remove-project-dialog.tsx'
+import { useOptionalAuth } from '../../start/sign-in/auth-context.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { removeProject, rename } from '../commands/project-actions.ts'
+import { parts } from '../parts.ts'
+import { takePendingPublish } from '../publishing/pending-publish.ts'
+import { publishCurrentProject } from '../publishing/publish-project.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { isBusy } from '../window/window-values.ts'
+
+interface WindowDialogsProps {
+  onNavigate: ProjectShellProps['onNavigate']
+  /** Where the run settings are drawn while the settings dialog is open. */
+  onWorkspaceElement: (element: HTMLElement | null) => void
+  /** They are being saved. */
+  settingsBusy: boolean
+}
+
+export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: WindowDialogsProps) {
+  const window = useProjectWindow()
+  const project = useWindowState(({ conversation }) => conversation.project)
+  const dialog = useWindowState((state) => state.dialog)
+  const settingsTab = useWindowState((state) => state.settingsDialog)
+  const close = () => window.set({ dialog: undefined })
+  const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
+  if (!project) return null
+
+  const hasRunSettings =
+    (project.type === 'web-game' || project.type === 'general') && project.pluginType?.preview !== 'native'
+  return (
+    <>
+      <OpenLinkDialog />
+      <Publishing />
+      <RemoveProjectDialog
+        project={dialog === 'remove' ? project : undefined}
+        onClose={close}
+        onConfirm={() => {
+          close()
+          void removeProject(window).then((removed) => removed && onNavigate('home'))
+        }}
+      />
+      {ProjectSettingsDialog && settingsTab && (
+        <ProjectSettingsDialog
+          project={project}
+          tab={settingsTab}
+          workspaceTab={hasRunSettings ? t('projectSettings.tab.preview') : undefined}
+          onWorkspaceElement={onWorkspaceElement}
+          busy={settingsBusy}
+          onRename={(name) => rename(window, name)}
+          onClose={() => window.set({ settingsDialog: undefined })}
+        />
+      )}
+      {ProjectPluginsDialog && dialog === 'plugins' && (
+        <ProjectPluginsDialog project={project} onClose={close} />
+      )}
+    </>
+  )
+}
+
+function OpenLinkDialog() {
+  const window = useProjectWindow()
+  const link = useWindowState((state) => state.openLink)
+  if (!link) return null
+  const close = () => window.set({ openLink: undefined })
+  const open = () => {
+    const bridge = desktopBridge()
+    if (bridge?.openExternal) void bridge.openExternal(link.url).catch((error) => window.report(error))
+    else globalThis.open(link.url, '_blank', 'noopener,noreferrer')
+    close()
+  }
+  return (
+    <Dialog
+      open
+      size="sm"
+      title={t('pluginCommands.openLinkTitle')}
+      description={
+        <>
+          {link.message && <p>{link.message}</p>}
+          <p>{t('pluginCommands.openLinkHint', { host: new URL(link.url).host })}</p>
+        </>
+      }
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>{t('common.cancel')}</Button>
+          <Button variant="primary" onClick={open}>
+            {t('pluginCommands.openLink')}
+          </Button>
+        </>
+      }
+    />
+  )
+}
+
+/** The publish dialog, and what was waiting for a sign-in. */
+function Publishing() {
+  const window = useProjectWindow()
+  const auth = useOptionalAuth()
+  const project = useWindowState(({ conversation }) => conversation.project)!
+  const dialog = useWindowState((state) => state.publishDialog)
+  const publishing = useWindowState((state) => state.publishing)
+  const canResume = useWindowState((state) => state.conversation.phase === 'ready' && !isBusy(state))
+  const isPublishable = project.type === 'web-game' || project.type === 'general'
+  const signedIn = auth?.state.status === 'signed-in'
+  useEffect(() => {
+    if (!auth || !signedIn || !canResume || publishing || !isPublishable) return
+    if (getRuntimeState().recovered) return
+    const pending = takePendingPublish(window.projectId)
+    // The window shows why it failed.
+    if (pending) void publishCurrentProject(window, auth, pending).catch(() => {})
+  }, [window, auth, signedIn, canResume, publishing, isPublishable])
+
+  const { PublishDialog } = parts
+  if (!PublishDialog || !auth || !dialog) return null
+  return (
+    <PublishDialog
+      project={project}
+      publishing={publishing}
+      published={dialog === 'success'}
+      onClose={() => window.set({ publishDialog: undefined })}
+      onPublish={(details) => publishCurrentProject(window, auth, details)}
+    />
+  )
+}

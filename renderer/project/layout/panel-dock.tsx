@@ -1,0 +1,91 @@
+import { DockLayout } from '../../dock/dock-layout.tsx'
+import { DockMount } from '../../dock/dock-mount.tsx'
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { EmptyState } from '../../ui/kit/messages.tsx'
+import { LoadingState } from '../../ui/kit/waiting.tsx'
+import { ChatTimeline } from '../chat/chat-timeline.tsx'
+import { chatOnlyLayout } from '../panel-layout.ts'
+import { panelLabel } from '../panels.ts'
+import { parts } from '../parts.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
+import { PANEL_ICONS } from './panel-icons.tsx'
+import type { FixedPanel, PanelNodes } from './panel-nodes.ts'
+import type { PanelLayoutControls } from './use-panel-layout.ts'
+
+interface PanelDockProps {
+  /** Absent while the project is loading. */
+  layout: PanelLayoutControls | undefined
+  nodes: PanelNodes
+  chatInput: HTMLElement
+}
+
+/** The panels of the project, in the dock. */
+export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
+  const title = useWindowState(({ conversation }) => conversation.conversation?.title)
+  const heading = title === DEFAULT_TITLE ? t('conversations.untitled') : title
+  const panels = (layout?.listed ?? ['chat']).map((id) => {
+    const PanelIcon = PANEL_ICONS[id as FixedPanel]
+    return {
+      id,
+      title: panelLabel(id),
+      heading: id === 'chat' ? heading : undefined,
+      icon: <PanelIcon size={14} />,
+      content: <DockMount nodes={nodes[id as FixedPanel]} />,
+    }
+  })
+  const reset = layout && (() => layout.applyPreset('default'))
+  return (
+    <DockLayout
+      layout={layout?.layout ?? chatOnlyLayout()}
+      panels={panels}
+      onChange={(next) => layout?.apply(next)}
+      onReset={reset}
+      overlay={
+        layout && !layout.visible.has('chat') ? (
+          <HiddenChat chatInput={chatInput} onExpand={() => layout.show('chat')} />
+        ) : undefined
+      }
+      empty={
+        reset ? (
+          <EmptyState
+            fill
+            title={t('panels.empty')}
+            action={<Button onClick={reset}>{t('panels.reset')}</Button>}
+          />
+        ) : (
+          <LoadingState />
+        )
+      }
+    />
+  )
+}
+
+/** What the service calls a conversation that has no name yet. */
+const DEFAULT_TITLE = 'New conversation'
+
+function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand: () => void }) {
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const turnCount = useWindowState(({ conversation }) => conversation.turns.length)
+  const running = useWindowState(isRunning)
+  const waiting = useWindowState(
+    (state) =>
+      isWaitingForInput(state) ||
+      pendingQuestion(state) !== undefined ||
+      Boolean(state.conversation.nativeActivity?.approvals.length),
+  )
+  const { FloatingChat } = parts
+  if (!FloatingChat || !conversationId) return null
+  return (
+    <FloatingChat
+      conversationId={conversationId}
+      turnCount={turnCount}
+      renderTimeline={(start) => <ChatTimeline start={start} />}
+      running={running}
+      waiting={waiting}
+      onExpand={onExpand}
+      chatInput={chatInput}
+    />
+  )
+}

@@ -1,0 +1,256 @@
+import { Activity, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
+import { useMarkConversationViewed } from '../attention/use-mark-viewed.ts'
+import type { ProjectShellProps } from '../boot/page-props.ts'
+import { useRuntimeState } from '../client/use-runtime-state.ts'
+import { t } from '../i18n/translate.ts'
+import { runAfterPendingSave, useSaveBeforeNavigate } from '../navigation/pending-save.ts'
+import { useNotificationView } from '../notifications/desktop-notifications.ts'
+import { ProjectRail } from '../sidebar/project-rail.tsx'
+import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
+import { Button } from '../ui/kit/button.tsx'
+import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
+import { EmptyState } from '../ui/kit/messages.tsx'
+import { useToast } from '../ui/overlays/toast.tsx'
+import { ChatInput } from './chat/chat-input.tsx'
+import { ChatPanel } from './chat/chat-panel.tsx'
+import { ChatToolbar } from './chat/chat-toolbar.tsx'
+import { useChatFollowing } from './chat/use-chat-following.ts'
+import { startConversation } from './commands/conversation-list.ts'
+import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
+import { TopBarActions } from './frame/top-bar-actions.tsx'
+import { useProjectMenu } from './frame/use-project-menu.ts'
+import { WindowDialogs } from './frame/window-dialogs.tsx'
+import { PanelDock } from './layout/panel-dock.tsx'
+import { usePanelNodes } from './layout/panel-nodes.ts'
+import { useDesignRoute } from './layout/use-design-route.ts'
+import { usePanelCommands } from './layout/use-panel-commands.tsx'
+import { usePanelLayout } from './layout/use-panel-layout.ts'
+import { parts } from './parts.ts'
+import './texts.ts'
+import { ProjectWindow } from './window/project-window.ts'
+import { ProjectWindowContext, useProjectWindow, useWindowState } from './window/use-project-window.ts'
+import {
+  useAfterTurns,
+  useCapabilities,
+  useInitialPrompt,
+  useOpenWindow,
+  usePreviewLease,
+} from './window/use-window-life.ts'
+import { isConnected } from './window/window-values.ts'
+
+/** The window of one project: chat on one side, the game on the other. */
+export function ProjectShell(props: ProjectShellProps) {
+  const { projectId, conversationId, onOpenConversation } = props
+  const toast = useToast()
+  const [window] = useState(
+    () =>
+      new ProjectWindow(projectId, {
+        conversationId,
+        toast,
+        openConversation: onOpenConversation,
+        showPanel: () => {},
+        openPluginPanel: () => {},
+        followLatest: () => {},
+      }),
+  )
+  return (
+    <ProjectWindowContext value={window}>
+      <ShellPage {...props} />
+    </ProjectWindowContext>
+  )
+}
+
+function ShellPage(props: ProjectShellProps) {
+  const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel } = props
+  const window = useProjectWindow()
+  useOpenWindow(window, conversationId)
+  useCapabilities(window)
+  useInitialPrompt(window, initialPrompt, onInitialPromptHandled)
+  useAfterTurns(window)
+  const isFatal = useWindowState(({ conversation }) => conversation.phase === 'fatal')
+  return isFatal ? <ProjectUnavailable onHome={onHome} homeLabel={homeLabel} /> : <ShellWindow {...props} />
+}
+
+function ProjectUnavailable({ onHome, homeLabel }: Pick<ProjectShellProps, 'onHome' | 'homeLabel'>) {
+  const message = useWindowState(({ conversation }) => conversation.notice)
+  return (
+    <EmptyState
+      fill
+      tone="error"
+      icon={<WarningIcon size="lg" />}
+      title={t('projectShell.unavailable')}
+      description={message ?? t('projectShell.runtimeUnreachable')}
+      action={
+        <>
+          <Button variant="primary" onClick={onHome}>
+            {homeLabel}
+          </Button>
+          <Button onClick={() => location.reload()}>{t('common.reload')}</Button>
+        </>
+      }
+    />
+  )
+}
+
+function ShellWindow({
+  projectId,
+  conversationId,
+  view,
+  onViewChange,
+  initialDraft,
+  onInitialDraftHandled,
+  onOpenConversation,
+  onNavigate,
+  onHome,
+  homeLabel,
+}: ProjectShellProps) {
+  const window = useProjectWindow()
+  const project = useWindowState(({ conversation }) => conversation.project)
+  const conversations = useWindowState((state) => state.conversations)
+  const loadedId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const workspaceVersion = useWindowState((state) => state.workspaceVersion)
+  const layout = usePanelLayout(project)
+  const nodes = usePanelNodes()
+  const chatVisible = layout?.visible.has('chat') ?? true
+  const previewPaused = usePreviewLease(window)
+  const menu = useProjectMenu(window)
+  const [playSlot, setPlaySlot] = useState<HTMLElement | null>(null)
+  const [settingsSlot, setSettingsSlot] = useState<HTMLElement | null>(null)
+  const [settingsBusy, setSettingsBusy] = useState(false)
+
+  const [chatInput] = useState(createChatInput)
+  const followingRef = useRef(true)
+  const checkViewedRef = useRef<() => void>(undefined)
+  const chat = useChatFollowing({
+    chatInput,
+    visible: chatVisible,
+    followingRef,
+    onScrolled: () => checkViewedRef.current?.(),
+  })
+  usePanelCommands(layout)
+  useDesignRoute(layout, view, onViewChange)
+  useNotificationView(projectId, loadedId)
+  useSaveBeforeNavigate(
+    () => window.savePanel?.(),
+    (error) => window.report(error),
+  )
+
+  const toast = useToast()
+  useLayoutEffect(() => {
+    const showPanel = (panel: string) => layout?.show(panel)
+    window.setHost({
+      conversationId,
+      toast,
+      openConversation: onOpenConversation,
+      showPanel,
+      openPluginPanel: (plugin, panel) => showPanel(`plugin:${plugin}:${panel}`),
+      followLatest: chat.followLatest,
+    })
+  })
+
+  const jumpToLatest = chatVisible && chat.farFromEnd && (
+    <Button size="sm" className="chat-jump" icon={<ArrowDownIcon size="sm" />} onClick={chat.jumpToLatest}>
+      {t('projectShell.jumpToLatest')}
+    </Button>
+  )
+  const { CodingWorkspacePane } = parts
+  const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
+  return (
+    <>
+      <ViewedMark chatVisible={chatVisible} inView={followingRef} checkRef={checkViewedRef} />
+      <WindowDialogs
+        onNavigate={onNavigate}
+        onWorkspaceElement={setSettingsSlot}
+        settingsBusy={settingsBusy}
+      />
+      <ProjectFrame
+        rail={
+          <ProjectRail
+            projectId={projectId}
+            project={project}
+            menuItems={menu}
+            conversations={{
+              items: conversations,
+              currentId: loadedId,
+              onOpen: onOpenConversation,
+              onNew: () => void startConversation(window),
+            }}
+            onNavigate={onNavigate}
+            leave={runAfterPendingSave}
+          />
+        }
+        top={
+          <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
+            <TopBarActions onPlaySlot={setPlaySlot} />
+          </ProjectTitleMenu>
+        }
+      >
+        <PanelDock layout={layout} nodes={nodes} chatInput={chatInput} />
+      </ProjectFrame>
+      {createPortal(<ChatToolbar />, nodes.chat.toolbar)}
+      {createPortal(
+        <Activity mode={chatVisible ? 'visible' : 'hidden'}>
+          <ChatPanel bodyRef={chat.bodyRef} />
+        </Activity>,
+        nodes.chat.body,
+      )}
+      {createPortal(
+        <ChatInput
+          jumpToLatest={jumpToLatest}
+          initialDraft={initialDraft}
+          onInitialDraftHandled={onInitialDraftHandled}
+        />,
+        chatInput,
+      )}
+      {project && workspaceLayout && CodingWorkspacePane && (
+        <ErrorBoundary
+          key={workspaceVersion}
+          label={t('errorBoundary.label.workspace')}
+          resetKey={projectId}
+          onHome={onHome}
+          homeLabel={homeLabel}
+        >
+          <CodingWorkspacePane
+            project={project}
+            nodes={nodes}
+            visible={workspaceLayout.visible}
+            playSlot={playSlot}
+            settingsSlot={settingsSlot}
+            onSettingsBusy={setSettingsBusy}
+            previewPaused={previewPaused}
+          />
+        </ErrorBoundary>
+      )}
+    </>
+  )
+}
+
+interface ViewedMarkProps {
+  chatVisible: boolean
+  /** Whether the end of the chat is in view. */
+  inView: RefObject<boolean>
+  checkRef: RefObject<(() => void) | undefined>
+}
+
+/** Notes what the person has seen. It follows every event, and so stands apart from what is drawn. */
+function ViewedMark({ chatVisible, inView, checkRef }: ViewedMarkProps) {
+  const { projectId } = useProjectWindow()
+  const isReady = useRuntimeState().status === 'ready'
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const epoch = useWindowState(({ conversation }) => conversation.eventEpoch)
+  const eventId = useWindowState(({ conversation }) => conversation.lastEventId)
+  const isCurrent = useWindowState((state) => state.conversation.phase === 'ready' && isConnected(state))
+  const enabled = isCurrent && isReady && chatVisible
+  const check = useMarkConversationViewed({ projectId, conversationId, epoch, eventId, enabled, inView })
+  useEffect(() => {
+    checkRef.current = check
+  })
+  return null
+}
+
+function createChatInput() {
+  const element = document.createElement('div')
+  element.className = 'chat-input'
+  return element
+}

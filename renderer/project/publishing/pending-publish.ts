@@ -1,0 +1,37 @@
+import { isRecord } from '#shared/core/record.ts'
+import type { PublishDetails } from '../part-props.ts'
+
+export const PENDING_PUBLISH_KEY = 'brivalto-pending-publish'
+export const PENDING_PUBLISH_MAX_AGE_MS = 15 * 60_000
+
+/** Keeps what was to be published while the person signs in on another page. */
+export function keepPendingPublish(projectId: string, details: PublishDetails) {
+  const pending = { ...details, projectId, createdAt: Date.now() }
+  sessionStorage.setItem(PENDING_PUBLISH_KEY, JSON.stringify(pending))
+}
+
+export function dropPendingPublish() {
+  sessionStorage.removeItem(PENDING_PUBLISH_KEY)
+}
+
+/** What waits to be published in this project. It is given once. */
+export function takePendingPublish(projectId: string): PublishDetails | undefined {
+  const text = sessionStorage.getItem(PENDING_PUBLISH_KEY)
+  if (text === null) return undefined
+  dropPendingPublish()
+  const pending = parse(text)
+  if (!isRecord(pending) || pending.projectId !== projectId) return undefined
+  const { createdAt, title, description } = pending
+  const isFresh = typeof createdAt === 'number' && Date.now() - createdAt <= PENDING_PUBLISH_MAX_AGE_MS
+  return isFresh && typeof title === 'string' && typeof description === 'string'
+    ? { title, description }
+    : undefined
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,164 @@
+import { memo, useCallback, useMemo, useRef, useState } from 'react'
+import type { UserMessageItem } from '#shared/agent/turns.ts'
+import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { TurnChangesViews } from '../changes/turn-changes-views.tsx'
+import type { ChangeControls } from '../commands/file-changes.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
+import { mergeCompactionTurns } from './merge-compaction-turns.ts'
+import { shownText } from './message-source.ts'
+import { SelectedTextMenu } from './selected-text-menu.tsx'
+import './texts.ts'
+import { ErrorOffersContext, TimelineContext, type ErrorOffers } from './timeline-context.ts'
+import './timeline.css'
+import { TurnView } from './turn-view.tsx'
+import { useCopied } from './use-copied.ts'
+import { useTurnWindow } from './use-turn-window.ts'
+
+export interface ConversationTimelineProps {
+  turns: readonly ShownTurn[]
+  projectId: string
+  workspacePath?: string
+  workspaceRevision: number
+  plugins: readonly ComposerPlugin[]
+  onOpenWorkspaceFile?: (path: string) => void
+  onOpenInBrowser?: (url: string) => void
+  /** Without it messages can't be edited or sent again. True when the new text was taken. */
+  onRevise?: (text: string) => Promise<boolean>
+  revisionDisabled?: boolean
+  changeControls?: ChangeControls
+  onAddToChat?: (text: string) => void
+  onBranch?: (entryId: string) => void
+  branchDisabled?: boolean
+  limitResume?: ErrorOffers['limitResume']
+}
+
+/** The turns of a conversation, newest at the bottom. A new conversation begins with a new timeline. */
+export const ConversationTimeline = memo(function ConversationTimeline(props: ConversationTimelineProps) {
+  const { workspaceRevision, turns } = props
+  return (
+    <TurnChangesViews key={turns[0]?.conversationId} workspaceRevision={workspaceRevision}>
+      <Timeline {...props} />
+    </TurnChangesViews>
+  )
+})
+
+const NO_OFFERS: ErrorOffers = {}
+
+function Timeline({
+  turns: allTurns,
+  projectId,
+  workspacePath,
+  workspaceRevision,
+  plugins,
+  onOpenWorkspaceFile,
+  onOpenInBrowser,
+  onRevise,
+  revisionDisabled = false,
+  changeControls,
+  onAddToChat,
+  onBranch,
+  branchDisabled = false,
+  limitResume,
+}: ConversationTimelineProps) {
+  const root = useRef<HTMLDivElement>(null)
+  const turns = useMemo(() => mergeCompactionTurns(allTurns), [allTurns])
+  const { first, showEarlier } = useTurnWindow(turns, root)
+  const { copiedId, copy } = useCopied()
+  const [revising, setRevising] = useState(false)
+  const scope = useMemo(
+    () => ({
+      projectId,
+      links: { projectId, workspacePath, onOpenWorkspaceFile, onOpenInBrowser },
+      plugins,
+      workspaceRevision,
+    }),
+    [projectId, workspacePath, onOpenWorkspaceFile, onOpenInBrowser, plugins, workspaceRevision],
+  )
+
+  const lastUser = turns.findLast(hasUserMessage)
+  const lastUserItem = lastUser && userMessageOf(lastUser)
+  const disabled = revisionDisabled || revising
+  const revise = useCallback(
+    async (text: string) => {
+      if (!onRevise || disabled || !text.trim()) return false
+      setRevising(true)
+      try {
+        return await onRevise(text)
+      } finally {
+        setRevising(false)
+      }
+    },
+    [onRevise, disabled],
+  )
+
+  const last = turns.at(-1)
+  const lastText = last && userMessageOf(last)?.text
+  const lastFailed = turns.findLast(({ status }) => status === 'failed')
+  const offers = useMemo<ErrorOffers>(() => {
+    const canRetry = lastFailed && lastFailed === last && onRevise && lastText?.trim()
+    return {
+      limitResume,
+      ...(canRetry && { retry: { disabled, onRetry: () => void revise(lastText!) } }),
+    }
+  }, [lastFailed, last, onRevise, lastText, limitResume, disabled, revise])
+
+  const running = turns.findIndex(({ status }) => status === 'inProgress')
+  const steering = turns.findLastIndex((turn) => turn.steering)
+  const pendingSteer = running !== -1 && steering > running ? turns[steering] : undefined
+  const latestAnswered = turns.findLast(hasAnswer)
+  return (
+    <TimelineContext value={scope}>
+      <div ref={root} className="turns">
+        {first > 0 && (
+          <Button size="sm" variant="ghost" className="turns-earlier" onClick={showEarlier}>
+            {t('timeline.earlierMessages')}
+          </Button>
+        )}
+        {turns.slice(first).map((turn) => (
+          <ErrorOffersContext key={turn.id} value={turn === lastFailed ? offers : NO_OFFERS}>
+            <TurnView
+              turn={turn}
+              steeringPending={turn === pendingSteer}
+              isLatestAnswer={turn === latestAnswered}
+              copiedId={isItemOf(turn, copiedId) ? copiedId : undefined}
+              onCopy={copy}
+              onRevise={onRevise && turn === lastUser && shownText(lastUserItem!).text ? revise : undefined}
+              revisionDisabled={turn === lastUser && disabled}
+              changeControls={changeControls}
+              onBranch={onBranch}
+              branchDisabled={branchDisabled}
+            />
+          </ErrorOffersContext>
+        ))}
+      </div>
+      {onAddToChat && <SelectedTextMenu root={root} onAddToChat={onAddToChat} />}
+    </TimelineContext>
+  )
+}
+
+function userMessageOf({ items }: ShownTurn): UserMessageItem | undefined {
+  return items.find((item) => item.type === 'userMessage')
+}
+
+function hasUserMessage(turn: ShownTurn) {
+  return userMessageOf(turn) !== undefined
+}
+
+function hasAnswer({ status, items }: ShownTurn) {
+  return (
+    status !== 'inProgress' &&
+    items.some(
+      (item) =>
+        item.type === 'agentMessage' &&
+        item.phase === 'final_answer' &&
+        item.status === 'completed' &&
+        item.text.trim() !== '',
+    )
+  )
+}
+
+function isItemOf({ items }: ShownTurn, id: string | undefined) {
+  return id !== undefined && items.some((item) => item.id === id)
+}

@@ -1,0 +1,24 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  attachments: { files: ['Attached files', '附件'] },
+  composer: { selectedTextActions: ['Selected text', '所选文本'] },
+  designDoc: { addToChat: ['Add to chat', '添加到对话'] },
+  timeline: {
+    attachedImage: ['Attached image {{number}}', '附带的图片 {{number}}'],
+    branchAction: ['Branch', '创建分支'],
+    branchChat: ['Branch into a new conversation', '从此处创建新对话'],
+    branchConfirm: [
+      'A new conversation begins with everything up to this answer. The project’s files stay as they are.',
+      '新对话将包含到此回答为止的全部内容。项目文件保持不变。',
+    ],
+    copyMessage: ['Copy message', '复制消息'],
+    copyResponse: ['Copy answer', '复制回答'],
+    earlierMessages: ['Show earlier messages', '显示更早的消息'],
+    editMessage: ['Edit message', '编辑消息'],
+    editorContext: ['Sent along', '随附内容'],
+    pluginMention: ['Plugin {{name}}', '插件 {{name}}'],
+    pluginSource: ['Sent by {{plugin}}', '由 {{plugin}} 发送'],
+    pluginSourceDetails: ['About this message', '关于此消息'],
+  },
+})

@@ -1,0 +1,33 @@
+import { createContext, use } from 'react'
+import type { ContextUsage } from '../../client/requests/conversation-answers.ts'
+import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
+import type { MarkdownOptions } from '../../ui/markdown/markdown-context.ts'
+
+/** What every view of a timeline may need. */
+export interface TimelineScope {
+  projectId: string
+  /** What links in answers can open. */
+  links: MarkdownOptions
+  plugins: readonly ComposerPlugin[]
+  /** Rises when files may have changed, so that pictures of them load again. */
+  workspaceRevision: number
+}
+
+export const TimelineContext = createContext<TimelineScope>({
+  projectId: '',
+  links: {},
+  plugins: [],
+  workspaceRevision: 0,
+})
+
+export function useTimelineScope() {
+  return use(TimelineContext)
+}
+
+/** What the error of a failed turn offers. */
+export interface ErrorOffers {
+  retry?: { disabled: boolean; onRetry: () => void }
+  limitResume?: NonNullable<ContextUsage['limitResume']> & { onChange: (on: boolean) => void }
+}
+
+export const ErrorOffersContext = createContext<ErrorOffers>({})

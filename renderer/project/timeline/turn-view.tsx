@@ -1,0 +1,124 @@
+import { memo, useEffect, useMemo, useState } from 'react'
+import { TurnChangesFooter } from '../changes/turn-changes-footer.tsx'
+import type { ChangeControls } from '../commands/file-changes.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+import { isWaitingForInput } from '../window/window-values.ts'
+import { SteerWaitingIndicator, ThinkingIndicator } from '../work/activity-text.tsx'
+import { MessageItem } from '../work/message-item.tsx'
+import { ActiveWork, WorkSummary } from '../work/work-summary.tsx'
+import { AssistantResponse } from './assistant-response.tsx'
+import { STREAM_SETTLE_MS, turnDisplay, type TurnDisplay } from './turn-display.ts'
+import { UserInput } from './user-input.tsx'
+
+interface TurnViewProps {
+  turn: ShownTurn
+  steeringPending: boolean
+  isLatestAnswer: boolean
+  copiedId?: string
+  onCopy: (id: string, text: string) => void
+  /** Only where the message can be edited. */
+  onRevise?: (text: string) => Promise<boolean>
+  revisionDisabled: boolean
+  changeControls?: ChangeControls
+  onBranch?: (entryId: string) => void
+  branchDisabled: boolean
+}
+
+type TurnBodyProps = TurnViewProps & { display: TurnDisplay }
+
+/** One turn. While it runs it follows its own changes, so that the others and the timeline rest. */
+export const TurnView = memo(function TurnView(props: TurnViewProps) {
+  return props.turn.status === 'inProgress' ? <RunningTurn {...props} /> : <FinishedTurn {...props} />
+})
+
+function RunningTurn(props: TurnViewProps) {
+  const { id } = props.turn
+  const live = useWindowState(({ conversation }) => conversation.turns.findLast((turn) => turn.id === id))
+  const turn = live ?? props.turn
+  const waitingForInput = useWindowState(isWaitingForInput)
+  const now = useSettleClock(turn)
+  const display = useMemo(() => turnDisplay(turn, now, waitingForInput), [turn, now, waitingForInput])
+  return <TurnBody {...props} turn={turn} display={display} />
+}
+
+function FinishedTurn(props: TurnViewProps) {
+  return <TurnBody {...props} display={finishedDisplay(props.turn)} />
+}
+
+const finishedDisplays = new WeakMap<ShownTurn, TurnDisplay>()
+
+function finishedDisplay(turn: ShownTurn) {
+  const known = finishedDisplays.get(turn)
+  if (known) return known
+  const display = turnDisplay(turn)
+  finishedDisplays.set(turn, display)
+  return display
+}
+
+function TurnBody({
+  turn,
+  display,
+  steeringPending,
+  isLatestAnswer,
+  copiedId,
+  onCopy,
+  onRevise,
+  revisionDisabled,
+  changeControls,
+  onBranch,
+  branchDisabled,
+}: TurnBodyProps) {
+  const { user, work, messages, finalMessages, status, waitingAfterResponse } = display
+  const running = status === 'inProgress'
+  const { checkpointId, changes } = user ?? {}
+  const footer = changeControls && !running && checkpointId && changes && changes.files > 0 && (
+    <TurnChangesFooter checkpointId={checkpointId} changes={changes} controls={changeControls} />
+  )
+  return (
+    <article className="turn" data-turn={turn.id}>
+      {user && (
+        <UserInput
+          item={user}
+          copied={copiedId === user.id}
+          onCopy={onCopy}
+          onRevise={onRevise}
+          disabled={revisionDisabled}
+        />
+      )}
+      {running && <ActiveWork display={display} />}
+      {!running && (work.length > 0 || status === 'cancelled') && <WorkSummary display={display} />}
+      {messages.map((item) => (
+        <MessageItem key={item.id} item={item} />
+      ))}
+      {finalMessages.length > 0 ? (
+        <AssistantResponse
+          items={finalMessages}
+          active={running}
+          isLatest={isLatestAnswer}
+          copiedId={copiedId}
+          onCopy={onCopy}
+          onBranch={onBranch}
+          branchDisabled={branchDisabled}
+          changes={footer}
+        />
+      ) : (
+        footer
+      )}
+      {waitingAfterResponse && <ThinkingIndicator />}
+      {steeringPending && <SteerWaitingIndicator />}
+    </article>
+  )
+}
+
+/** Moves on when the newest item has been still for a second: the moment from which a turn may count as waiting. */
+function useSettleClock({ items }: ShownTurn) {
+  const [now, setNow] = useState(0)
+  const settled = (items.at(-1)?.timestamp ?? 0) + STREAM_SETTLE_MS
+  useEffect(() => {
+    if (settled <= now) return
+    const timer = setTimeout(() => setNow(Date.now()), Math.max(0, settled - Date.now()))
+    return () => clearTimeout(timer)
+  }, [settled, now])
+  return now
+}

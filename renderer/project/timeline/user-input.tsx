@@ -1,0 +1,229 @@
+import { memo, useState } from 'react'
+import type {
+  ContextLabel,
+  ConversationAttachment,
+  PluginMention,
+  UserMessageItem,
+} from '#shared/agent/turns.ts'
+import { splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
+import { isSendKey } from '../../client/general-preferences.ts'
+import { formatFileSize } from '../../composer/attachments/attachment-drafts.ts'
+import { MentionPluginIcon } from '../../composer/editor/mention-chip.tsx'
+import { t } from '../../i18n/translate.ts'
+import { ImageGallery } from '../../media/images/image-gallery.tsx'
+import {
+  BlankIcon,
+  CheckIcon,
+  CopyIcon,
+  CursorIcon,
+  EditIcon,
+  FileTextIcon,
+  InfoIcon,
+  LayersIcon,
+  PlugIcon,
+  SkillIcon,
+} from '../../ui/icons/icon-set.tsx'
+import type { Icon } from '../../ui/icons/icon.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { Tooltip } from '../../ui/overlays/tooltip.tsx'
+import { PluginIcon } from '../../ui/plugins/plugin-icon.tsx'
+import { shownText } from './message-source.ts'
+import { useTimelineScope } from './timeline-context.ts'
+
+interface UserInputProps {
+  item: UserMessageItem
+  copied: boolean
+  onCopy: (id: string, text: string) => void
+  onRevise?: (text: string) => Promise<boolean>
+  disabled: boolean
+}
+
+/** What the person wrote, with what went with it. */
+export const UserInput = memo(function UserInput({
+  item,
+  copied,
+  onCopy,
+  onRevise,
+  disabled,
+}: UserInputProps) {
+  const [editing, setEditing] = useState(false)
+  const { text } = shownText(item)
+  const { id, images = [], attachments = [], contexts = [], mentions = [] } = item
+  const files = attachments.filter(({ relativePath }) => images.every(({ name }) => name !== relativePath))
+  return (
+    <div className="user-input">
+      {item.source && <MessageSource item={item} />}
+      {images.length > 0 && (
+        <ImageGallery images={images} alt={(at) => t('timeline.attachedImage', { number: at + 1 })} />
+      )}
+      {files.length > 0 && <MessageAttachments attachments={files} />}
+      {contexts.length > 0 && <ContextList contexts={contexts} />}
+      {/* Another message may have become the last one meanwhile. */}
+      {editing && onRevise ? (
+        <MessageEditor
+          text={text}
+          disabled={disabled}
+          onCancel={() => setEditing(false)}
+          onSubmit={async (draft) => {
+            if (await onRevise(draft)) setEditing(false)
+          }}
+        />
+      ) : (
+        text && (
+          <>
+            <p className="user-message">
+              <MentionText text={text} mentions={mentions} />
+            </p>
+            <div className="message-actions">
+              <IconButton
+                size="sm"
+                label={t('timeline.copyMessage')}
+                title={t('common.copy')}
+                onClick={() => onCopy(id, text)}
+              >
+                {copied ? <CheckIcon size="sm" /> : <CopyIcon size="sm" />}
+              </IconButton>
+              {onRevise && (
+                <IconButton
+                  size="sm"
+                  label={t('timeline.editMessage')}
+                  title={t('common.edit')}
+                  disabled={disabled}
+                  onClick={() => setEditing(true)}
+                >
+                  <EditIcon size="sm" />
+                </IconButton>
+              )}
+            </div>
+          </>
+        )
+      )}
+    </div>
+  )
+})
+
+interface MessageEditorProps {
+  text: string
+  disabled: boolean
+  onCancel: () => void
+  onSubmit: (text: string) => void
+}
+
+function MessageEditor({ text, disabled, onCancel, onSubmit }: MessageEditorProps) {
+  const [draft, setDraft] = useState(text)
+  return (
+    <form
+      className="message-editor"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (draft.trim()) onSubmit(draft)
+      }}
+    >
+      <textarea
+        ref={focusAtEnd}
+        className="ui-textarea"
+        aria-label={t('timeline.editMessage')}
+        value={draft}
+        disabled={disabled}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') return onCancel()
+          if (event.nativeEvent.isComposing || !isSendKey(event.nativeEvent)) return
+          event.preventDefault()
+          if (draft.trim()) onSubmit(draft)
+        }}
+      />
+      <footer>
+        <Button size="sm" variant="ghost" disabled={disabled} onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" variant="primary" type="submit" disabled={disabled || !draft.trim()}>
+          {t('common.send')}
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+function focusAtEnd(box: HTMLTextAreaElement | null) {
+  box?.focus()
+  box?.setSelectionRange(box.value.length, box.value.length)
+}
+
+function MessageSource({ item }: { item: UserMessageItem }) {
+  const { plugins } = useTimelineScope()
+  const id = item.source!.plugin
+  const plugin = plugins.find((each) => each.id === id || `${each.marketplaceId}/${each.name}` === id)
+  const { messageId } = shownText(item)
+  return (
+    <p className="message-source" title={id}>
+      <PluginIcon plugin={plugin ?? { id }} name={plugin?.displayName} size={14} />
+      {t('timeline.pluginSource', { plugin: plugin?.displayName ?? id })}
+      {messageId && (
+        <Tooltip content={`${id}\n${messageId}`}>
+          <button type="button" aria-label={t('timeline.pluginSourceDetails')}>
+            <InfoIcon size="xs" />
+          </button>
+        </Tooltip>
+      )}
+    </p>
+  )
+}
+
+function MentionText({ text, mentions }: { text: string; mentions: readonly PluginMention[] }) {
+  const { plugins } = useTimelineScope()
+  return splitPluginMentions(text, mentions).map((piece, at) =>
+    typeof piece === 'string' ? (
+      piece
+    ) : (
+      <span
+        key={at}
+        className="message-mention"
+        title={t('timeline.pluginMention', { name: piece.displayName })}
+      >
+        <MentionPluginIcon mention={piece} plugins={plugins} size={14} />
+        {piece.displayName}
+      </span>
+    ),
+  )
+}
+
+function MessageAttachments({ attachments }: { attachments: readonly ConversationAttachment[] }) {
+  return (
+    <ul className="message-files" aria-label={t('attachments.files')}>
+      {attachments.map(({ relativePath, size, kind }) => (
+        <li key={relativePath} title={`${relativePath} · ${formatFileSize(size)}`}>
+          <BlankIcon size="xs" />
+          <span>{relativePath}</span>
+          <small>{kind}</small>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+const CONTEXT_ICONS: Record<ContextLabel['kind'], Icon> = {
+  'design-document': FileTextIcon,
+  'canvas-board': LayersIcon,
+  'preview-element': CursorIcon,
+  'plugin-panel': PlugIcon,
+  'skill-request': SkillIcon,
+}
+
+export function ContextKindIcon({ kind }: Pick<ContextLabel, 'kind'>) {
+  const KindIcon = CONTEXT_ICONS[kind]
+  return <KindIcon size={12} />
+}
+
+function ContextList({ contexts }: { contexts: readonly ContextLabel[] }) {
+  return (
+    <ul className="message-files" aria-label={t('timeline.editorContext')}>
+      {contexts.map(({ kind, label }) => (
+        <li key={`${kind} ${label}`} title={label}>
+          <ContextKindIcon kind={kind} />
+          <span>{label}</span>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,135 @@
+import { useEffect, useRef, useState } from 'react'
+import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import type { InitialPrompt } from '../../boot/page-props.ts'
+import { getConversationCapabilities } from '../../client/requests/conversations.ts'
+import { holdPreviewLease, releasePreviewLease } from '../../client/requests/preview.ts'
+import { getReadyGeneration, getRuntimeState } from '../../client/runtime-state.ts'
+import { useRuntimeState } from '../../client/use-runtime-state.ts'
+import { NO_CAPABILITIES, type ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
+import { t } from '../../i18n/translate.ts'
+import { returnPromptToComposer, sendInitialPrompt } from '../commands/initial-prompt.ts'
+import { readLimitResume } from '../commands/limit-resume.ts'
+import { announceSkills } from '../commands/skill-follow-up.ts'
+import { isFollowing, openWindow, stopFollowing, switchConversation } from './open-window.ts'
+import type { ProjectWindow } from './project-window.ts'
+import { useWindowState } from './use-project-window.ts'
+import { isBusy, isConnected, isRunning } from './window-values.ts'
+
+/** Opens the project, again after each restart of the service, and shows the conversation that the address names. */
+export function useOpenWindow(window: ProjectWindow, wanted: string | undefined) {
+  const { status, generation } = useRuntimeState()
+  useEffect(() => {
+    const opening = new AbortController()
+    void openWindow(window, opening.signal)
+    return () => {
+      opening.abort()
+      stopFollowing(window)
+    }
+  }, [window, status, generation])
+
+  const loaded = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const isReady = useWindowState(({ conversation }) => conversation.phase === 'ready') && status === 'ready'
+  useEffect(() => {
+    if (!isReady || !wanted) return
+    // Back at the loaded conversation before another had come: its events are no longer followed.
+    if (wanted === loaded && isFollowing(window)) return
+    const switching = new AbortController()
+    void switchConversation(window, wanted, switching.signal)
+    return () => switching.abort()
+  }, [window, wanted, loaded, isReady])
+}
+
+const LEASE_RENEWAL = 20_000
+
+/** Keeps the game running while the window is open. True while the service isn't the one the window began with. */
+export function usePreviewLease(window: ProjectWindow): boolean {
+  const { status, generation } = useRuntimeState()
+  const [firstGeneration] = useState(generation)
+  const paused = status !== 'ready' || generation !== firstGeneration
+  const hasPreview = useWindowState(
+    ({ conversation: { project }, unfinishedRestore }) =>
+      project !== undefined && supportsWebPreview(project) && !unfinishedRestore,
+  )
+  const { projectId } = window
+  useEffect(() => {
+    if (!hasPreview || status !== 'ready') return
+    const leaseId = crypto.randomUUID()
+    const ignore = () => {} // the next renewal tries again, and a lost lease ends by itself
+    holdPreviewLease(projectId, leaseId, true, paused).catch(ignore)
+    const timer = setInterval(() => void holdPreviewLease(projectId, leaseId).catch(ignore), LEASE_RENEWAL)
+    return () => {
+      clearInterval(timer)
+      releasePreviewLease(projectId, leaseId).catch(ignore)
+    }
+    // `paused` says how the first hold begins; a later change of it comes with a new generation.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [projectId, hasPreview, status, generation])
+  return paused
+}
+
+/** Reads what a message may name. */
+export function useCapabilities(window: ProjectWindow) {
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const connected = useWindowState(isConnected)
+  const pluginsRevision = useWindowState((state) => state.pluginsRevision)
+  const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
+  useEffect(() => {
+    if (!conversationId || !connected) return
+    let current = true
+    getConversationCapabilities(window.projectId, conversationId).then(
+      (capabilities) => current && window.set({ capabilities: capabilities as ComposerCapabilities }),
+      () => current && window.set({ capabilities: NO_CAPABILITIES }),
+    )
+    return () => {
+      current = false
+    }
+  }, [window, conversationId, connected, pluginsRevision, provider])
+}
+
+/** Sends the prompt that the project was made with, once. */
+export function useInitialPrompt(
+  window: ProjectWindow,
+  initial: InitialPrompt | undefined,
+  onHandled: () => void,
+) {
+  const used = useRef(false)
+  const canSend = useWindowState(
+    (state) =>
+      isConnected(state) &&
+      state.conversation.project !== undefined &&
+      state.conversation.conversation?.id === initial?.conversationId &&
+      !state.sendingInitialPrompt,
+  )
+  useEffect(() => {
+    if (!initial || !canSend || used.current || getRuntimeState().status !== 'ready') return
+    used.current = true
+    if (initial.generation !== getReadyGeneration()) {
+      returnPromptToComposer(window, initial, t('projectShell.promptPaused'))
+      return onHandled()
+    }
+    void sendInitialPrompt(window, initial).then(onHandled)
+  }, [window, initial, canSend, onHandled])
+}
+
+/** What is asked or said once the agent rests. */
+export function useAfterTurns(window: ProjectWindow) {
+  const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
+  const failedTurn = useWindowState(
+    ({ conversation }) => conversation.turns.findLast(({ status }) => status === 'failed')?.id,
+  )
+  const running = useWindowState(isRunning)
+  const changingFiles = useWindowState((state) => state.changingFiles)
+  const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
+  const profiles = useWindowState(({ conversation }) => conversation.settings.accountProfiles)
+  useEffect(() => {
+    const reading = new AbortController()
+    window.set({ limitResume: undefined })
+    void readLimitResume(window, reading.signal)
+    return () => reading.abort()
+  }, [window, conversationId, failedTurn, running, changingFiles, provider, profiles])
+
+  const resting = useWindowState((state) => !isBusy(state) && state.conversation.pendingPrompts.length === 0)
+  useEffect(() => {
+    if (resting) void announceSkills(window)
+  }, [window, resting])
+}

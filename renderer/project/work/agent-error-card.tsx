@@ -1,0 +1,99 @@
+import { use, useState } from 'react'
+import type { AgentError, AgentErrorCode } from '#shared/agent/agent-error.ts'
+import { agentErrorText } from '../../i18n/agent-error.ts'
+import { currentLanguage } from '../../i18n/language.ts'
+import { t } from '../../i18n/translate.ts'
+import { settingsRoute, type SettingsSection } from '../../navigation/hash-routes.ts'
+import { RefreshIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Switch } from '../../ui/kit/choices.tsx'
+import { ErrorOffersContext, type ErrorOffers } from '../timeline/timeline-context.ts'
+import { DiagnosticRows } from './connection-diagnostics.tsx'
+import './texts.ts'
+import { useCopyReport } from './use-copy-report.ts'
+
+/** Why a turn failed, and what can be done now. */
+export function AgentErrorCard({ error }: { error: AgentError }) {
+  const { retry, limitResume } = use(ErrorOffersContext)
+  const [detailed, setDetailed] = useState(false)
+  const { copied, copyFailed, copy } = useCopyReport(error)
+  const { title, message } = agentErrorText(error)
+  const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
+  const section = agentErrorSettingsSection(error.code)
+  return (
+    <div className="agent-error" role="alert">
+      <strong className="agent-error-title">
+        <WarningIcon size="sm" />
+        {title}
+      </strong>
+      {rawMessage && (
+        <code className="agent-error-raw" title={rawMessage}>
+          {rawMessage}
+        </code>
+      )}
+      <p>{message}</p>
+      {detailed && <DiagnosticRows error={error} />}
+      {copyFailed && <p role="status">{t('timeline.copyFailed')}</p>}
+      {limitResume && limitResume.state !== 'skipped' && <LimitResumeRow offer={limitResume} />}
+      <footer>
+        {retry && (
+          <Button
+            size="sm"
+            variant="primary"
+            icon={<RefreshIcon size="xs" />}
+            disabled={retry.disabled}
+            onClick={retry.onRetry}
+          >
+            {t('common.retry')}
+          </Button>
+        )}
+        {section && (
+          <Button size="sm" onClick={() => (window.location.hash = settingsRoute(section))}>
+            {t('timeline.openSettings')}
+          </Button>
+        )}
+        <span className="agent-error-space" />
+        {detailed && (
+          <Button size="sm" variant="ghost" onClick={copy}>
+            {t(copied ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
+          </Button>
+        )}
+        <Button size="sm" variant="ghost" aria-expanded={detailed} onClick={() => setDetailed(!detailed)}>
+          {t(detailed ? 'timeline.hideDetails' : 'timeline.showDetails')}
+        </Button>
+      </footer>
+    </div>
+  )
+}
+
+function LimitResumeRow({ offer }: { offer: NonNullable<ErrorOffers['limitResume']> }) {
+  const armed = offer.state === 'armed'
+  const time = new Date(offer.at).toLocaleString(currentLanguage, {
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+  return (
+    <div className="limit-resume">
+      <span>{t(`timeline.limitResume.${armed ? 'armed' : 'off'}`, { time })}</span>
+      <Switch size="sm" checked={armed} label={t('timeline.limitResume.label')} onChange={offer.onChange} />
+    </div>
+  )
+}
+
+const NETWORK_ERROR_CODES: AgentErrorCode[] = [
+  'dns_error',
+  'connection_refused',
+  'connection_reset',
+  'timeout',
+  'tls_error',
+  'network_error',
+]
+
+/** The settings in which the cause can be mended. */
+function agentErrorSettingsSection(code: AgentErrorCode | undefined): SettingsSection | undefined {
+  if (code === 'runtime_incompatible' || code === 'runtime_probe_failed') return 'agents'
+  if (code === 'model_not_configured' || code === 'authentication_failed') return 'providers'
+  return code && NETWORK_ERROR_CODES.includes(code) ? 'network' : undefined
+}

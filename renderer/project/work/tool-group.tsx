@@ -1,0 +1,86 @@
+import { memo } from 'react'
+import type { ToolArtifact } from '#shared/agent/turns.ts'
+import { t } from '../../i18n/translate.ts'
+import { useTimelineScope } from '../timeline/timeline-context.ts'
+import { isOpenCall, type ToolCall } from '../timeline/turn-display.ts'
+import { ActivityText } from './activity-text.tsx'
+import { LazyDetails } from './lazy-details.tsx'
+import { ToolActivityRow } from './tool-activity-row.tsx'
+import { ToolArtifactStrip } from './tool-artifacts.tsx'
+import { toolGroupSummary } from './tool-group-summary.ts'
+import { toolGroupIcon, ToolPresentationIcon } from './tool-icon.tsx'
+import { isQueuedToolCall, runningToolPresentation, toolGroupLabel } from './tool-labels.ts'
+
+interface ToolGroupProps {
+  tools: readonly ToolCall[]
+  /** The agent thinks after the last call. */
+  thinking: boolean
+}
+
+const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
+
+/** Tool calls that followed each other: one line that opens, and below it what they made. */
+export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupProps) {
+  const { plugins } = useTimelineScope()
+  const busy = tools.some(({ status }) => status === 'inProgress')
+  const running =
+    tools.findLast(({ status }) => status === 'inProgress') ??
+    tools.findLast(({ status }) => status === 'preparing')
+  const thinkingOnly = thinking && !running
+  const look = running
+    ? runningToolPresentation(running, plugins)
+    : { icon: toolGroupIcon(tools), label: toolGroupSummary(tools, plugins) }
+  const label = running ? toolGroupLabel(running, look.label, plugins) : look.label
+  const text = thinkingOnly ? t('timeline.thinking') : label
+  const pending = tools.filter(
+    (item) => item.type === 'dynamicToolCall' && GENERATING_TOOLS.includes(item.tool) && isOpenCall(item),
+  )
+  return (
+    <div className="tool-group">
+      <LazyDetails
+        className={running || thinkingOnly ? 'is-active' : undefined}
+        summary={
+          <>
+            {!thinkingOnly && <ToolPresentationIcon look={look} />}
+            <ActivityText
+              className="work-label"
+              text={text}
+              title={text}
+              active={running !== undefined || thinkingOnly}
+              role={thinkingOnly ? 'status' : undefined}
+            />
+          </>
+        }
+      >
+        {() =>
+          tools.map((item) => (
+            <ToolActivityRow
+              key={item.id}
+              item={item}
+              finished={!isOpenCall(item)}
+              queued={busy && isQueuedToolCall(item)}
+            />
+          ))
+        }
+      </LazyDetails>
+      <ToolArtifactStrip artifacts={distinctArtifacts(tools)} pending={pending.length} />
+    </div>
+  )
+}, isSameGroup)
+
+/** Grouping makes new lists; the calls in them stay the same objects. */
+function isSameGroup(before: ToolGroupProps, after: ToolGroupProps) {
+  return (
+    before.thinking === after.thinking &&
+    before.tools.length === after.tools.length &&
+    before.tools.every((tool, at) => tool === after.tools[at])
+  )
+}
+
+function distinctArtifacts(tools: readonly ToolCall[]) {
+  const byPath = new Map<string, ToolArtifact>()
+  for (const { artifact } of tools) {
+    if (artifact && !byPath.has(artifact.path)) byPath.set(artifact.path, artifact)
+  }
+  return [...byPath.values()]
+}

@@ -1,0 +1,55 @@
+import { terminalAgentItemId, type AgentMessageItem, type PromptImage } from '#shared/agent/turns.ts'
+import type { WorkEntry } from '../timeline/turn-display.ts'
+import { ThinkingIndicator } from './activity-text.tsx'
+import { MessageItem } from './message-item.tsx'
+import { RetryRow } from './retry-row.tsx'
+import { ToolGroup } from './tool-group.tsx'
+
+interface WorkItemsProps {
+  items: readonly WorkEntry[]
+  /** Of the person's message. */
+  images?: PromptImage[]
+  /** How the turn stands, where that adds an error at the end. */
+  failed?: boolean
+  running?: boolean
+  activeRetryId?: string
+}
+
+export function WorkItems({ items, images, failed = false, running = false, activeRetryId }: WorkItemsProps) {
+  const error = failed || running ? closingError(items, running) : undefined
+  return (
+    <>
+      {items.map((entry) => {
+        if (entry.kind === 'tool-group') {
+          return <ToolGroup key={entry.id} tools={entry.tools} thinking={entry.thinking} />
+        }
+        if (entry.kind === 'thinking') return <ThinkingIndicator key={entry.id} />
+        const { item } = entry
+        if (item.type === 'retry') {
+          return <RetryRow key={item.id} error={item.error} retry={item} active={item.id === activeRetryId} />
+        }
+        return (
+          <MessageItem
+            key={item.id}
+            item={item}
+            images={item.type === 'imageRead' ? images : undefined}
+            hideError={item.type === 'agentMessage' && item.error !== undefined}
+          />
+        )
+      })}
+      {error && <RetryRow error={error} />}
+    </>
+  )
+}
+
+/** Messages in the work hide their errors; the last one shows once, below. A failed connection shows its own. */
+function closingError(entries: readonly WorkEntry[], running: boolean) {
+  const items = entries.flatMap((entry) => (entry.kind === 'item' ? [entry.item] : []))
+  if (items.some((item) => item.type === 'retry' && item.status === 'failed')) return undefined
+  return items.findLast(
+    (item): item is AgentMessageItem =>
+      item.type === 'agentMessage' &&
+      item.error !== undefined &&
+      (!running || item.id === terminalAgentItemId(item.turnId)),
+  )?.error
+}
