@@ -31,6 +31,8 @@ interface Pages {
 
 /** What loads when it is first shown. A page that isn't built yet is absent. */
 export const pages: Pages = {
+  ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
+  ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
   HomeComposerBox: page(async () => (await import('../composer/home/home-composer-box.tsx')).HomeComposerBox),
 }
 

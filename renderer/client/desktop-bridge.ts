@@ -198,6 +198,7 @@ export interface DesktopBridge {
     onState(listener: (state: AgentPlaytestView) => void): () => void
   }
   selectProjectDirectory?(): Promise<string | undefined>
+  pathForFile?(file: File): string
   browser?: object
 }
 

@@ -8,6 +8,7 @@ import { runAfterPendingSave } from '../navigation/pending-save.ts'
 import '../navigation/texts.ts'
 import { ProjectTypeIcon } from '../project-list/project-type-marks.tsx'
 import { openNewGame, projectTypeLabel } from '../project-list/project-types.ts'
+import { SidebarProjectsStore } from '../sidebar/sidebar-projects.ts'
 import { saveAppearance } from '../ui/appearance/appearance.ts'
 import { FolderIcon, HomeIcon, PaletteIcon, PlugIcon, PlusIcon, UsersIcon } from '../ui/icons/icon-set.tsx'
 import { CommandList, type CommandItem } from '../ui/overlays/command-list.tsx'
@@ -87,11 +88,9 @@ function shortcutAction(key: string, target: EventTarget | null, goTo: (hash: st
   return undefined
 }
 
-/** The projects as they were when a palette was last open: something to show while the list is read again. */
-let lastProjects: ProjectRecord[] = []
-
 function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) => void }) {
-  const [projects, setProjects] = useState(lastProjects)
+  // What the sidebar knows is there at once; it may be out of date.
+  const [projects, setProjects] = useState(() => SidebarProjectsStore.getState().projects)
   useSyncExternalStore(onProvidersChanged, providersVersion)
   const close = useEffectEvent(onClose)
 
@@ -105,11 +104,7 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
   useEffect(() => {
     let gone = false
     listProjects().then(
-      (list) => {
-        if (gone) return
-        lastProjects = list.toSorted((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-        setProjects(lastProjects)
-      },
+      (list) => !gone && setProjects(list),
       () => {}, // the pages and settings can still be found
     )
     return () => {
@@ -140,7 +135,7 @@ function ownCommands(projects: readonly ProjectRecord[], goTo: (hash: string) =>
       shortcut: formatShortcut('n'),
       run: () => openNewGame(),
     },
-    ...projects.map(({ id, name, type }) => ({
+    ...newestFirst(projects).map(({ id, name, type }) => ({
       id: `project-${id}`,
       group: t('commandMenu.projects'),
       label: name,
@@ -166,4 +161,8 @@ function ownCommands(projects: readonly ProjectRecord[], goTo: (hash: string) =>
       run: () => saveAppearance(document.documentElement.dataset.appearance === 'light' ? 'dark' : 'light'),
     },
   ]
+}
+
+function newestFirst(projects: readonly ProjectRecord[]) {
+  return projects.toSorted((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
 }

@@ -74,6 +74,30 @@ test('projects are renamed, put in order, found and removed', async () => {
   expect(await hash(page)).toBe('#/')
 })
 
+test('many projects are searched, selected and removed at once', async () => {
+  const names = Array.from({ length: 52 }, (_, at) => `Game ${at + 1}`)
+  const service = await startUsedService(...names)
+  const { page } = await app.openPage('#/projects', { service, viewport: { width: 1024, height: 700 } })
+  const open = page.getByRole('button', { name: /^Open / })
+  await open.first().waitFor()
+  expect(await open.count()).toBe(48) // the rest comes when it is near
+  expect(await accessibilityProblems(page)).toEqual([])
+  expect(await overflowingElements(page)).toEqual([])
+
+  await page.getByRole('searchbox').fill('game 5')
+  await open.nth(4).waitFor({ state: 'detached' }) // 5, 50, 51 and 52 are left
+  await open.first().click({ modifiers: ['Control'] })
+  await open.nth(2).click({ modifiers: ['Shift'] })
+  await page.getByRole('searchbox').fill('game 51')
+  await page.getByText('1 selected').waitFor()
+  await page.getByRole('toolbar').getByRole('button', { name: 'Remove' }).click()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await page.getByText('No project matches').waitFor()
+  await page.getByRole('button', { name: 'Clear filters' }).click()
+  expect(await hash(page)).toBe('#/projects')
+  expect(await (await service.request('/projects')).json()).toHaveLength(51)
+})
+
 test('a panel moves with what is in it, and its toolbar folds where there is no room', async () => {
   const { page } = await app.openPage('kit.html')
   const note = page.getByLabel('Note in Game')

@@ -16,7 +16,6 @@ addTexts({
     more: ['More types', '更多类型'],
     pluginsAddTypes: ['Plugins add more types of project.', '插件可以添加更多项目类型。'],
   },
-  projects: { loading: ['Loading projects…', '正在加载项目…'] },
   examples: {
     play: ['Play', '试玩'],
     playName: ['Play {{name}}', '试玩{{name}}'],
