@@ -14,6 +14,8 @@ export interface ChatComposerProps {
   placeholder?: string
   /** Stands above the box while newer messages are out of sight. */
   jumpToLatest?: ReactNode
+  /** There is a dialog to publish with. */
+  canPublish: boolean
   initialDraft?: InitialDraft['draft']
   onInitialDraftHandled: () => void
 }

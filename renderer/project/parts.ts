@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react'
 import { CodingWorkspacePane } from '../panels/coding-workspace-pane.tsx'
+import { ChatComposer } from './composer/chat-composer.tsx'
+import { FloatingChat } from './composer/floating-chat.tsx'
 import type {
   ChatComposerProps,
   ConversationInstructionsProps,
@@ -28,4 +30,4 @@ interface Parts {
 }
 
 /** The parts of the window that live in folders of their own. One that isn't built yet is absent. */
-export const parts: Parts = { CodingWorkspacePane }
+export const parts: Parts = { ChatComposer, CodingWorkspacePane, FloatingChat }

@@ -1,67 +1,11 @@
-import { useRef, useState, useSyncExternalStore, type RefObject } from 'react'
-import { flushSync } from 'react-dom'
-import type { PluginMention } from '#shared/agent/turns.ts'
-import { distinctMentions } from '#shared/plugins/plugin-mentions.ts'
+import type { RefObject } from 'react'
 import { composerDrafts, homeDraftKey } from '../drafts/composer-drafts.ts'
+import { usePromptText } from '../drafts/use-prompt-text.ts'
 import type { PromptEditorHandle } from '../editor/prompt-editor.tsx'
-import type { ComposerPlugin } from '../mentions/capabilities.ts'
-import { insertMention, presentMentions, type MentionSuggestion } from '../mentions/mention-suggestions.ts'
-import type { MentionTrigger } from '../mentions/mention-trigger.ts'
-import {
-  createPromptHistory,
-  leavePromptHistory,
-  nextPromptHistory,
-  previousPromptHistory,
-  readPromptHistory,
-} from '../prompts/prompt-history.ts'
+import { readPromptHistory } from '../prompts/prompt-history.ts'
 
-/** The text of a first message: its draft, the caret, and the prompts that began earlier projects. */
+/** The text of a first message, with the prompts that began earlier projects. */
 export function useHomePrompt(draftKey: string, input: RefObject<PromptEditorHandle | null>) {
   const session = composerDrafts.get(homeDraftKey(draftKey))
-  const draft = useSyncExternalStore(session.subscribe, session.getSnapshot)
-  const [cursor, setCursor] = useState(draft.prompt.length)
-  const [earlier] = useState(readPromptHistory)
-  const [history, setHistory] = useState(() => createPromptHistory(earlier.map(({ prompt }) => prompt)))
-  /** Those of the text that was being written when browsing began. */
-  const ownMentions = useRef<readonly PluginMention[]>([])
-  /** Undoing a deletion brings a mention's text back; this brings back what it means. */
-  const inserted = useRef<readonly PluginMention[]>([])
-
-  const change = (prompt: string) => {
-    const known = distinctMentions([...session.getSnapshot().mentions, ...inserted.current])
-    session.update({ prompt, mentions: presentMentions(prompt, known) })
-    if (history.index < history.entries.length) setHistory(leavePromptHistory(history, prompt))
-  }
-
-  const replace = (prompt: string, mentions: readonly PluginMention[] = [], caret = prompt.length) => {
-    inserted.current = distinctMentions([...inserted.current, ...mentions])
-    flushSync(() => {
-      session.update({ prompt, mentions: presentMentions(prompt, mentions) })
-      setCursor(caret)
-    })
-    input.current?.focus(caret)
-  }
-
-  const mention = (
-    suggestion: MentionSuggestion,
-    query: Pick<MentionTrigger, 'start' | 'end'>,
-    plugins: readonly ComposerPlugin[],
-  ) => {
-    const { prompt, mentions } = session.getSnapshot()
-    const { value, cursor: caret, plugin } = insertMention(prompt, query, suggestion, plugins)
-    replace(value, plugin ? distinctMentions([...mentions, plugin]) : mentions, caret)
-  }
-
-  const recall = (step: 'previous' | 'next') => {
-    const { prompt, mentions } = session.getSnapshot()
-    if (step === 'previous' && history.index === history.entries.length) ownMentions.current = mentions
-    const recalled = step === 'previous' ? previousPromptHistory(history, prompt) : nextPromptHistory(history)
-    if (!recalled) return
-    setHistory(recalled.history)
-    const isOwn = recalled.history.index === recalled.history.entries.length
-    const entry = earlier.find((each) => each.prompt.trim() === recalled.prompt)
-    replace(recalled.prompt, isOwn ? ownMentions.current : entry?.mentions)
-  }
-
-  return { session, draft, cursor, setCursor, change, replace, mention, recall }
+  return { session, ...usePromptText(session, input, readPromptHistory) }
 }

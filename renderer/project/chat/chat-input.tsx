@@ -35,7 +35,7 @@ export function ChatInput({
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const isBlocked = useWindowState(hasBlockingQuestion)
-  const { ChatComposer } = parts
+  const { ChatComposer, PublishDialog } = parts
   return (
     <>
       <PendingApproval />
@@ -55,6 +55,7 @@ export function ChatInput({
           conversationId={conversationId}
           placeholder={placeholder}
           jumpToLatest={jumpToLatest}
+          canPublish={PublishDialog !== undefined}
           initialDraft={initialDraft?.conversationId === conversationId ? initialDraft.draft : undefined}
           onInitialDraftHandled={onInitialDraftHandled}
         />

@@ -1,0 +1,315 @@
+import { useEffect, useRef, useState } from 'react'
+import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { toAttachmentDrafts } from '../../composer/attachments/attachment-drafts.ts'
+import { AttachmentList } from '../../composer/attachments/attachment-list.tsx'
+import { PromptBox } from '../../composer/box/prompt-box.tsx'
+import { PlanModeChip } from '../../composer/menu/plan-mode-chip.tsx'
+import { useComposerCommandMenu } from '../../composer/menu/use-composer-command-menu.tsx'
+import { isCompactCommand } from '../../composer/prompts/prompt-commands.ts'
+import { t } from '../../i18n/translate.ts'
+import { InfoIcon, SendIcon, StopIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
+import { ModelSelector } from '../../ui/models/model-selector.tsx'
+import { cancelTask, removeQueued, removeScheduled, steerQueued, stopTurn } from '../commands/answers.ts'
+import { skipResume } from '../commands/limit-resume.ts'
+import {
+  changeFastMode,
+  changeModel,
+  changeNativeReasoningLevel,
+  changeReasoningLevel,
+} from '../commands/model-settings.ts'
+import type { ChatComposerProps } from '../part-props.ts'
+import '../texts.ts'
+import { errorText, type WindowState } from '../window/project-window.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { isBusy, isConnected, isRunning, runningPlan } from '../window/window-values.ts'
+import './chat-composer.css'
+import { ComposerContexts } from './composer-contexts.tsx'
+import { ComposerStatus } from './status/composer-status.tsx'
+import { shownPercent } from './status/context-usage.ts'
+import { PlanStatus } from './status/plan-status.tsx'
+import './texts.ts'
+import { useChatDraft, useFocusRequests } from './use-chat-draft.ts'
+import { hasContent, useComposerActions } from './use-composer-actions.ts'
+import { useContextUsage } from './use-context-usage.ts'
+import { useConversationModel } from './use-conversation-model.ts'
+import { MessageQueueList } from './waiting/message-queue-list.tsx'
+import { NativeTaskList } from './waiting/native-task-list.tsx'
+import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
+
+/** Where the person writes to the agent. Above the box stands what waits and what happens. */
+export function ChatComposer(props: ChatComposerProps) {
+  const { projectId, conversationId, placeholder = t('composer.placeholder.change'), jumpToLatest } = props
+  const window = useProjectWindow()
+  const ready = useWindowState(isReady)
+  const running = useWindowState(isRunning)
+  const stopping = useWindowState(isStopping)
+  const isPublishable = useWindowState(isFinishedGame)
+  const canPublish = props.canPublish && isPublishable
+  const isChangingSettings = useWindowState((state) => state.changingSettings)
+  const capabilities = useWindowState((state) => state.capabilities)
+  const { catalog, model, settings, accountProfileId } = useConversationModel()
+
+  const text = useChatDraft(props)
+  const { session, input, draft, cursor, setCursor, change, mention, recall } = text
+  const { prompt, planning } = draft
+  const isDisabled = !ready || (planning && running)
+  const blocked = isDisabled || draft.submitting
+  const canTogglePlanning = ready && !running && !stopping
+  const actions = useComposerActions(text, { ready, running, stopping, blocked, canPublish })
+  useFocusRequests(session, input, draft.focusRequestId, blocked)
+  useResumeSkip(prompt.trim() !== '' || draft.attachments.length > 0)
+
+  const isAgentModel = isAgentRuntimeId(model?.provider)
+  const [isMenuOpen, setMenuOpen] = useState(false)
+  const usage = useContextUsage({
+    projectId,
+    conversationId,
+    model: `${model?.provider}/${model?.id}`,
+    running,
+    wanted: isAgentModel || (canTogglePlanning && isCompactCommand(prompt)),
+    condition: [catalog.status, accountProfileId, isMenuOpen].join(),
+  })
+  const menu = useComposerCommandMenu({
+    prompt,
+    cursor,
+    input,
+    disabled: blocked,
+    capabilities,
+    planning,
+    canTogglePlanning,
+    onFiles: actions.attach,
+    onTogglePlanning: actions.togglePlanning,
+    onMention: (suggestion, query) => mention(suggestion, query, capabilities.plugins),
+    onChange: change,
+    onSelectionChange: setCursor,
+    onCompact: canTogglePlanning ? actions.compactNow : undefined,
+    onLater: actions.sendLater,
+    onPublish: actions.publish,
+    canPublish,
+    contextPercent: usage.exact?.percent == null ? undefined : Math.round(shownPercent(usage.exact)),
+    usageLimits: isAgentModel ? usage.exact?.limits : undefined,
+  })
+  if (menu.open !== isMenuOpen) setMenuOpen(menu.open)
+
+  const isEmpty = !hasContent(draft)
+  return (
+    <div className="composer">
+      {jumpToLatest}
+      <WaitingMessages
+        ready={ready}
+        running={running}
+        stopping={stopping}
+        blocked={blocked}
+        isAgentModel={isAgentModel}
+        actions={actions}
+      />
+      <ComposerNotices error={actions.error} />
+      <PromptBox
+        variant="project"
+        value={prompt}
+        onChange={change}
+        onSubmit={actions.submit}
+        onSelectionChange={setCursor}
+        onHistoryPrevious={() => recall('previous')}
+        onHistoryNext={() => recall('next')}
+        inputRef={input}
+        disabled={isDisabled}
+        readOnly={draft.submitting}
+        placeholder={
+          planning
+            ? t('creator.planPlaceholder')
+            : draft.skillRequest
+              ? t('skillRequest.placeholder')
+              : running
+                ? t('composer.placeholder.followUp')
+                : placeholder
+        }
+        mentions={draft.mentions}
+        plugins={capabilities.plugins}
+        skills={capabilities.skills.map(({ name }) => name)}
+        overlay={menu.overlay}
+        suggestions={menu.suggestions}
+        onCommandKeyDown={(event) => menu.handleKeyDown(event)}
+        onDropFiles={blocked ? undefined : (files) => actions.attach(toAttachmentDrafts(files))}
+        onDropError={(error) => actions.showError(t('composer.droppedFolder', { message: errorText(error) }))}
+        content={
+          <>
+            <ComposerContexts draft={draft} session={session} />
+            <AttachmentList
+              items={draft.attachments}
+              uploaded={draft.uploaded}
+              onRemove={(id) =>
+                session.update(({ attachments, uploaded }) => ({
+                  attachments: attachments.filter((each) => each.id !== id),
+                  uploaded: uploaded?.filter((each) => each.id !== id),
+                }))
+              }
+            />
+          </>
+        }
+        leading={
+          <>
+            {menu.button}
+            {planning && (
+              <PlanModeChip
+                disabled={running || stopping}
+                onExit={() => {
+                  text.replace('')
+                  actions.togglePlanning()
+                }}
+              />
+            )}
+          </>
+        }
+        actions={
+          <>
+            <ComposerStatus usage={usage.shown} />
+            <ModelSelector
+              models={catalog.models}
+              status={catalog.status}
+              value={model}
+              reasoningLevel={settings.reasoningLevel}
+              nativeReasoningLevel={settings.nativeReasoningLevel}
+              fastMode={settings.fastMode}
+              disabled={!ready || running || stopping || isChangingSettings}
+              onChange={(next, _level, reasoningLevel, fastMode) =>
+                void changeModel(window, next, { reasoningLevel, fastMode })
+              }
+              onReasoningChange={(level) => void changeReasoningLevel(window, level, model)}
+              onNativeReasoningChange={(level) =>
+                model && void changeNativeReasoningLevel(window, level, model)
+              }
+              onFastModeChange={(on) => void changeFastMode(window, on)}
+            />
+            {running && isEmpty ? (
+              <button
+                type="button"
+                className="icon-button stop-button"
+                title={t('composer.stop')}
+                aria-label={t('composer.stop')}
+                disabled={stopping}
+                onClick={() => void stopTurn(window)}
+              >
+                <StopIcon size="xs" fill="currentColor" />
+              </button>
+            ) : (
+              <SendButton running={running} disabled={blocked || isEmpty || stopping} />
+            )}
+          </>
+        }
+      />
+    </div>
+  )
+}
+
+function SendButton({ running, disabled }: { running: boolean; disabled: boolean }) {
+  const label = t(running ? 'composer.queue' : 'composer.send')
+  return (
+    <button
+      type="submit"
+      className="icon-button send-button"
+      title={label}
+      aria-label={label}
+      disabled={disabled}
+    >
+      <SendIcon />
+    </button>
+  )
+}
+
+interface WaitingMessagesProps {
+  ready: boolean
+  running: boolean
+  stopping: boolean
+  blocked: boolean
+  isAgentModel: boolean
+  actions: ReturnType<typeof useComposerActions>
+}
+
+/** The plan of the running turn, and all that goes on or waits beside it. */
+function WaitingMessages(props: WaitingMessagesProps) {
+  const { ready, running, stopping, blocked, isAgentModel, actions } = props
+  const window = useProjectWindow()
+  const plan = useWindowState(runningPlan)
+  const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
+  const queued = useWindowState(({ conversation }) => conversation.pendingPrompts)
+  const scheduled = useWindowState(({ conversation }) => conversation.scheduledMessages)
+  return (
+    <>
+      <PlanStatus plan={plan} />
+      {tasks && (
+        <NativeTaskList
+          tasks={tasks}
+          running={running}
+          disabled={!ready}
+          onCancel={(id) => cancelTask(window, id)}
+        />
+      )}
+      <MessageQueueList
+        items={queued}
+        disabled={!running || stopping}
+        prioritizeOnly={isAgentModel}
+        onEdit={(message) => void actions.editQueued(message)}
+        onSteer={(turnId) => void steerQueued(window, turnId)}
+        onRemove={(turnId) => void removeQueued(window, turnId)}
+      />
+      <ScheduledMessageList
+        items={scheduled}
+        disabled={!ready}
+        editDisabled={blocked}
+        onEdit={(message) => void actions.editScheduled(message)}
+        onRemove={(id) => void removeScheduled(window, id)}
+      />
+    </>
+  )
+}
+
+/** `error` is the composer's own, which goes before the window's. */
+function ComposerNotices({ error }: { error: string | undefined }) {
+  const status = useWindowState((state) => state.composerStatus)
+  const notice = useWindowState(({ conversation }) =>
+    conversation.connection === 'reconnecting' ? t('projectShell.reconnecting') : conversation.notice,
+  )
+  const message = error ?? notice
+  return (
+    <>
+      {status && (
+        <p className="composer-notice composer-info" role="status">
+          <InfoIcon size="sm" />
+          {status}
+        </p>
+      )}
+      {message && (
+        <p className="composer-notice composer-error" role="alert">
+          <WarningIcon size="sm" />
+          {message}
+        </p>
+      )}
+    </>
+  )
+}
+
+/** Who begins a new message doesn't want the agent to go on by itself after a usage limit. */
+function useResumeSkip(hasBegun: boolean) {
+  const window = useProjectWindow()
+  const hadBegun = useRef(hasBegun)
+  useEffect(() => {
+    const isNew = hasBegun && !hadBegun.current
+    hadBegun.current = hasBegun
+    if (isNew && window.state.limitResume?.state === 'armed') void skipResume(window)
+  }, [window, hasBegun])
+}
+
+function isReady(state: WindowState) {
+  return state.conversation.conversation !== undefined && isConnected(state)
+}
+
+function isStopping({ sendingInitialPrompt, conversation }: WindowState) {
+  return sendingInitialPrompt || conversation.agent.status === 'cancelling'
+}
+
+function isFinishedGame(state: WindowState) {
+  const type = state.conversation.project?.type
+  const isGame = type === 'web-game' || type === 'general'
+  return isGame && !state.publishing && !isBusy(state)
+}

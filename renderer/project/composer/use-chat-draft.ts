@@ -1,0 +1,80 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
+import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
+import { usePromptText, type EarlierPrompt } from '../../composer/drafts/use-prompt-text.ts'
+import type { PromptEditorHandle } from '../../composer/editor/prompt-editor.tsx'
+import { pluginMentionText } from '../../composer/mentions/mention-suggestions.ts'
+import { parseSkillCommand, skillCommandText } from '../../composer/mentions/skill-command.ts'
+import type { ChatComposerProps } from '../part-props.ts'
+import type { WindowState } from '../window/project-window.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
+
+type ChatDraftOptions = Pick<
+  ChatComposerProps,
+  'projectId' | 'conversationId' | 'initialDraft' | 'onInitialDraftHandled'
+>
+
+/** The next message of a conversation. Its draft outlives the composer that shows it. */
+export function useChatDraft(options: ChatDraftOptions) {
+  const { projectId, conversationId, initialDraft, onInitialDraftHandled } = options
+  const window = useProjectWindow()
+  const input = useRef<PromptEditorHandle>(null)
+  const [session] = useState(() => {
+    const opened = composerDrafts.get({ projectId, conversationId }, initialDraft)
+    placeSelectedPlugin(opened)
+    return opened
+  })
+  const text = usePromptText(session, input, () => earlierPrompts(window.state))
+
+  const beginInitialDraft = useEffectEvent(() => {
+    if (!initialDraft) return
+    onInitialDraftHandled()
+    input.current?.focus(session.getSnapshot().prompt.length)
+  })
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => beginInitialDraft())
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return { session, input, ...text }
+}
+
+/** Takes the focus when something outside put a text into the draft. */
+export function useFocusRequests(
+  session: ComposerDraftSession,
+  input: { current: PromptEditorHandle | null },
+  requestId: string | undefined,
+  blocked: boolean,
+) {
+  useEffect(() => {
+    if (!requestId || blocked) return
+    const frame = requestAnimationFrame(() => {
+      const { focusRequestId, prompt } = session.getSnapshot()
+      if (focusRequestId !== requestId) return
+      input.current?.focus(prompt.length)
+      session.update({ focusRequestId: undefined })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [session, input, requestId, blocked])
+}
+
+/** A plugin that was chosen elsewhere is named at the start of the text, after the skill that begins it. */
+function placeSelectedPlugin(session: ComposerDraftSession) {
+  const { selectedPlugin, prompt, mentions } = session.getSnapshot()
+  if (!selectedPlugin) return
+  const skill = parseSkillCommand(prompt)
+  const named = pluginMentionText(selectedPlugin, skill?.prompt ?? prompt)
+  session.update({
+    prompt: skillCommandText(skill?.name, named),
+    mentions: [...mentions, selectedPlugin],
+    selectedPlugin: undefined,
+  })
+}
+
+function earlierPrompts({ conversation: { turns, pendingPrompts } }: WindowState): EarlierPrompt[] {
+  const sent = turns.flatMap(({ items }) =>
+    items.flatMap((item) =>
+      item.type === 'userMessage' ? [{ prompt: item.text, mentions: item.mentions }] : [],
+    ),
+  )
+  return [...sent, ...pendingPrompts].filter(({ prompt }) => prompt.trim())
+}

@@ -1,0 +1,181 @@
+import { useState } from 'react'
+import type { PendingPrompt, ScheduledMessage } from '../../client/requests/conversation-answers.ts'
+import { addAttachments, type AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
+import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
+import type { ComposerDraft } from '../../composer/drafts/composer-draft.ts'
+import { presentMentions } from '../../composer/mentions/mention-suggestions.ts'
+import { isPlanCommand, parseCompactCommand } from '../../composer/prompts/prompt-commands.ts'
+import { t } from '../../i18n/translate.ts'
+import { compact, removeQueued, removeScheduled, schedule } from '../commands/answers.ts'
+import { sendTurn } from '../commands/send-turn.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
+import { sentSkillRequest, skillRequestContext } from './skill-request.ts'
+import './texts.ts'
+import type { useChatDraft } from './use-chat-draft.ts'
+import { isLaterCommand, laterCommandText, parseLaterCommand } from './waiting/later-command.ts'
+
+interface ComposerConditions {
+  /** A conversation is open and its events arrive. */
+  ready: boolean
+  running: boolean
+  stopping: boolean
+  blocked: boolean
+  canPublish: boolean
+}
+
+/** What the person does with a draft: send it now or later, or one of the commands that can be typed. */
+export function useComposerActions(
+  { session, input, replace, remember, setCursor }: ReturnType<typeof useChatDraft>,
+  { ready, running, stopping, blocked, canPublish }: ComposerConditions,
+) {
+  const window = useProjectWindow()
+  const [error, setError] = useState<string>()
+  const isIdle = ready && !running && !stopping
+
+  /** Keeps the draft still while it is on its way. Empties it once the service has taken it. */
+  const submit = async (send: (sent: ComposerDraft) => Promise<boolean>) => {
+    const sent = session.getSnapshot()
+    if (sent.submitting) return
+    setError(undefined)
+    session.update({ submitting: true })
+    try {
+      if (await send(sent)) {
+        const prompt = sent.prompt.trim()
+        remember({ prompt, mentions: presentMentions(prompt, sent.mentions) })
+        if (session.clearSubmitted(sent)) setCursor(0)
+      }
+    } catch (failure) {
+      setError((failure as Error).message)
+    } finally {
+      session.update({ submitting: false })
+      input.current?.focus()
+    }
+  }
+
+  const send = () =>
+    submit(async (sent) => {
+      const { reference, designReference, skillRequest } = sent
+      const text = sent.prompt.trim()
+      const added = await uploadAttachments(window.projectId, crypto.randomUUID(), sent.attachments)
+      return sendTurn(window, {
+        prompt: reference ? selectedTextPrompt(reference.text, text) : text,
+        mentions: presentMentions(text, sent.mentions),
+        mode: sent.planning ? 'planning' : 'normal',
+        attachments: [...(sent.uploaded ?? []), ...added],
+        references: designReference?.references,
+        contexts: [
+          ...(skillRequest ? [skillRequestContext(skillRequest)] : []),
+          ...(designReference ? [designReference.context] : []),
+        ],
+      })
+    })
+
+  const sendLater = async () => {
+    const draft = session.getSnapshot()
+    if (!/^\s*\/later\s/i.test(draft.prompt)) {
+      const rest = draft.prompt.replace(/^\s*\/\S*\s*/, '')
+      return replace(`/later ${rest}`, draft.mentions, '/later '.length)
+    }
+    if (!ready) return
+    const message = parseLaterCommand(draft.prompt)
+    const problem = draft.planning
+      ? 'planning'
+      : !isTextOnly(draft)
+        ? 'textOnly'
+        : message
+          ? undefined
+          : 'invalid'
+    if (problem || !message) return setError(t(`later.${problem}`))
+    await submit(() => schedule(window, message))
+  }
+
+  const compactNow = () => {
+    const instructions = parseCompactCommand(session.getSnapshot().prompt)?.instructions
+    replace('')
+    void compact(window, instructions || undefined)
+  }
+
+  const togglePlanning = () => {
+    session.update(({ planning }) => ({ planning: !planning }))
+    input.current?.focus()
+  }
+
+  const publish = () => window.set({ publishDialog: 'open' })
+
+  return {
+    error,
+    showError: (message: string) => setError(message),
+    sendLater: () => void sendLater(),
+    compactNow,
+    togglePlanning,
+    publish,
+
+    /** The send key and the send button. A typed command goes before the message. */
+    submit: () => {
+      const draft = session.getSnapshot()
+      const { prompt } = draft
+      if (isLaterCommand(prompt)) return void sendLater()
+      if (canPublish && !blocked && prompt.trim().toLowerCase() === '/publish') {
+        replace('')
+        return publish()
+      }
+      if (isIdle && parseCompactCommand(prompt)) return compactNow()
+      if (isIdle && isPlanCommand(prompt)) {
+        replace('')
+        return togglePlanning()
+      }
+      if (ready && !stopping && hasContent(draft)) void send()
+    },
+
+    attach: (added: AttachmentDraft[]) => {
+      setError(undefined)
+      try {
+        session.update({ attachments: addAttachments(session.getSnapshot().attachments, added) })
+        input.current?.focus()
+      } catch (failure) {
+        setError((failure as Error).message)
+      }
+    },
+
+    /** Takes a waiting message back into the box. */
+    editQueued: async (message: PendingPrompt) => {
+      if (blocked || !(await removeQueued(window, message.turnId))) return
+      session.update({
+        skillRequest: sentSkillRequest(message.contexts),
+        attachments: [],
+        reference: undefined,
+        designReference: undefined,
+      })
+      setError(undefined)
+      replace(message.prompt, message.mentions)
+    },
+
+    editScheduled: async (message: ScheduledMessage) => {
+      if (blocked || !(await removeScheduled(window, message.id))) return
+      session.update({
+        attachments: [],
+        uploaded: undefined,
+        reference: undefined,
+        designReference: undefined,
+      })
+      setError(undefined)
+      replace(message.missed ? message.prompt : laterCommandText(message))
+    },
+  }
+}
+
+/** Something that could be sent. */
+export function hasContent({ prompt, attachments, uploaded, skillRequest }: ComposerDraft): boolean {
+  return Boolean(prompt.trim() || attachments.length > 0 || uploaded?.length || skillRequest)
+}
+
+function isTextOnly(draft: ComposerDraft) {
+  const { prompt, mentions, attachments, uploaded, reference, designReference, skillRequest } = draft
+  const hasFiles = attachments.length > 0 || Boolean(uploaded?.length)
+  const hasMentions = presentMentions(prompt, mentions).length > 0
+  return !hasFiles && !hasMentions && !reference && !designReference && !skillRequest
+}
+
+function selectedTextPrompt(selected: string, prompt: string) {
+  return `[Selected text]\n${selected.trim()}\n\n[User prompt]\n${prompt}`
+}

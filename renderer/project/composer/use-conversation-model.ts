@@ -1,0 +1,31 @@
+import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
+import { isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { CatalogModel } from '../../ui/models/catalog-model.ts'
+import { useModelCatalog } from '../../ui/models/use-model-catalog.ts'
+import { useWindowState } from '../window/use-project-window.ts'
+
+/** The models on offer in the open conversation, and the one that answers in it. */
+export function useConversationModel() {
+  const isLoaded = useWindowState(({ conversation }) => conversation.conversation !== undefined)
+  const settings = useWindowState(({ conversation }) => conversation.settings)
+  const { accountProfiles, model: chosen } = settings
+  const catalog = useModelCatalog({
+    enabled: isLoaded,
+    agentRuntimes: true,
+    accountProfiles: {
+      'claude-code-cli': accountProfiles?.['claude-code-cli'] ?? 'system',
+      'codex-cli': accountProfiles?.['codex-cli'] ?? 'system',
+    },
+  })
+  const model: ModelRef | CatalogModel | undefined = chosen
+    ? (findAgentModel([...catalog.models, ...(catalog.hiddenModels ?? [])], chosen) ?? chosen)
+    : preferredAgentModel(catalog.models, undefined, catalog.defaultModel)
+  const runtime = isAccountRuntimeId(model?.provider) ? model.provider : undefined
+  return {
+    catalog,
+    model,
+    settings,
+    accountProfileId: runtime && (accountProfiles?.[runtime] ?? 'system'),
+  }
+}

@@ -1,0 +1,81 @@
+import type { PendingPrompt } from '../../../client/requests/conversation-answers.ts'
+import { t } from '../../../i18n/translate.ts'
+import { CloseIcon, EditIcon, ListIcon, SteerIcon } from '../../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import '../texts.ts'
+import './message-queue.css'
+
+interface MessageQueueListProps {
+  items: readonly PendingPrompt[]
+  disabled: boolean
+  /** An outside agent can't be steered; the message goes first when its turn ends. */
+  prioritizeOnly?: boolean
+  onRemove: (turnId: string) => void
+  onSteer: (turnId: string) => void
+  onEdit: (prompt: PendingPrompt) => void
+}
+
+/** Messages that wait for the running turn to end. */
+export function MessageQueueList({ items, prioritizeOnly = false, ...actions }: MessageQueueListProps) {
+  if (items.length === 0) return null
+  return (
+    <ul className="message-queue" aria-label={t('queue.label')}>
+      {items.map((item) => (
+        <QueuedPromptRow key={item.turnId} item={item} prioritizeOnly={prioritizeOnly} {...actions} />
+      ))}
+    </ul>
+  )
+}
+
+type QueuedPromptRowProps = Omit<MessageQueueListProps, 'items'> & { item: PendingPrompt }
+
+function QueuedPromptRow(props: QueuedPromptRowProps) {
+  const { item, disabled, prioritizeOnly, onRemove, onSteer, onEdit } = props
+  const isEditable = isQueuedPromptEditable(item)
+  const steer = prioritizeOnly ? 'prioritize' : 'steer'
+  return (
+    <li className="message-queue-row">
+      <ListIcon size="sm" />
+      <span className="message-queue-text" title={item.prompt}>
+        {queuedPromptText(item)}
+      </span>
+      <IconButton
+        size="sm"
+        label={t('queue.editTitle')}
+        title={t(isEditable ? 'queue.editTitle' : 'queue.editAttachments')}
+        disabled={disabled || !isEditable}
+        onClick={() => onEdit(item)}
+      >
+        <EditIcon size="sm" />
+      </IconButton>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<SteerIcon size="sm" />}
+        title={t(`queue.${steer}Title`)}
+        disabled={disabled}
+        onClick={() => onSteer(item.turnId)}
+      >
+        {t(`queue.${steer}`)}
+      </Button>
+      <IconButton
+        size="sm"
+        label={t('queue.remove')}
+        disabled={disabled}
+        onClick={() => onRemove(item.turnId)}
+      >
+        <CloseIcon size="sm" />
+      </IconButton>
+    </li>
+  )
+}
+
+/** The composer can't take files back that the service has already stored. */
+export function isQueuedPromptEditable({ references, images, attachments }: PendingPrompt): boolean {
+  return !references?.length && images.length === 0 && !attachments?.length
+}
+
+export function queuedPromptText({ prompt, contexts, images }: PendingPrompt): string {
+  const labels = contexts?.map(({ label }) => label).join(' · ')
+  return prompt || labels || t('queue.images', { count: images.length })
+}
