@@ -3,6 +3,7 @@ import basisUrl from 'three/examples/jsm/libs/basis/basis_transcoder.wasm?url'
 import 'three/examples/jsm/libs/draco/gltf/draco_wasm_wrapper.js?url'
 import dracoUrl from 'three/examples/jsm/libs/draco/gltf/draco_decoder.wasm?url'
 import 'three/examples/jsm/libs/basis/basis_transcoder.js?url'
+import meshoptUrl from './meshopt-decoder.js?url&no-inline'
 
 /** What we use of the 3D viewer's element. */
 export interface ModelViewer extends HTMLElement {
@@ -56,7 +57,7 @@ function importViewer() {
     ModelViewerElement: {
       dracoDecoderLocation: folder(dracoUrl),
       ktx2TranscoderLocation: folder(basisUrl),
-      meshoptDecoderLocation: 'data:text/javascript,', // it is part of the viewer; any script switches it on
+      meshoptDecoderLocation: meshoptUrl,
     },
   })
   return import('@google/model-viewer')

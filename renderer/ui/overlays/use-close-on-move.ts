@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 
-/** Closes a panel when the page under it scrolls, zooms or changes its size: it would no longer stand at its place. */
+/**
+ * Closes a panel when the person turns the wheel elsewhere, or changes the size of the window. Not when something
+ * scrolls by itself, as a conversation does while the agent writes: the panel follows its anchor.
+ */
 export function useCloseOnMove(panel: RefObject<HTMLElement | null>, onClose: () => void) {
   const close = useEffectEvent(({ target }: Event) => {
     if (!(target instanceof Node && panel.current?.contains(target))) onClose()
@@ -11,7 +14,6 @@ export function useCloseOnMove(panel: RefObject<HTMLElement | null>, onClose: ()
     const options = { capture: true, passive: true, signal: stop.signal }
     window.addEventListener('resize', moved, options)
     document.addEventListener('wheel', moved, options)
-    document.addEventListener('scroll', moved, options)
     return () => stop.abort()
   }, [])
 }
