@@ -35,9 +35,7 @@ export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: Con
           <OnboardingProviderMark id={id} preset={preset} />
           <OnboardingHeading>{t('onboarding.connectProvider', { name })}</OnboardingHeading>
         </StepHead>
-        <p className="onboarding-lead">
-          {t(method === 'oauth' ? 'providers.finishInBrowser' : 'onboarding.keyLocal')}
-        </p>
+        {method === 'api_key' && <p className="onboarding-lead">{t('onboarding.keyLocal')}</p>}
         <ProviderCredentialEntry
           provider={provider}
           method={method}
