@@ -1,13 +1,16 @@
 import { Fragment, memo } from 'react'
 import type { DiffLine } from '#shared/agent/turns.ts'
+import { t } from '../../i18n/translate.ts'
 import './changes.css'
+import './texts.ts'
 
 const SIGNS = { same: ' ', added: '+', removed: '-' }
 
 /** Changed lines with those around them. */
 export const DiffHunks = memo(function DiffHunks({ hunks }: { hunks: readonly (readonly DiffLine[])[] }) {
   return (
-    <div className="diff">
+    // The keyboard scrolls it, too.
+    <div className="diff" role="group" aria-label={t('checkpoints.diff')} tabIndex={0}>
       {hunks.map((hunk, at) => (
         <Fragment key={at}>
           {at > 0 && <hr />}

@@ -16,6 +16,7 @@ addTexts({
       '你可以保留它们，或覆盖它们并丢失这些更改。',
     ],
     conflictsIntro: ['These files have changed since this turn:', '以下文件在这一轮之后又有更改：'],
+    diff: ['Changed lines', '更改的行'],
     diffTruncated: ['Only the first changed lines are shown.', '仅显示前面的更改行。'],
     emptyFile: ['The file is empty.', '文件为空。'],
     filesChanged_one: ['{{count}} file changed', '{{count}} 个文件已更改'],

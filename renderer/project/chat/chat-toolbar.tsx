@@ -19,7 +19,7 @@ export function ChatToolbar() {
   const [instructionsShown, setInstructionsShown] = useState(false)
   const { AgentAccountPicker, ConversationMenu, ConversationInstructionsDialog } = parts
   return (
-    <>
+    <div className="chat-tools">
       {AgentAccountPicker && <AgentAccountPicker />}
       {ConversationMenu && (
         <ConversationMenu
@@ -46,6 +46,6 @@ export function ChatToolbar() {
           onClose={() => setInstructionsShown(false)}
         />
       )}
-    </>
+    </div>
   )
 }

@@ -62,10 +62,10 @@ export function ProjectFrame({ rail, top, children }: ProjectFrameProps) {
         slots.toggle,
       )}
       <SlotsContext value={slots}>
-        <div className="project-body">
+        <main className="project-body">
           {top}
           {children}
-        </div>
+        </main>
       </SlotsContext>
     </div>
   )
@@ -116,6 +116,7 @@ export function ProjectTitleMenu({ name, icon, menu, status, children }: Project
   const slots = use(SlotsContext)
   const title = (
     <>
+      <h1 className="visually-hidden">{name}</h1>
       <PopoverMenu
         items={menu}
         placement="bottom-start"
