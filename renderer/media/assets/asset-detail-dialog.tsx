@@ -3,20 +3,14 @@ import { t } from '../../i18n/translate.ts'
 import { CloseIcon, CodeIcon, ExternalLinkIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
+import { fileNameOf } from '../../ui/markdown/workspace-path.ts'
 import { PopoverMenu } from '../../ui/overlays/menu.tsx'
 import { MediaPreview } from '../media-preview.tsx'
 import { PreviewDialogFrame } from '../preview-dialog.tsx'
 import { VideoTrimEditor } from '../video-trim/video-trim-editor.tsx'
 import { useAssetPreview } from './asset-preview.tsx'
-import {
-  assetOriginLabel,
-  assetTime,
-  fileNameOf,
-  formatFileSize,
-  mediaTypeLabel,
-  type Asset,
-} from './asset.ts'
 import './assets.css'
+import { assetOriginLabel, assetTime, formatFileSize, mediaTypeLabel, type Asset } from './asset.ts'
 
 interface AssetDetailDialogProps {
   asset: Asset

@@ -5,10 +5,11 @@ import {
   useProjectFileThumbnail,
   type ThumbnailReader,
 } from '../../ui/images/use-project-file.ts'
+import { fileNameOf } from '../../ui/markdown/workspace-path.ts'
 import { ModelThumbnail } from '../models3d/model-thumbnail.tsx'
 import { useThumbnailReader } from '../thumbnail-reader.tsx'
-import { fileNameOf, type Asset } from './asset.ts'
 import './assets.css'
+import type { Asset } from './asset.ts'
 
 interface AssetThumbnailProps {
   asset: Asset

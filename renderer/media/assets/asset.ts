@@ -29,10 +29,6 @@ export function assetTime({ createdAt, modifiedAt }: Asset): number | undefined 
   return [createdAt, modifiedAt].map((time) => Date.parse(time ?? '')).find((time) => !Number.isNaN(time))
 }
 
-export function fileNameOf(path: string): string {
-  return path.slice(path.lastIndexOf('/') + 1)
-}
-
 export function mediaTypeLabel(mediaType: MediaKind): string {
   return t(`assets.mediaType.${mediaType}`)
 }
