@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { accessibilityProblems, openInterface, overflowingElements } from '../support/browser.ts'
+import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
 let app: Awaited<ReturnType<typeof openInterface>>
@@ -40,6 +41,48 @@ test('a first project begins on Home, and back leads there again', async () => {
 
   await page.goBack()
   await page.getByRole('region', { name: 'Continue' }).getByRole('button', { name: /^Open/ }).waitFor()
+})
+
+test('a prompt on Home becomes the first message of a new project', async () => {
+  const model = await startScriptedModelServer({
+    steps: [{ text: 'The lamp is lit.' }],
+    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Tidekeeper' }), // titles and names
+  })
+  onTestFinished(() => model.close())
+  const service = await startUsedService()
+  await service.request('/settings/models/providers/custom', {
+    body: {
+      name: 'Scripted',
+      baseUrl: model.baseUrl,
+      api: 'openai-completions',
+      authentication: 'none',
+      models: [
+        {
+          id: 'scripted',
+          name: 'Scripted',
+          api: 'openai-completions',
+          contextWindow: 100_000,
+          maxTokens: 4096,
+          reasoning: false,
+          supportsImages: false,
+        },
+      ],
+    },
+  })
+  const { page } = await app.openPage('#/', { service })
+  await page.getByRole('button', { name: /^Web game/ }).click()
+  const prompt = page.getByRole('dialog').getByRole('textbox')
+  await prompt.fill('A lighthouse keeper guides ships home')
+  await page.getByRole('button', { name: 'Create', exact: true }).click()
+
+  await page.waitForURL(/#\/projects\/[^/]+\/conversations\//)
+  await page.getByText('The lamp is lit.').waitFor()
+  await page.reload()
+  await page.getByRole('paragraph').filter({ hasText: 'A lighthouse keeper guides ships home' }).waitFor()
+  await page.getByRole('button', { name: 'Brivalto, Home' }).click()
+  await page.getByRole('region', { name: 'Continue' }).waitFor()
+  await page.getByRole('button', { name: /^Web game/ }).click()
+  expect(await prompt.textContent()).toBe('')
 })
 
 test('projects are renamed, put in order, found and removed', async () => {
