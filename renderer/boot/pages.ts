@@ -36,7 +36,7 @@ export const pages: Pages = {
   HomeComposerBox: page(async () => (await import('../composer/home/home-composer-box.tsx')).HomeComposerBox),
 }
 
-/** `ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell)` */
+/** A page in a module of its own. */
 export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   return lazy(async () => ({ default: await load() })) as ComponentType<Props>
 }

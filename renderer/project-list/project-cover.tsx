@@ -48,11 +48,13 @@ interface ProjectCoverThumbProps {
 
 /** The small picture beside a project's name: its logo, if it has one. */
 export function ProjectCoverThumb({ project, className, iconSize }: ProjectCoverThumbProps) {
+  const { ref, near } = useNearViewport<HTMLSpanElement>()
   const { appearance } = project
   const drawn = appearance?.icon !== undefined || appearance?.cover === 'template'
-  const { url, onError } = useProjectImage(project, appearance?.logo ? 'logo' : drawn ? undefined : 'cover')
+  const kind = appearance?.logo ? 'logo' : drawn ? undefined : 'cover'
+  const { url, onError } = useProjectImage(project, near ? kind : undefined)
   return (
-    <span className={classes('project-thumb', className)} aria-hidden>
+    <span ref={ref} className={classes('project-thumb', className)} aria-hidden>
       {url ? (
         <img src={url} alt="" draggable={false} onError={onError} />
       ) : (
