@@ -44,6 +44,8 @@ export interface SentMessage {
   queued: boolean
   /** Started: the run's outcome. Queued: settles once the agent has the message. */
   result: Promise<RunOutcome | void>
+  /** Settles once the text of a started message would outlive the service. */
+  kept?: Promise<void>
 }
 
 interface TurnRunnerParts {
@@ -118,9 +120,10 @@ export class TurnRunner {
     turn.startedEventId = started.id
     turn.startedAt = Date.parse(started.timestamp)
     // Loading the session and the first snapshot can take a while before the message is in the conversation's file.
-    if (!turn.source)
-      void options.waitingMessages?.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
-    return { turnId, queued: false, result: this.track(turn, this.#run(turn)) }
+    const kept = turn.source
+      ? undefined
+      : options.waitingMessages?.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
+    return { turnId, queued: false, result: this.track(turn, this.#run(turn)), kept }
   }
 
   /** Follows a run to its end and closes its turn, whatever the outcome. */

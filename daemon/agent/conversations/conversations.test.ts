@@ -67,6 +67,20 @@ test('the first message and what was chosen before it are in the file at once', 
   expect(await conversations.reasoningLevel(project, stored)).toBe('high')
 })
 
+test('a conversation that something is kept for is found after a restart, and goes on in its file', async () => {
+  const { project, conversations, images } = await conversationStore()
+  const stored = await conversations.create(project, { provider: 'test', id: 'scripted' })
+  const session = await conversations.open(project, stored)
+  for (let times = 0; times < 2; times++) conversations.store(project, stored.summary.id)
+  const restarted = new ConversationManager(images)
+  expect(await restarted.list(project)).toMatchObject([{ id: stored.summary.id, messageCount: 0 }])
+  expect(await restarted.model(project, stored)).toEqual({ provider: 'test', id: 'scripted' })
+
+  session.appendMessage({ role: 'user', content: 'Make it snow', timestamp: 1 })
+  const lines = (await readFile(stored.sessionPath, 'utf8')).trim().split('\n')
+  expect(lines.map((line) => JSON.parse(line).type)).toEqual(['session', 'model_change', 'message'])
+})
+
 test.each([
   { prompt: '  ', title: undefined },
   { prompt: 'x'.repeat(100), title: `${'x'.repeat(77)}...` },

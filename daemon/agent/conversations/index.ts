@@ -1,5 +1,6 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
@@ -112,6 +113,18 @@ export class ConversationManager {
     const stored = { summary, sessionPath }
     this.#pending.set(conversationKey(project.id, id), { stored, session, titled: false })
     return stored
+  }
+
+  /** Gives a new conversation its file at once, for what must find it after a restart. Else its first message does. */
+  store(project: ProjectRecord, id: string) {
+    const session = this.#pending.get(conversationKey(project.id, id))?.session
+    const path = session?.getSessionFile()
+    if (!session || !path || existsSync(path)) return
+    const lines = [session.getHeader(), ...session.getEntries()].map((entry) => `${JSON.stringify(entry)}\n`)
+    // In one step: an agent may be writing with this very session.
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, lines.join(''), { flag: 'wx' })
+    session.setSessionFile(path)
   }
 
   /** Copies the conversation up to a finished answer into a new one. */

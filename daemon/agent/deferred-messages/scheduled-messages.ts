@@ -58,6 +58,7 @@ export class ScheduledMessages {
   #problem: string | undefined
   #timer: NodeJS.Timeout | undefined
   #saves: Promise<unknown> = Promise.resolve()
+  #isSaveWaiting = false
   #closed = false
 
   constructor(options: ScheduledMessagesOptions) {
@@ -190,19 +191,22 @@ export class ScheduledMessages {
     this.#arm()
   }
 
+  /** Changes that come while the file is being written go into the next write together. */
   #save() {
-    // Whether a message was missed is decided anew at every start.
-    const messages = [...this.#messages.values()].map(({ id, projectId, conversationId, prompt, at }) => ({
-      id,
-      projectId,
-      conversationId,
-      prompt,
-      at,
-    }))
-    const text = `${JSON.stringify({ messages }, null, 2)}\n`
+    if (this.#isSaveWaiting) return
+    this.#isSaveWaiting = true
     this.#saves = this.#saves.then(async () => {
+      this.#isSaveWaiting = false
+      // Whether a message was missed is decided anew at every start.
+      const messages = [...this.#messages.values()].map(({ id, projectId, conversationId, prompt, at }) => ({
+        id,
+        projectId,
+        conversationId,
+        prompt,
+        at,
+      }))
       try {
-        await writeFileAtomic(this.#path, text)
+        await writeFileAtomic(this.#path, `${JSON.stringify({ messages }, null, 2)}\n`)
       } catch (error) {
         this.#options.warn('Could not save scheduled messages', error)
       }

@@ -108,7 +108,7 @@ export class MessageIntake {
     })
     if (isFirstUse) this.#startPreview(project)
     await this.#claim(project, attachments)
-    if (sent.queued) await sent.result
+    await (sent.queued ? sent.result : sent.kept)
     this.#nameFromMessage(project, conversation, prompt, mentions, model)
     return { turnId: sent.turnId, queued: sent.queued }
   }
@@ -248,6 +248,7 @@ export class MessageIntake {
     const { conversations, events, nameProject } = this.#services
     const conversation = conversations.setInitialTitle(project, conversationId, prompt)
     if (conversation) events.publish(project.id, 'conversation.renamed', { conversation }, { conversationId })
+    conversations.store(project, conversationId)
     const words = splitPluginMentions(prompt, mentions).map((piece) =>
       typeof piece === 'string' ? piece : ' ',
     )

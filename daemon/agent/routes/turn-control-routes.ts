@@ -81,7 +81,8 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       `${path}/scheduled-messages`,
       { schema: { params: ConversationParams, body: ScheduledMessage } },
       async ({ params, body }, reply) => {
-        await findConversation(services, params)
+        const { project } = await findConversation(services, params)
+        services.conversations.store(project, params.conversationId)
         scheduledMessages.add(params.projectId, params.conversationId, body.prompt, body.at)
         return reply.code(204).send()
       },
