@@ -2,6 +2,9 @@ import type { ComponentType } from 'react'
 import { CodingWorkspacePane } from '../panels/coding-workspace-pane.tsx'
 import { ChatComposer } from './composer/chat-composer.tsx'
 import { FloatingChat } from './composer/floating-chat.tsx'
+import { AgentAccountPicker } from './conversation-menu/agent-account-picker.tsx'
+import { ConversationInstructionsDialog } from './conversation-menu/conversation-instructions-dialog.tsx'
+import { ConversationMenu } from './conversation-menu/conversation-menu.tsx'
 import type {
   ChatComposerProps,
   ConversationInstructionsProps,
@@ -30,4 +33,11 @@ interface Parts {
 }
 
 /** The parts of the window that live in folders of their own. One that isn't built yet is absent. */
-export const parts: Parts = { ChatComposer, CodingWorkspacePane, FloatingChat }
+export const parts: Parts = {
+  AgentAccountPicker,
+  ChatComposer,
+  CodingWorkspacePane,
+  ConversationInstructionsDialog,
+  ConversationMenu,
+  FloatingChat,
+}

@@ -1,4 +1,5 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import { apiRequest } from '../api-request.ts'
 import { json, query, route } from '../route.ts'
 
@@ -49,7 +50,18 @@ export function agentRuntimeLogin(
   return apiRequest(route`/agent-runtimes/${runtimeId}/login` + query({ profileId }), { method: 'POST' })
 }
 
-export function listAgentAccountProfiles(runtimeId: AccountRuntimeId, recheck = false): Promise<unknown> {
+/** One of the person's accounts with an agent. "system" is the computer's own sign-in. */
+export interface AgentAccountProfile {
+  id: string
+  name: string
+  auth: { account?: string; status: string }
+  limits?: UsageLimit[]
+}
+
+export function listAgentAccountProfiles(
+  runtimeId: AccountRuntimeId,
+  recheck = false,
+): Promise<AgentAccountProfile[]> {
   return apiRequest(profiles(runtimeId) + query({ recheck: recheck && '1' }))
 }
 

@@ -105,8 +105,21 @@ export function setConversationAccountProfile(
   return apiRequest(path, json('PUT', { runtime, profileId }))
 }
 
-/** What the conversation's agent is told besides the messages. */
-export function getConversationInstructions(projectId: string, conversationId: string): Promise<unknown> {
+/** What a conversation's agent is told besides the messages. */
+export type ConversationInstructions =
+  | {
+      kind: 'brivalto'
+      /** They are put together with the first message. */
+      started: boolean
+      sections: { name: string; text: string }[]
+      tools: { name: string; description: string }[]
+    }
+  | { kind: 'coding-agent'; runtime: string; text: string }
+
+export function getConversationInstructions(
+  projectId: string,
+  conversationId: string,
+): Promise<ConversationInstructions> {
   return apiRequest(`${conversation(projectId, conversationId)}/instructions`)
 }
 

@@ -41,6 +41,7 @@ export function ChatToolbar() {
       </IconButton>
       {ConversationInstructionsDialog && instructionsShown && conversationId && (
         <ConversationInstructionsDialog
+          key={conversationId}
           projectId={window.projectId}
           conversationId={conversationId}
           onClose={() => setInstructionsShown(false)}

@@ -190,7 +190,7 @@ export function ChatComposer(props: ChatComposerProps) {
                 disabled={stopping}
                 onClick={() => void stopTurn(window)}
               >
-                <StopIcon size="xs" fill="currentColor" />
+                <StopIcon size="xs" style={{ fill: 'currentColor' }} />
               </button>
             ) : (
               <SendButton running={running} disabled={blocked || isEmpty || stopping} />

@@ -1,0 +1,82 @@
+import { useState, type ReactNode } from 'react'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
+import { t } from '../../i18n/translate.ts'
+import { relativeEditTime } from '../../project-list/project-times.ts'
+import { ArrowLeftIcon, SpinnerIcon, TrashIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { deleteArchived, restoreArchived } from '../commands/conversation-list.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
+import { conversationDisplayTitle } from './conversation-title.ts'
+import './texts.ts'
+import type { OneAction } from './use-one-action.ts'
+
+interface ArchivedConversationsProps {
+  archived: readonly ConversationSummary[]
+  action: OneAction
+  onChange: (archived: ConversationSummary[]) => void
+  onBack: () => void
+  children: ReactNode
+}
+
+export function ArchivedConversations(props: ArchivedConversationsProps) {
+  const { archived, action, onChange, onBack, children } = props
+  const window = useProjectWindow()
+  /** The one whose next press deletes it for good. */
+  const [armed, setArmed] = useState<string>()
+  const isBusy = action.running !== undefined
+
+  const take = async (id: string, request: () => Promise<unknown>) => {
+    if (!(await action.run(id, request))) return
+    setArmed(undefined)
+    onChange(archived.filter((each) => each.id !== id))
+  }
+  return (
+    <div className="conversation-menu">
+      <header className="conversation-menu-title">
+        <IconButton size="sm" label={t('conversations.back')} onClick={onBack}>
+          <ArrowLeftIcon size="sm" />
+        </IconButton>
+        <strong>{t('conversations.showArchived')}</strong>
+      </header>
+      <div className="conversation-list">
+        {archived.map((conversation) => {
+          const { id, updatedAt } = conversation
+          const title = conversationDisplayTitle(conversation)
+          const isArmed = armed === id
+          return (
+            <div key={id} className="conversation-row is-archived">
+              <div className="conversation-entry">
+                <span title={title}>{title}</span>
+                <small>{relativeEditTime(updatedAt)}</small>
+              </div>
+              <IconButton
+                size="sm"
+                label={t('conversations.restoreName', { title })}
+                disabled={isBusy}
+                onClick={() => void take(id, () => restoreArchived(window, id))}
+              >
+                {action.running === id && !isArmed ? <SpinnerIcon size="sm" /> : <UndoIcon size="sm" />}
+              </IconButton>
+              <Button
+                size="sm"
+                variant={isArmed ? 'danger' : 'ghost'}
+                className={isArmed ? 'is-confirming' : undefined}
+                aria-label={t('conversations.deleteName', { title })}
+                title={t('conversations.deleteName', { title })}
+                disabled={isBusy}
+                onBlur={() => setArmed(undefined)}
+                onClick={() => (isArmed ? void take(id, () => deleteArchived(window, id)) : setArmed(id))}
+              >
+                {isArmed ? t('conversations.confirmDelete') : <TrashIcon size="sm" />}
+              </Button>
+            </div>
+          )
+        })}
+      </div>
+      <p className="conversation-menu-note">
+        {t(`conversations.${archived.length > 0 ? 'archivedHint' : 'noArchived'}`)}
+      </p>
+      {children}
+    </div>
+  )
+}

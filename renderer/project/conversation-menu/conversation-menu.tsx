@@ -1,0 +1,155 @@
+import { useEffect, useRef, useState } from 'react'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
+import { listArchivedConversations } from '../../client/requests/conversations.ts'
+import { t } from '../../i18n/translate.ts'
+import { useFrozenOrder } from '../../sidebar/use-frozen-order.ts'
+import { ArchiveIcon, FileTextIcon, HistoryIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { SearchInput } from '../../ui/kit/fields.tsx'
+import { Popover } from '../../ui/overlays/popover.tsx'
+import type { ConversationMenuProps } from '../part-props.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
+import { ArchivedConversations } from './archived-conversations.tsx'
+import './conversation-menu.css'
+import { ConversationRow } from './conversation-row.tsx'
+import { conversationDisplayTitle } from './conversation-title.ts'
+import './texts.ts'
+import { useOneAction } from './use-one-action.ts'
+
+/** From this many on the list can be searched. */
+const CONVERSATION_SEARCH_MIN = 8
+
+/** The project's conversations: opened, renamed, put away and brought back. */
+export function ConversationMenu(props: ConversationMenuProps) {
+  const trigger = useRef<HTMLButtonElement>(null)
+  const [isOpen, setOpen] = useState(false)
+  const [search, setSearch] = useState('')
+  const close = () => setOpen(false)
+  return (
+    <>
+      <IconButton
+        ref={trigger}
+        size="sm"
+        label={t('conversations.history')}
+        active={isOpen}
+        aria-pressed={undefined}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        disabled={props.disabled}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <HistoryIcon />
+      </IconButton>
+      <Popover
+        open={isOpen}
+        onClose={close}
+        anchor={trigger}
+        placement="bottom-end"
+        className="conversation-popover"
+        label={t('conversations.label')}
+      >
+        <MenuContent {...props} search={search} onSearch={setSearch} onClose={close} />
+      </Popover>
+    </>
+  )
+}
+
+interface MenuContentProps extends ConversationMenuProps {
+  search: string
+  onSearch: (search: string) => void
+  onClose: () => void
+}
+
+function MenuContent(props: MenuContentProps) {
+  const { conversations, conversationId, runningConversationId, search, onSearch, onClose } = props
+  const { projectId } = useProjectWindow()
+  const content = useRef<HTMLDivElement>(null)
+  const [archived, setArchived] = useState<ConversationSummary[]>()
+  const action = useOneAction()
+  const ordered = useFrozenOrder(conversations, true)
+  const isSearchable = conversations.length >= CONVERSATION_SEARCH_MIN
+  useEffect(() => {
+    const frame = requestAnimationFrame(() =>
+      content.current?.querySelector<HTMLElement>('input, .conversation-entry')?.focus(),
+    )
+    return () => cancelAnimationFrame(frame)
+  }, [])
+
+  const error = action.error && (
+    <p className="conversation-menu-error" role="alert">
+      {action.error}
+    </p>
+  )
+  if (archived) {
+    return (
+      <ArchivedConversations
+        archived={archived}
+        action={action}
+        onChange={setArchived}
+        onBack={() => setArchived(undefined)}
+      >
+        {error}
+      </ArchivedConversations>
+    )
+  }
+  const wanted = isSearchable ? search.trim().toLowerCase() : ''
+  const shown = ordered.filter((each) => conversationDisplayTitle(each).toLowerCase().includes(wanted))
+  const showArchived = () =>
+    action.run('archive', async () => setArchived(await listArchivedConversations(projectId)))
+  return (
+    <div ref={content} className="conversation-menu">
+      {isSearchable ? (
+        <SearchInput
+          size="sm"
+          value={search}
+          onChange={onSearch}
+          label={t('conversations.search')}
+          placeholder={t('conversations.search')}
+        />
+      ) : (
+        <strong className="conversation-menu-title">{t('conversations.label')}</strong>
+      )}
+      <div className="conversation-list">
+        {shown.map((conversation) => (
+          <ConversationRow
+            key={conversation.id}
+            conversation={conversation}
+            current={conversation.id === conversationId}
+            running={conversation.id === runningConversationId}
+            action={action}
+            onOpen={() => {
+              onClose()
+              if (conversation.id !== conversationId) props.onOpen(conversation.id)
+            }}
+          />
+        ))}
+        {shown.length === 0 && <p className="conversation-menu-note">{t('conversations.noMatch')}</p>}
+      </div>
+      <footer>
+        <button
+          type="button"
+          className="conversation-menu-link"
+          disabled={action.running !== undefined}
+          onClick={() => void showArchived()}
+        >
+          {action.running === 'archive' ? <SpinnerIcon size="sm" /> : <ArchiveIcon size="sm" />}
+          {t('conversations.showArchived')}
+        </button>
+        {conversationId && (
+          <button
+            type="button"
+            className="conversation-menu-link"
+            onClick={() => {
+              onClose()
+              props.onShowInstructions()
+            }}
+          >
+            <FileTextIcon size="sm" />
+            {t('conversations.instructions')}
+          </button>
+        )}
+      </footer>
+      {error}
+    </div>
+  )
+}
