@@ -6,6 +6,7 @@ import { conversationItems } from '../daemon/agent/conversations/conversation-it
 import { ScheduledMessages } from '../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { startAgentFixture } from './support/agent-fixture.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
+import { startTestService } from './support/test-service.ts'
 
 test('a service killed in mid-turn loses neither the conversation nor a waiting message', async () => {
   const folder = await temporaryFolder()
@@ -39,4 +40,21 @@ test('a service killed in mid-turn loses neither the conversation nor a waiting 
 
   expect(await agents.prompt(project, conversation, { prompt: 'Go on' }).result).toBe('completed')
   expect((await shown()).at(-1)).toMatchObject({ text: 'Walls are up.', status: 'completed' })
+})
+
+test('the first message of a conversation outlives a run that could not start, and the service', async () => {
+  const before = await startTestService()
+  const ask = async (path: string, body: object) =>
+    (await (await before.request(path, { body })).json()) as { id: string }
+  const { id: projectId } = await ask('/projects', { name: 'Leap' })
+  const { id } = await ask(`/projects/${projectId}/conversations`, {})
+  const path = `/projects/${projectId}/conversations/${id}`
+  expect(await ask(`${path}/turns`, { prompt: 'A long description' })).toMatchObject({ queued: false })
+  await before.stop()
+
+  const after = await startTestService({ dataDirectory: before.dataDirectory })
+  expect(await (await after.request(path)).json()).toMatchObject({
+    conversation: { title: 'A long description' },
+    scheduledMessages: [{ prompt: 'A long description', missed: true }],
+  })
 })

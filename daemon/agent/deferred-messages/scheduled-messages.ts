@@ -22,7 +22,7 @@ const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) })
 interface ScheduledMessage extends StoredMessage {
   /** Its time passed while the application was closed: it is left to the person. */
   missed: boolean
-  /** It waits behind a running turn, and is here only so that its text outlives the service. */
+  /** It was sent, and is here only so that its text outlives the service. */
   queued?: boolean
 }
 
@@ -106,8 +106,8 @@ export class ScheduledMessages {
   }
 
   /**
-   * Keeps the text of a message that waits behind a turn; settles once it is on the disk. Should the service die, the
-   * message is found as missed.
+   * Keeps the text of a message on its way into its conversation; settles once it is on the disk. Should the service
+   * die, the message is found as missed.
    */
   async keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
     if (this.#problem || this.#closed || !message.prompt.trim()) return
@@ -116,12 +116,12 @@ export class ScheduledMessages {
     await this.#saves
   }
 
-  /** The waiting message began, or the person took it back. */
+  /** The conversation has the message, or the person took it back. */
   forget(id: string) {
     if (this.#messages.delete(id)) this.#save()
   }
 
-  /** The waiting message won't begin: its conversation lists it as missed. */
+  /** The message won't get there: its conversation lists it as missed. */
   giveBack(id: string) {
     const message = this.#messages.get(id)
     if (!message) return
