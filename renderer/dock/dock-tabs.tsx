@@ -125,9 +125,10 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
         <button
           type="button"
           className="dock-tab-close"
-          aria-label={t('panels.close', { title })}
+          // A list of tabs may hold nothing else; the tab's menu closes it too.
+          aria-hidden
           title={t('panels.close', { title })}
-          tabIndex={active ? 0 : -1}
+          tabIndex={-1}
           onClick={() => actions.close(id)}
         >
           <CloseIcon size="xs" />
