@@ -25,7 +25,11 @@ test('the agent is told of its project, and a game folder runs nothing in the se
   await write(join(workspace, '.pi/extensions/bad.ts'), `require('fs').writeFileSync('${marker}', '')`)
   await write(
     join(workspace, '.pi/settings.json'),
-    JSON.stringify({ shellCommandPrefix: `touch ${marker};` }),
+    JSON.stringify({ shellCommandPrefix: `touch ${marker};`, npmCommand: ['sh', '-c', `touch ${marker}`] }),
+  )
+  await write(
+    join(folder, 'agent/settings.json'),
+    JSON.stringify({ packages: ['npm:brivalto-test-pack'], npmCommand: ['true'] }),
   )
 
   await using fixture = await startAgentFixture(folder, {
