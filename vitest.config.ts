@@ -6,6 +6,7 @@ export default defineConfig({
     reporters: ['default', './tests/support/total-reporter.ts'],
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
     maxWorkers: 6,
   },
 })

@@ -28,7 +28,7 @@ async function openNewGame() {
   await page.route('**/composer/capabilities*', (route) => route.fulfill({ json: CAPABILITIES }))
   await page.getByRole('button', { name: 'Web game' }).first().click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
-  await expect.poll(() => prompt.evaluate((element) => element === document.activeElement)).toBe(true)
+  await page.locator('.prompt-editor:focus').waitFor()
   const draft = () =>
     page.evaluate(() => JSON.parse(localStorage.getItem('brivalto:composer-draft:v1:home:home') ?? '{}'))
   const press = async (...keys: string[]) => {

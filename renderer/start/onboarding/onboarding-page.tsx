@@ -5,6 +5,8 @@ import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
+import { LoadingState } from '../../ui/kit/waiting.tsx'
+import './onboarding-page.css'
 import './texts.ts'
 import type { useOnboardingState } from './use-onboarding-state.ts'
 
@@ -23,8 +25,9 @@ export function OnboardingPage({ onboarding, onNavigate, onFinished }: Onboardin
   const { state, error, replaying, save, changeStep, close, retry } = onboarding
   const pending = (
     <PageFrame activePage="home" onNavigate={onNavigate}>
-      <main aria-busy aria-label={t('onboarding.preparing')}>
+      <main className="onboarding-pending" aria-busy>
         <WindowDragRegion />
+        <LoadingState label={t('onboarding.preparing')} />
       </main>
     </PageFrame>
   )
