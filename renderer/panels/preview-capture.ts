@@ -1,4 +1,5 @@
 import { desktopBridge } from '../client/desktop-bridge.ts'
+import { encodeWebp } from '../ui/images/webp.ts'
 
 export interface CapturedImage {
   blob: Blob
@@ -36,8 +37,5 @@ export async function capturePreviewBlob(
 async function scaledWebp(picture: ImageBitmap, maxWidth: number) {
   const width = Math.min(maxWidth, picture.width)
   const height = Math.max(Math.round((picture.height * width) / picture.width), 1)
-  const canvas = new OffscreenCanvas(width, height)
-  canvas.getContext('2d')!.drawImage(picture, 0, 0, width, height)
-  const blob = await canvas.convertToBlob({ type: 'image/webp', quality: WEBP_QUALITY })
-  return { blob, width, height }
+  return { blob: await encodeWebp(picture, { width, height, quality: WEBP_QUALITY }), width, height }
 }

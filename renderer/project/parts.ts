@@ -15,6 +15,7 @@ import type {
   PublishDialogProps,
   WorkspacePaneProps,
 } from './part-props.ts'
+import { ProjectSettingsDialog } from './settings/project-settings-dialog.tsx'
 
 interface Parts {
   /** In the chat, below the cards. */
@@ -40,4 +41,5 @@ export const parts: Parts = {
   ConversationInstructionsDialog,
   ConversationMenu,
   FloatingChat,
+  ProjectSettingsDialog,
 }

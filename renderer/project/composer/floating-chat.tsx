@@ -119,7 +119,7 @@ function useRoomAround(
         parent.style.setProperty('--floating-chat-clearance', `${Math.round(element.offsetHeight)}px`)
         return
       }
-      const inside = clampOffset(element, { x, y }, { x, y })
+      const inside = clampOffset(element, { x, y })
       if (inside.x !== x || inside.y !== y) setOffset(inside)
     }
     const resized = new ResizeObserver(fit)
@@ -147,7 +147,7 @@ function useDrag(root: { current: HTMLElement | null }, offset: Offset, setOffse
       if (!drag.current) return
       const { pointer, offset: from } = drag.current
       const wanted = { x: from.x + clientX - pointer.x, y: from.y + clientY - pointer.y }
-      setOffset(clampOffset(root.current!, offset, wanted))
+      setOffset(clampOffset(root.current!, wanted))
     },
     onPointerUp: end,
     onLostPointerCapture: end,
@@ -155,13 +155,14 @@ function useDrag(root: { current: HTMLElement | null }, offset: Offset, setOffse
 }
 
 /** The wanted offset, as far as the chat stays inside its parent. */
-function clampOffset(element: HTMLElement, current: Offset, wanted: Offset): Offset {
-  const own = element.getBoundingClientRect()
-  const parent = element.parentElement!.getBoundingClientRect()
-  const [left, top] = [own.left - current.x, own.top - current.y]
-  const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max)
+function clampOffset(element: HTMLElement, wanted: Offset): Offset {
+  // The layout's measures: where the chat is drawn may lag behind.
+  const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = element
+  const { clientWidth, clientHeight } = element.parentElement!
+  const clamp = (value: number, start: number, size: number, room: number) =>
+    Math.min(Math.max(value, EDGE - start), room - EDGE - size - start)
   return {
-    x: clamp(wanted.x, parent.left + EDGE - left, parent.right - EDGE - own.width - left),
-    y: clamp(wanted.y, parent.top + EDGE - top, parent.bottom - EDGE - own.height - top),
+    x: clamp(wanted.x, offsetLeft, offsetWidth, clientWidth),
+    y: clamp(wanted.y, offsetTop, offsetHeight, clientHeight),
   }
 }

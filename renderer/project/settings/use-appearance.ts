@@ -1,0 +1,97 @@
+import { useEffect, useRef, useState } from 'react'
+import type { ProjectAppearance } from '#shared/projects/project-appearance.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import {
+  getProjectCoverState,
+  setProjectAppearance,
+  setProjectCoverState,
+  setProjectLogo,
+  uploadProjectCover,
+  type CoverMode,
+} from '../../client/requests/projects.ts'
+import { updateSidebarProject } from '../../sidebar/sidebar-projects.ts'
+import { prepareCustomCover, squareCoverThumbnail } from '../../ui/images/cover-pictures.ts'
+
+export type CoverChoice = CoverMode | 'template'
+
+/** A project's icon and cover. Each change is saved at once, one after the other. */
+export function useAppearance(opened: ProjectRecord) {
+  const [project, setProject] = useState(opened)
+  const [mode, setMode] = useState<CoverMode>()
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+  const isRunning = useRef(false)
+  const { id, appearance = {} } = project
+  useEffect(() => {
+    let isCurrent = true
+    getProjectCoverState(id).then(
+      (state) => isCurrent && setMode(state.mode),
+      () => undefined, // the cover counts as automatic
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [id])
+
+  const change = async (save: () => Promise<ProjectRecord>) => {
+    if (isRunning.current) return
+    isRunning.current = true
+    setBusy(true)
+    setError(undefined)
+    try {
+      const saved = await save()
+      setProject(saved)
+      updateSidebarProject(saved)
+    } catch (failure) {
+      setError((failure as Error).message)
+    }
+    isRunning.current = false
+    setBusy(false)
+  }
+
+  /** The logo is saved apart. */
+  const saveWith = (changed: Partial<ProjectAppearance>) => {
+    const { icon, tone, cover } = { ...appearance, ...changed }
+    return setProjectAppearance(id, {
+      ...(icon && { icon }),
+      ...(tone !== undefined && { tone }),
+      ...(cover && { cover }),
+    })
+  }
+  const removeLogo = async () => {
+    if (appearance.logo) await setProjectLogo(id)
+  }
+  return {
+    project,
+    appearance,
+    cover: (appearance.cover ?? mode ?? 'auto') as CoverChoice,
+    hasCustomCover: mode === 'custom',
+    isBusy,
+    error,
+    chooseIcon: (icon: ProjectAppearance['icon']) =>
+      void change(async () => {
+        await removeLogo()
+        return saveWith({ icon })
+      }),
+    chooseTone: (tone: number) => void change(() => saveWith({ tone })),
+    uploadLogo: (file: File) => void change(async () => setProjectLogo(id, await squareCoverThumbnail(file))),
+    reset: () =>
+      void change(async () => {
+        await removeLogo()
+        return saveWith({ icon: undefined, tone: undefined })
+      }),
+    chooseCover: (choice: CoverChoice) =>
+      void change(async () => {
+        if (choice === 'template') return saveWith({ cover: choice })
+        if (choice !== mode) await setProjectCoverState(id, choice)
+        setMode(choice)
+        return saveWith({ cover: undefined })
+      }),
+    uploadCover: (file: File) =>
+      void change(async () => {
+        await uploadProjectCover(id, await prepareCustomCover(file))
+        setMode('custom')
+        return saveWith({ cover: undefined })
+      }),
+  }
+}
