@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 const WINDOWS_RETRY_DELAYS = [20, 40, 80, 160, 320]
 const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
+/** A name takes 255 bytes at most, and a character up to three. */
+const KEPT_NAME_LENGTH = 60
 
 /**
  * Replaces a file whole or not at all, also over a power cut: the data is on the disk before the old file goes.
@@ -16,7 +18,7 @@ export async function writeFileAtomic(
   { mode = 0o600 }: { mode?: number } = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
-  const temporary = `${path}.${randomUUID()}.tmp`
+  const temporary = pathBeside(path, 'tmp')
   try {
     const file = await open(temporary, 'wx', mode)
     try {
@@ -48,4 +50,9 @@ export async function replaceFile(
     }
   }
   await move(temporary, destination)
+}
+
+/** A free path beside a file, for what takes its place or has it for a moment. */
+export function pathBeside(path: string, ending: string): string {
+  return join(dirname(path), `${basename(path).slice(0, KEPT_NAME_LENGTH)}.${randomUUID()}.${ending}`)
 }

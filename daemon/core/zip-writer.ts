@@ -81,7 +81,8 @@ export class ZipWriter {
     do {
       const length = Math.min(BLOCK, size - offset)
       const isLast = offset + length === size
-      if (this.#fill(length, offset, read) !== (isLast ? length : length + 1))
+      const expected = isLast ? length : length + 1
+      if (this.#fill(expected, offset, read) !== expected)
         throw new Error(`${path} changed while it was packed`)
 
       const block = this.#buffer.subarray(WINDOW, WINDOW + length)
@@ -94,15 +95,15 @@ export class ZipWriter {
     return checksum
   }
 
-  /** Reads a block and one byte more, if there is one; gives the number of bytes. */
-  #fill(length: number, offset: number, read: Read) {
-    const target = this.#buffer.subarray(WINDOW, WINDOW + length + 1)
+  /** Reads what is expected, and one byte more where the file should end; gives the number of bytes. */
+  #fill(expected: number, offset: number, read: Read) {
+    const target = this.#buffer.subarray(WINDOW, WINDOW + expected + 1)
     let filled = 0
     let count: number
     do {
       count = read(target.subarray(filled), offset + filled)
       filled += count
-    } while (filled < length && count > 0)
+    } while (filled < expected && count > 0)
     return filled
   }
 }

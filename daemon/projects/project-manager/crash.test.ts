@@ -9,9 +9,12 @@ const CREATE_FOREVER = `
   const { ProjectManager } = await import(process.argv[1])
   const projects = new ProjectManager({ dataDirectory: process.argv[2] })
   await projects.load(() => {})
-  for (;;) console.log((await projects.create('Whole', 'general')).id)`
+  for (;;) {
+    console.log((await projects.create('Whole', 'general')).id)
+    await projects.delete((await projects.create('Whole', 'general')).id)
+  }`
 
-test('a service killed while it makes projects leaves only whole ones', async () => {
+test('a service killed while it makes and deletes projects leaves only whole ones', async () => {
   const dataDirectory = await temporaryFolder()
   const module = new URL('./index.ts', import.meta.url).href
   for (let run = 0; run < 5; run++) {

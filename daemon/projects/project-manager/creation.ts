@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { cp, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
-import { basename, join, relative, resolve, sep } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
 import {
   PROJECT_SETTING_KEYS,
@@ -37,7 +37,7 @@ import { isRunnableStartupWorkspace } from '../startup-folder.ts'
 import { checkChosenFolder, type ProjectLocation } from './location.ts'
 import type { ProjectRegistry } from './registry.ts'
 
-/** Begins the names of folders in which a project is put together; leftovers go at the next start. */
+/** Begins the names of folders in which a project is put together or taken apart; leftovers go at the next start. */
 export const IMPORT_STAGING_PREFIX = '.import-'
 
 export interface NewProject {
@@ -153,9 +153,10 @@ async function copyWorkspace(from: string, to: string) {
     recursive: true,
     mode: constants.COPYFILE_FICLONE,
     verbatimSymlinks: true,
-    filter: (path) =>
-      basename(path) !== 'node_modules' &&
-      relative(from, path).split(sep).join('/') !== AGENT_ATTACHMENTS_DIRECTORY,
+    filter: (path) => {
+      const inner = relative(from, path).split(sep)
+      return inner.at(-1) !== 'node_modules' && inner.join('/') !== AGENT_ATTACHMENTS_DIRECTORY
+    },
   })
 }
 

@@ -3,7 +3,7 @@ import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { pathBeside, writeFileAtomic } from '../../core/atomic-file.ts'
 import { isMissing, realFolders } from '../../core/contained-path.ts'
 import { entryStatus } from '../../core/real-folder.ts'
 
@@ -30,7 +30,7 @@ interface Place {
  */
 export async function removeEntry<T>(place: Place, path: string, release: () => Promise<T>): Promise<T> {
   const note = join(place.storagePath, NOTES_FOLDER, `${randomUUID()}.json`)
-  const removal: Removal = { path, aside: `${path}.${randomUUID()}.removed`, final: false }
+  const removal: Removal = { path, aside: pathBeside(path, 'removed'), final: false }
   const entry = join(place.workspacePath, path)
   const aside = join(place.workspacePath, removal.aside)
 

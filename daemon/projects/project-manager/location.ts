@@ -97,7 +97,8 @@ export async function checkChosenFolder(path: string, storage: string): Promise<
 /** A name that every file system takes. */
 export function folderName(projectName: string): string {
   const name = projectName.replace(/[\\/:*?"<>|\p{Cc}]/gu, '-').replace(/^[\s.]+|[\s.]+$/g, '')
-  return Array.from(name).slice(0, MAX_FOLDER_NAME_LENGTH).join('') || 'Untitled'
+  // Not by whole characters: 80 emoji take more bytes than a name may have.
+  return name.slice(0, MAX_FOLDER_NAME_LENGTH).toWellFormed() || 'Untitled'
 }
 
 function isRoot(folder: string) {

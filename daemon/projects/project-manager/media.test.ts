@@ -61,6 +61,19 @@ test('a sound copied from another project keeps what is known of it', async () =
   expect(JSON.parse(await readFile(join(other.workspacePath, `${copy}.audio.json`), 'utf8'))).toEqual({
     metadata: { durationMs: 5 },
   })
+  await projects.deleteAsset(other.id, copy)
+  expect(await projects.addMedia(other.id, 'theme.mp3', { file: join(workspace, path) })).toBe(copy)
+})
+
+test('names that are long or not plain are no hindrance', async () => {
+  const { projects, id, workspace } = await startWithProject()
+  const name = `${'龙'.repeat(80)}.png`
+  const preview = { bytes: Buffer.from('small'), extension: 'png' }
+  const path = await projects.addMedia(id, name, { bytes: Buffer.from('1') }, { preview })
+  expect(path).toBe(`.brivalto/media/imported/${name}`)
+  expect((await recorded(workspace))[0]?.preview).toMatch(/asset-previews\/[0-9a-f]{8}\.png$/)
+  await projects.deleteAsset(id, path)
+  expect(await readdir(join(workspace, '.brivalto/media/imported'))).toEqual([])
 })
 
 test('an image sent twice is kept once, and plugins do not hear of it', async () => {

@@ -11,7 +11,7 @@ import {
   PROJECT_MEDIA_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { replaceFile, writeFileAtomic } from '../../core/atomic-file.ts'
+import { pathBeside, replaceFile, writeFileAtomic } from '../../core/atomic-file.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { entryStatus, isRealFolder, makeRealFolder } from '../../core/real-folder.ts'
 import {
@@ -198,7 +198,7 @@ export async function makeFolders(workspacePath: string, folder: string): Promis
 }
 
 async function copyWhole(file: string, target: string) {
-  const temporary = `${target}.${randomUUID()}.tmp`
+  const temporary = pathBeside(target, 'tmp')
   try {
     await copyFile(file, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await replaceFile(temporary, target)
@@ -214,14 +214,18 @@ async function writeAudioCompanion(file: string, source: MediaSource, audio: Med
     const { metadata, request } = audio
     await writeFileAtomic(companion, `${JSON.stringify({ metadata, request }, null, 2)}\n`, { mode: 0o666 })
   } else if ('file' in source && (await entryStatus(`${source.file}.audio.json`))?.isFile())
-    await copyFile(`${source.file}.audio.json`, companion, constants.COPYFILE_EXCL)
+    await copyWhole(`${source.file}.audio.json`, companion) // over one that a deleted sound left
 }
 
 /** The random part keeps the preview of an earlier file with the same name. */
 async function writePreview(workspacePath: string, fileName: string, { bytes, extension }: MediaPreview) {
   const folder = await makeFolders(workspacePath, ASSET_PREVIEWS_DIRECTORY)
-  const stem = fileName.slice(0, fileName.length - fileExtension(fileName).length)
-  const name = `${stem}-${randomUUID().slice(0, 8)}.${extension}`
+  // The registry takes only plain names for previews, whatever the media is called.
+  const stem = fileName
+    .slice(0, fileName.length - fileExtension(fileName).length)
+    .replace(/[^a-zA-Z0-9._-]+/g, '-')
+    .replace(/^[._-]+/, '')
+  const name = `${stem}${stem && '-'}${randomUUID().slice(0, 8)}.${extension}`
   await writeFileAtomic(join(folder, name), bytes, { mode: 0o666 })
   return `${ASSET_PREVIEWS_DIRECTORY}/${name}`
 }

@@ -498,10 +498,22 @@ describe('leaving', () => {
     expect(await readFile(join(aside, 'only-copy.txt'), 'utf8')).toBe('work')
     expect(projects.list()).toEqual([])
 
+    const again = await projects.create('Again')
+    const folder = join(data, 'removed-projects', again.id)
+    await mkdir(join(folder, 'Again'), { recursive: true }) // and then the agent made new files
+    expect(await projects.remove(again.id)).toBe(folder)
+    expect((await readdir(folder)).sort()).toEqual(['Again', 'Again 2'])
+
     const lost = await projects.create('Lost')
     await rm(lost.workspacePath, { recursive: true })
     expect(await projects.remove(lost.id)).toBeUndefined()
-    expect(await readdir(join(data, 'removed-projects'))).toEqual([project.id])
+    expect((await readdir(join(data, 'removed-projects'))).sort()).toEqual([project.id, again.id].sort())
+  })
+
+  test.each(['🎮'.repeat(80), '龍'.repeat(200)])('a project named %s can be removed', async (name) => {
+    const { projects } = await start(await temporaryFolder())
+    const { id } = await projects.create(name)
+    expect(await readdir((await projects.remove(id))!)).toEqual(['brivalto.json'])
   })
 
   test('deleting an opened project leaves the folder but for what belongs to this computer', async () => {

@@ -2,7 +2,9 @@ import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { replaceFile } from '../../core/atomic-file.ts'
 import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { IMPORT_STAGING_PREFIX } from './creation.ts'
 import { folderName } from './location.ts'
 import type { ProjectRegistry } from './registry.ts'
 
@@ -41,26 +43,37 @@ async function leave<T>(
   return registry.enqueue(id, async () => {
     const record = registry.require(id)
     const result = await release(record)
-    await rm(record.storagePath, { recursive: true, maxRetries: 5, retryDelay: 100 })
+    await removeStorage(registry, record)
     registry.forget(id)
     return result
   })
 }
 
+/** Moved first, so that nothing half removed is ever taken for a project. */
+async function removeStorage(registry: ProjectRegistry, { id, storagePath }: ProjectRecord) {
+  const leaving = join(registry.storage, `${IMPORT_STAGING_PREFIX}${id}`)
+  await replaceFile(storagePath, leaving)
+  try {
+    await rm(leaving, { recursive: true, maxRetries: 5, retryDelay: 100 })
+  } catch (error) {
+    await rename(leaving, storagePath)
+    throw error
+  }
+}
+
 async function setAside({ name, workspacePath }: ProjectRecord, folder: string): Promise<string | undefined> {
   await mkdir(folder, { recursive: true })
-  const target = join(folder, folderName(name))
-  try {
-    await rename(workspacePath, target)
-    return target
-  } catch (error) {
-    if (!isMissing(error)) throw error
-  }
   // An earlier removal may have got as far as the move: then the only copy is here.
-  const [earlier] = await readdir(folder)
-  if (earlier !== undefined) return join(folder, earlier)
-  await rmdir(folder)
-  return undefined
+  const earlier = await readdir(folder)
+  let free = folderName(name)
+  for (let n = 2; earlier.includes(free); n++) free = `${folderName(name)} ${n}`
+  await rename(workspacePath, join(folder, free)).catch((error) => {
+    if (!isMissing(error)) throw error
+  })
+
+  const [kept, ...others] = await readdir(folder)
+  if (kept === undefined) await rmdir(folder)
+  else return others.length > 0 ? folder : join(folder, kept)
 }
 
 /** What the folder kept for this computer only. */

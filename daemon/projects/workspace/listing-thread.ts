@@ -26,7 +26,7 @@ function readFolder(root: string, path: string): ShownFolder {
   for (const entry of entriesOf(root, path)) {
     const entryPath = path ? `${path}/${entry.name}` : entry.name
     if (entry.isFile() && !isWay) {
-      const file = describeFile(root, entryPath)
+      const file = describeFile(root, entryPath, entry.name)
       if (file) shown.files.push(file)
     } else if (entry.isDirectory() && isFolderShown(root, entryPath, isWay)) shown.folders.push(entryPath)
   }
@@ -42,10 +42,10 @@ function entriesOf(root: string, path: string) {
   }
 }
 
-function describeFile(root: string, path: string): WorkspaceFile | undefined {
-  const status = lstatSync(join(root, path), { throwIfNoEntry: false })
+function describeFile(root: string, path: string, name: string): WorkspaceFile | undefined {
+  const status = lstatSync(`${root}/${path}`, { throwIfNoEntry: false })
   if (!status) return undefined // deleted meanwhile
-  const media = mediaFileInfo(path)
+  const media = mediaFileInfo(name)
   if (!media) return { path, size: status.size }
   return { path, size: status.size, mediaType: media.mediaType, modifiedAt: status.mtime.toISOString() }
 }

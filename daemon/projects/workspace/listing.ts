@@ -64,7 +64,9 @@ function folderEntry(path: string): WorkspaceFile {
 /** Adds what is known of media; without a readable registry, the files stand for themselves. */
 async function addRecords(workspace: string, files: WorkspaceFile[]) {
   const registry = await readProjectAssets(workspace).catch(() => undefined)
-  const records = new Map(Object.values(registry?.assets ?? {}).map((asset) => [asset.path, asset]))
+  // Where several records name a path, the first one counts.
+  const assets = Object.values(registry?.assets ?? {}).reverse()
+  const records = new Map(assets.map((asset) => [asset.path, asset]))
   if (records.size === 0) return
   for (const file of files) {
     const { prompt, preview, origin, purpose } = (!file.directory && records.get(file.path)) || {}
