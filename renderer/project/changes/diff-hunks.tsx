@@ -10,6 +10,7 @@ const SIGNS = { same: ' ', added: '+', removed: '-' }
 export const DiffHunks = memo(function DiffHunks({ hunks }: { hunks: readonly (readonly DiffLine[])[] }) {
   return (
     // The keyboard scrolls it, too.
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
     <div className="diff" role="group" aria-label={t('checkpoints.diff')} tabIndex={0}>
       {hunks.map((hunk, at) => (
         <Fragment key={at}>

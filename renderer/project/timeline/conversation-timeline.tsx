@@ -9,6 +9,7 @@ import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { mergeCompactionTurns } from './merge-compaction-turns.ts'
 import { shownText } from './message-source.ts'
 import { SelectedTextMenu } from './selected-text-menu.tsx'
+import { SteadyList } from './steady-list.tsx'
 import './texts.ts'
 import { ErrorOffersContext, TimelineContext, type ErrorOffers } from './timeline-context.ts'
 import './timeline.css'
@@ -110,28 +111,30 @@ function Timeline({
   const latestAnswered = turns.findLast(hasAnswer)
   return (
     <TimelineContext value={scope}>
-      <div ref={root} className="turns">
+      <div ref={root}>
         {first > 0 && (
           <Button size="sm" variant="ghost" className="turns-earlier" onClick={showEarlier}>
             {t('timeline.earlierMessages')}
           </Button>
         )}
-        {turns.slice(first).map((turn) => (
-          <ErrorOffersContext key={turn.id} value={turn === lastFailed ? offers : NO_OFFERS}>
-            <TurnView
-              turn={turn}
-              steeringPending={turn === pendingSteer}
-              isLatestAnswer={turn === latestAnswered}
-              copiedId={isItemOf(turn, copiedId) ? copiedId : undefined}
-              onCopy={copy}
-              onRevise={onRevise && turn === lastUser && shownText(lastUserItem!).text ? revise : undefined}
-              revisionDisabled={turn === lastUser && disabled}
-              changeControls={changeControls}
-              onBranch={onBranch}
-              branchDisabled={branchDisabled}
-            />
-          </ErrorOffersContext>
-        ))}
+        <SteadyList first={first}>
+          {turns.slice(first).map((turn) => (
+            <ErrorOffersContext key={turn.id} value={turn === lastFailed ? offers : NO_OFFERS}>
+              <TurnView
+                turn={turn}
+                steeringPending={turn === pendingSteer}
+                isLatestAnswer={turn === latestAnswered}
+                copiedId={isItemOf(turn, copiedId) ? copiedId : undefined}
+                onCopy={copy}
+                onRevise={onRevise && turn === lastUser && shownText(lastUserItem!).text ? revise : undefined}
+                revisionDisabled={turn === lastUser && disabled}
+                changeControls={changeControls}
+                onBranch={onBranch}
+                branchDisabled={branchDisabled}
+              />
+            </ErrorOffersContext>
+          ))}
+        </SteadyList>
       </div>
       {onAddToChat && <SelectedTextMenu root={root} onAddToChat={onAddToChat} />}
     </TimelineContext>

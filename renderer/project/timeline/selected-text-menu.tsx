@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { scrollContainerOf } from './use-turn-window.ts'
+import { scrollContainerOf } from './scroll-container.ts'
 
 interface SelectedTextMenuProps {
   root: RefObject<HTMLElement | null>

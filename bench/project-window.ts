@@ -1,0 +1,78 @@
+import type { Page } from 'playwright-core'
+import { openInterface } from '../tests/support/browser.ts'
+import { startLongConversation } from '../tests/support/long-conversation.ts'
+import type { Bench } from './run.ts'
+import { taskDurations, traceMainThread } from './support/page-work.ts'
+
+const UPDATES = 50
+const UPDATE_INTERVAL = 100
+
+/** A conversation of 5,000 items: how soon it shows, how it scrolls, and what a word more costs in it. */
+const bench: Bench = async () => {
+  await using service = await startLongConversation()
+  await using app = await openInterface()
+  const { page } = await app.openPage('#/projects/game/conversations/long', { service })
+  await settled(page)
+
+  const opening = await openingTime(page)
+  const resting = await traceMainThread(page, () => page.waitForTimeout(UPDATES * UPDATE_INTERVAL))
+  const writing = await traceMainThread(page, () => service.write(UPDATES, UPDATE_INTERVAL))
+  const update = (total(taskDurations(writing)) - total(taskDurations(resting))) / UPDATES
+  const scrolling = await traceMainThread(page, () => scrollToStart(page))
+  return [
+    { what: 'Show a conversation of 5,000 items', ours: opening, reference: 300, referenceName: 'promised' },
+    {
+      what: 'Longest pause while scrolling through all of it',
+      ours: Math.max(...taskDurations(scrolling)),
+      reference: 50,
+      referenceName: 'promised',
+    },
+    {
+      what: 'An update while text streams into it',
+      ours: update,
+      reference: 8,
+      referenceName: 'promised',
+    },
+  ]
+}
+export default bench
+
+function total(durations: readonly number[]) {
+  return durations.reduce((sum, duration) => sum + duration, 0)
+}
+
+async function settled(page: Page) {
+  await page.locator('.turn').first().waitFor()
+  await page.waitForTimeout(1500)
+}
+
+/** From the moment the conversation has arrived until its largest text is painted. */
+async function openingTime(page: Page): Promise<number> {
+  const events = await traceMainThread(page, async () => {
+    await page.reload()
+    await settled(page)
+  })
+  const request = events.find(
+    ({ name, args }) => name === 'ResourceSendRequest' && args.data?.url?.endsWith('/conversations/long'),
+  )!
+  const arrived = events.find(
+    ({ name, args }) => name === 'ResourceFinish' && args.data?.requestId === request.args.data!.requestId,
+  )!
+  const painted = events.findLast(({ name }) => name === 'largestContentfulPaint::Candidate')!
+  const between = events.filter(({ start }) => start > arrived.start && start < painted.start)
+  return total(taskDurations(between))
+}
+
+/** A screen in each frame, until the first turn is there. */
+function scrollToStart(page: Page): Promise<void> {
+  return page.evaluate(`new Promise((resolve) => {
+    const body = document.querySelector('.agent-body')
+    const step = () => {
+      body.scrollTop -= 700
+      const isDone = body.scrollTop === 0 && body.querySelector('[data-turn="turn-0"]')
+      if (isDone) resolve()
+      else requestAnimationFrame(step)
+    }
+    step()
+  })`)
+}
