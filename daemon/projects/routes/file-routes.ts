@@ -101,11 +101,11 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
   })
 
   server.get('/projects/:projectId/git/changes', { schema: { params } }, async (request) =>
-    listWorkspaceGitChanges(findProject(projects, request.params).workspacePath),
+    listWorkspaceGitChanges(findProject(projects, request.params)),
   )
   server.get('/projects/:projectId/git/file', { schema: byPath }, async (request) => {
-    const { workspacePath } = findProject(projects, request.params)
-    return missingIs404(readWorkspaceGitFile(workspacePath, request.query.path))
+    const project = findProject(projects, request.params)
+    return missingIs404(readWorkspaceGitFile(project, request.query.path))
   })
 }
 

@@ -6,14 +6,7 @@ import { isMissing } from '../../../core/contained-path.ts'
 import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { readWorkspaceFile } from '../read-file.ts'
 import { WorkspaceError } from '../resolve.ts'
-import { runGit } from './run-git.ts'
-
-/** The workspace as the top folder of a repository. */
-export interface Repository {
-  root: string
-  /** The last commit; absent before the first. */
-  head?: string
-}
+import type { Repository } from './repository.ts'
 
 type Changes = Map<string, WorkspaceGitChange>
 
@@ -33,15 +26,16 @@ const SYMBOLIC_LINK = '120000'
 const { compare } = new Intl.Collator()
 
 /** The changes of a repository, or of one path in it, sorted by path. */
-export async function readChanges({ root, head }: Repository, path?: string): Promise<WorkspaceGitChange[]> {
-  const baseline = head ?? (await emptyTree(root))
+export async function readChanges(repository: Repository, path?: string): Promise<WorkspaceGitChange[]> {
+  const { root, git } = repository
+  const baseline = repository.head ?? (await emptyTree(repository))
   const only = path === undefined ? [] : [path]
   const [compared, listed] = await Promise.all([
-    runGit(root, [...DIFF_ARGS, baseline, '--', ...only]),
-    runGit(root, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...only]),
+    diff(repository, baseline, '--', ...only),
+    git(['ls-files', '--others', '--exclude-standard', '-z', '--', ...only]),
   ])
   const changes = parseChanges(compared)
-  const settings = new GitSettings(root)
+  const settings = new GitSettings(repository)
   await mapConcurrent(splitOutput(listed), UNTRACKED_AT_ONCE, async (untracked) => {
     if (changes.get(untracked)?.kind !== 'removed') {
       const lines = await countLines(root, untracked)
@@ -49,7 +43,7 @@ export async function readChanges({ root, head }: Repository, path?: string): Pr
       return
     }
     // Taken out of the index but still on the disk: what counts is how it differs from the last commit.
-    const found = await compareWithBaseline(root, baseline, untracked, settings)
+    const found = await compareWithBaseline(repository, baseline, untracked, settings)
     if (!found) return
     const change = found.get(untracked)
     if (change) changes.set(untracked, { ...change, untracked: true })
@@ -58,8 +52,13 @@ export async function readChanges({ root, head }: Repository, path?: string): Pr
   return [...changes.values()].sort((a, b) => compare(a.path, b.path))
 }
 
-async function emptyTree(root: string) {
-  return (await runGit(root, ['hash-object', '-t', 'tree', '--stdin'])).toString().trim()
+async function emptyTree({ git }: Repository) {
+  return (await git(['hash-object', '-t', 'tree', '--stdin'])).toString().trim()
+}
+
+function diff({ git, isTrusted }: Repository, ...args: string[]) {
+  // Looking into a submodule runs programs that its own settings name.
+  return git([...DIFF_ARGS, ...(isTrusted ? [] : ['--ignore-submodules=dirty']), ...args])
 }
 
 /** Git writes raw records (":… status", then the path) and counts ("added, removed, path" with tabs). */
@@ -100,19 +99,19 @@ async function countLines(root: string, path: string) {
 
 /** Nothing when the file went, or became a folder, meanwhile. */
 async function compareWithBaseline(
-  root: string,
+  repository: Repository,
   baseline: string,
   path: string,
   settings: GitSettings,
 ): Promise<Changes | undefined> {
   try {
-    const compared = await runGit(root, [...DIFF_ARGS, `${baseline}:${path}`, '--', path])
+    const compared = await diff(repository, `${baseline}:${path}`, '--', path)
     const [, oldMode, newMode, blob] = /^:(\d+) (\d+) (\w+)/.exec(compared.toString()) ?? []
     const setting = ignoringSetting(oldMode, newMode)
     if (!setting || !blob || (await settings.isOn(setting))) return renamed(parseChanges(compared), path)
-    return renamed(parseChanges(await runGit(root, [...DIFF_ARGS, blob, '--', path])), path)
+    return renamed(parseChanges(await diff(repository, blob, '--', path)), path)
   } catch (error) {
-    const status = await lstat(join(root, path)).catch((failure) => {
+    const status = await lstat(join(repository.root, path)).catch((failure) => {
       if (isMissing(failure)) return undefined
       throw failure
     })
@@ -135,18 +134,18 @@ function renamed(changes: Changes, path: string): Changes {
 
 /** Settings of one repository, each read once. */
 class GitSettings {
-  #root: string
+  #repository: Repository
   #values = new Map<string, Promise<boolean>>()
 
-  constructor(root: string) {
-    this.#root = root
+  constructor(repository: Repository) {
+    this.#repository = repository
   }
 
   isOn(name: string): Promise<boolean> {
     let value = this.#values.get(name)
     if (!value) {
       const args = ['config', '--type=bool', '--default=true', '--get', name]
-      value = runGit(this.#root, args).then((output) => output.toString().trim() !== 'false')
+      value = this.#repository.git(args).then((output) => output.toString().trim() !== 'false')
       this.#values.set(name, value)
     }
     return value

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
@@ -20,8 +20,8 @@ test('a folder without a repository of its own has no changes to show', async ()
   const { folder } = await repository()
   await mkdir(join(folder, 'inner'))
   for (const path of [await temporaryFolder(), join(folder, 'inner')]) {
-    expect(await listWorkspaceGitChanges(path)).toEqual({ available: false, changes: [] })
-    await expect(readWorkspaceGitFile(path, 'a')).rejects.toMatchObject({ code: 'ENOENT' })
+    expect(await listWorkspaceGitChanges({ workspacePath: path })).toEqual({ available: false, changes: [] })
+    await expect(readWorkspaceGitFile({ workspacePath: path }, 'a')).rejects.toMatchObject({ code: 'ENOENT' })
   }
 })
 
@@ -30,14 +30,14 @@ test('before the first commit every file is new', async () => {
   await write('staged.txt', 'a\nb\n')
   git('add', '.')
   await write('new.txt', 'a\nb\nc\n')
-  expect(await listWorkspaceGitChanges(folder)).toEqual({
+  expect(await listWorkspaceGitChanges({ workspacePath: folder })).toEqual({
     available: true,
     changes: [
       { path: 'new.txt', kind: 'added', untracked: true, lines: { added: 3, removed: 0 } },
       { path: 'staged.txt', kind: 'added', lines: { added: 2, removed: 0 } },
     ],
   })
-  expect(await readWorkspaceGitFile(folder, 'staged.txt')).toMatchObject({
+  expect(await readWorkspaceGitFile({ workspacePath: folder }, 'staged.txt')).toMatchObject({
     before: null,
     after: { content: 'a\nb\n' },
   })
@@ -66,7 +66,7 @@ test('changes since the last commit are listed and shown side by side', async ()
   await write('large', Buffer.alloc(300 * 1024, 'a\n'))
 
   const lines = (added: number, removed: number) => ({ lines: { added, removed } })
-  const { changes, ...rest } = await listWorkspaceGitChanges(folder)
+  const { changes, ...rest } = await listWorkspaceGitChanges({ workspacePath: folder })
   expect(rest).toEqual({ available: true, head })
   expect(changes.toSorted((a, b) => (a.path < b.path ? -1 : 1))).toEqual([
     { path: '*.txt', kind: 'modified', ...lines(1, 1) },
@@ -80,7 +80,7 @@ test('changes since the last commit are listed and shown side by side', async ()
     { path: 'unindexed', kind: 'modified', untracked: true, ...lines(1, 1) },
   ])
 
-  const file = (path: string) => readWorkspaceGitFile(folder, path)
+  const file = (path: string) => readWorkspaceGitFile({ workspacePath: folder }, path)
   expect(await file('*.txt')).toEqual({
     path: '*.txt',
     before: { binary: false, content: '*.txt\n' },
@@ -92,4 +92,22 @@ test('changes since the last commit are listed and shown side by side', async ()
   await expect(file('unindexed-same')).rejects.toThrow('Changed file not found')
   for (const path of ['', 'a/./b', '/etc/passwd', 'a\\b', '../a', 'sub/.git/config'])
     await expect(file(path)).rejects.toThrow('Invalid workspace path')
+})
+
+test('a folder from elsewhere shows its changes without running its programs', async () => {
+  const { folder, git, write } = await repository()
+  await write('a.txt', 'a\n')
+  git('add', '.')
+  git('commit', '-qm', 'First')
+  await write('.gitattributes', '*.txt filter=a=b')
+  git('config', 'filter.a=b.clean', `touch '${folder}/ran'; cat`)
+  git('config', 'filter.a=b.required', 'true')
+  await write('a.txt', 'b\n')
+
+  const shown = async (project: { origin: 'opened'; engagedAt?: string }) =>
+    (await listWorkspaceGitChanges({ workspacePath: folder, ...project })).changes.map(({ path }) => path)
+  expect(await shown({ origin: 'opened' })).toEqual(['.gitattributes', 'a.txt'])
+  expect(await readdir(folder)).not.toContain('ran')
+  expect(await shown({ origin: 'opened', engagedAt: '2026-01-01' })).toContain('a.txt')
+  expect(await readdir(folder)).toContain('ran')
 })

@@ -1,25 +1,29 @@
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
 import { isMissing } from '../../../core/contained-path.ts'
 import { decodeText, MAX_FILE_BYTES, readWorkspaceFile } from '../read-file.ts'
 import { WorkspaceError } from '../resolve.ts'
-import { readChanges, type Repository } from './changes.ts'
-import { GitError, runGit } from './run-git.ts'
+import { readChanges } from './changes.ts'
+import { findRepository, type Repository } from './repository.ts'
+
+type Project = Pick<ProjectRecord, 'workspacePath' | 'origin' | 'engagedAt'>
 
 /** What changed since the last commit, if the workspace is a repository of its own. */
-export async function listWorkspaceGitChanges(workspace: string): Promise<WorkspaceGitChanges> {
-  const repository = await findRepository(workspace)
+export async function listWorkspaceGitChanges(project: Project): Promise<WorkspaceGitChanges> {
+  const repository = await findRepository(project.workspacePath, projectEngaged(project))
   if (!repository) return { available: false, changes: [] }
   const { head } = repository
   return { available: true, ...(head && { head }), changes: await readChanges(repository) }
 }
 
 /** A changed file at the last commit and now. */
-export async function readWorkspaceGitFile(workspace: string, path: string): Promise<WorkspaceGitFile> {
+export async function readWorkspaceGitFile(project: Project, path: string): Promise<WorkspaceGitFile> {
   if (path.includes('\\') || path.split('/').some((segment) => ['', '.', '..', '.git'].includes(segment)))
     throw new WorkspaceError('Invalid workspace path')
-  const repository = await findRepository(workspace)
+  const repository = await findRepository(project.workspacePath, projectEngaged(project))
   if (!repository) throw new WorkspaceError('Git repository not found', 'ENOENT')
   const change = (await readChanges(repository, path)).find((candidate) => candidate.path === path)
   if (!change) throw new WorkspaceError('Changed file not found', 'ENOENT')
@@ -40,33 +44,17 @@ export async function readWorkspaceGitFile(workspace: string, path: string): Pro
   }
 }
 
-/** Nothing without git, and for a plain folder inside another repository, whose changes aren't this project's. */
-async function findRepository(workspace: string): Promise<Repository | undefined> {
-  const root = await realpath(workspace)
-  const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
-    if (error.code === 'ENOENT' || error.stderr.includes('not a git repository')) return undefined
-    throw error
-  })
-  if (!top || (await realpath(top.toString().replace(/\n$/, ''))) !== root) return undefined
-
-  const head = await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch((error: GitError) => {
-    if (error.code === 1) return undefined // no commit yet
-    throw error
-  })
-  return { root, ...(head && { head: head.toString().trim() }) }
-}
-
 async function readCommitted(
-  { root, head }: Repository,
+  { git, head }: Repository,
   path: string,
 ): Promise<WorkspaceGitFile['before'] | 'unsupported'> {
   if (!head) return null
-  const entry = (await runGit(root, ['ls-tree', '-l', '-z', head, '--', path])).toString()
+  const entry = (await git(['ls-tree', '-l', '-z', head, '--', path])).toString()
   if (!entry) return null
   const [mode = '', type, id = '', size] = entry.split('\t')[0]!.split(/\s+/)
   if (type !== 'blob' || !mode.startsWith('100')) return 'unsupported'
   if (Number(size) > MAX_FILE_BYTES) return { binary: false, truncated: true }
-  const content = decodeText(await runGit(root, ['cat-file', 'blob', id], { maxOutput: MAX_FILE_BYTES + 1 }))
+  const content = decodeText(await git(['cat-file', 'blob', id], { maxOutput: MAX_FILE_BYTES + 1 }))
   return content === undefined ? { binary: true } : { binary: false, content }
 }
 

@@ -3,6 +3,12 @@ import { execFile } from 'node:child_process'
 const TIMEOUT = 10_000
 const MAX_OUTPUT = 8 * 1024 * 1024
 
+interface GitOptions {
+  maxOutput?: number
+  /** For git's environment. */
+  variables?: Record<string, string>
+}
+
 /** Git ended with a failure, or could not be started. */
 export class GitError extends Error {
   /** The exit status, or the system's error such as "ENOENT". */
@@ -20,7 +26,7 @@ export class GitError extends Error {
 export function runGit(
   folder: string,
   args: string[],
-  { maxOutput = MAX_OUTPUT }: { maxOutput?: number } = {},
+  { maxOutput = MAX_OUTPUT, variables = {} }: GitOptions = {},
 ): Promise<Buffer> {
   const inherited = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith('GIT_'))
   return new Promise((resolve, reject) => {
@@ -28,7 +34,12 @@ export function runGit(
       'git',
       ['--no-optional-locks', '-c', 'core.fsmonitor=false', '-C', folder, ...args],
       {
-        env: { ...Object.fromEntries(inherited), GIT_LITERAL_PATHSPECS: '1', LC_ALL: 'C' },
+        env: {
+          ...Object.fromEntries(inherited),
+          ...variables,
+          GIT_LITERAL_PATHSPECS: '1',
+          LC_ALL: 'C',
+        },
         encoding: 'buffer',
         timeout: TIMEOUT,
         maxBuffer: maxOutput,

@@ -1,0 +1,63 @@
+import { realpath } from 'node:fs/promises'
+import { runGit, type GitError } from './run-git.ts'
+
+/** The workspace as the top folder of a repository. */
+export interface Repository {
+  root: string
+  /** The last commit; absent before the first. */
+  head?: string
+  /** Whether git may run the programs that the repository itself names. */
+  isTrusted: boolean
+  git: (args: string[], options?: { maxOutput?: number }) => Promise<Buffer>
+}
+
+/** Nothing without git, and for a plain folder inside another repository, whose changes aren't this project's. */
+export async function findRepository(workspace: string, isTrusted: boolean): Promise<Repository | undefined> {
+  const root = await realpath(workspace)
+  const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
+    if (error.code === 'ENOENT' || error.stderr.includes('not a git repository')) return undefined
+    throw error
+  })
+  if (!top || (await realpath(top.toString().replace(/\n$/, ''))) !== root) return undefined
+
+  const head = await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(unlessStatus1)
+  const variables = isTrusted ? {} : await withoutOwnPrograms(root)
+  return {
+    root,
+    ...(head && { head: head.toString().trim() }),
+    isTrusted,
+    git: (args, options) => runGit(root, args, { ...options, variables }),
+  }
+}
+
+/**
+ * A repository from elsewhere can name programs that git runs to compare files (filters) or to fetch missing ones.
+ * The person's own filters, which stand in their settings, go on working.
+ */
+async function withoutOwnPrograms(root: string): Promise<Record<string, string>> {
+  const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.']
+  const found = (await runGit(root, query).catch(unlessStatus1))?.toString().split('\0') ?? []
+  const names = found.filter((_, index) => ['local', 'worktree'].includes(found[index - 1] ?? ''))
+  const filters = new Set(names.map((name) => name.slice(0, name.lastIndexOf('.'))))
+  const settings = [...filters].flatMap((filter) => [
+    [`${filter}.clean`, ''],
+    [`${filter}.process`, ''],
+    [`${filter}.required`, 'false'],
+  ])
+  // Variables, unlike options, take names with any character.
+  const variables = settings.flatMap(([name, value], index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ])
+  return {
+    ...Object.fromEntries(variables),
+    GIT_CONFIG_COUNT: String(settings.length),
+    GIT_ALLOW_PROTOCOL: '',
+  }
+}
+
+/** Git's way to say that there is none. */
+function unlessStatus1(error: GitError) {
+  if (error.code === 1) return undefined
+  throw error
+}
