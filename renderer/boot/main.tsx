@@ -9,6 +9,7 @@ import { AuthProvider } from '../start/sign-in/auth-provider.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
+import { startUsageAnalytics } from '../usage-data/analytics.ts'
 import { syncUsageDataConsent } from '../usage-data/consent.ts'
 import { DesktopCloseGuard } from '../window/desktop-close-guard.tsx'
 import { pushWindowMenuLabels } from '../window/menu-labels.ts'
@@ -24,7 +25,11 @@ if (!root) throw new Error('Renderer root was not found')
 openStartProject()
 applyStoredLook() // before the first paint
 pushWindowMenuLabels()
-await Promise.all([syncUsageDataConsent(), initRuntimeService()])
+const [accountClient] = await Promise.all([
+  openAccountService(),
+  syncUsageDataConsent(),
+  initRuntimeService(),
+])
 pushAutoUpdatePreference()
 pushNotificationPreferences()
 if (desktopBridge()?.platform === 'darwin') document.documentElement.classList.add('desktop-macos')
@@ -38,7 +43,7 @@ createRoot(root).render(
         label={t('errorBoundary.label.application')}
         onHome={() => (window.location.hash = pageRoute('projects'))}
       >
-        <AuthProvider client={undefined}>
+        <AuthProvider client={accountClient}>
           <ToastProvider>
             <App />
             <TooltipLayer />
@@ -48,6 +53,16 @@ createRoot(root).render(
     </DesktopWindowFrame>
   </DesktopCloseGuard>,
 )
+
+requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
+
+/** Only a build that names one has an account service. */
+async function openAccountService() {
+  const { VITE_ACCOUNT_URL: url, VITE_ACCOUNT_KEY: key } = import.meta.env
+  if (!url || !key) return undefined
+  const { createAccountBackendClient } = await import('../start/sign-in/account-service.ts')
+  return createAccountBackendClient(url, key)
+}
 
 /** Who wants to go on where they were doesn't come past Home. */
 function openStartProject() {

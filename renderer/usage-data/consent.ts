@@ -6,6 +6,13 @@ const USAGE_DATA_KEY = 'brivalto:usage-data'
 /** Whether the application may tell how it is used. The desktop shell keeps the same choice for its crash reports. */
 let consent = readStored(USAGE_DATA_KEY) !== 'off'
 
+const listeners = new Set<() => void>()
+
+export function onUsageDataConsent(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
 export function readUsageDataConsent(): boolean {
   return consent
 }
@@ -30,4 +37,5 @@ export async function syncUsageDataConsent(): Promise<void> {
 function keep(enabled: boolean) {
   consent = enabled
   writeStored(USAGE_DATA_KEY, enabled ? 'on' : 'off')
+  for (const listener of listeners) listener()
 }

@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
+import { setAnalyticsUser } from '../../usage-data/analytics.ts'
 import type { AccountClient } from './account-client.ts'
 import { AccountStore, type AccountSnapshot } from './account-store.ts'
 import { AuthContext, type Auth, type AuthState } from './auth-context.ts'
@@ -22,6 +23,9 @@ export function AuthProvider({ client, children }: AuthProviderProps) {
   const userId = auth.status === 'signed-in' ? auth.user.id : undefined
 
   useEffect(() => store.follow(), [store, generation])
+  useEffect(() => {
+    if (auth.status !== 'loading') setAnalyticsUser(userId ?? null)
+  }, [auth.status, userId])
   useEffect(() => {
     if (userId) void store.readProfile(userId).catch(() => {}) // the account's own name and picture stay
   }, [store, userId, generation])

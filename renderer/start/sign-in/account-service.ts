@@ -1,0 +1,56 @@
+import { AuthClient, isAuthRetryableFetchError, type AuthError, type Session } from '@supabase/auth-js'
+import { AccountNetworkError, type AccountClient, type AccountSession } from './account-client.ts'
+
+/** The key is one that browsers may know. */
+export function createAccountBackendClient(address: string, key: string): AccountClient {
+  const [url, apikey] = [address.trim(), key.trim()]
+  const auth = new AuthClient({
+    url: new URL('auth/v1', `${url.replace(/\/+$/, '')}/`).href,
+    headers: { apikey, authorization: `Bearer ${apikey}` },
+    storageKey: 'brivalto:account',
+    flowType: 'pkce',
+  })
+  return {
+    session: async () => accountSession(answer(await auth.getSession()).session),
+    onSessionChange(listener) {
+      const { data } = auth.onAuthStateChange((_, session) => listener(accountSession(session)))
+      return () => data.subscription.unsubscribe()
+    },
+    async openProvider(provider, redirectTo) {
+      answer(await auth.signInWithOAuth({ provider, options: { redirectTo } }))
+    },
+    async providerUrl(provider, redirectTo) {
+      const options = { redirectTo, skipBrowserRedirect: true }
+      const { url: page } = answer(await auth.signInWithOAuth({ provider, options }))
+      if (!page) throw new Error('The account service gave no authorization address')
+      return page
+    },
+    async exchangeCode(code) {
+      answer(await auth.exchangeCodeForSession(code))
+    },
+    async sendEmailCode(email) {
+      answer(await auth.signInWithOtp({ email, options: { shouldCreateUser: true } }))
+    },
+    verifyEmailCode: async (email, token) =>
+      accountSession(answer(await auth.verifyOtp({ email, token, type: 'email' })).session),
+    async signOut() {
+      const { error } = await auth.signOut()
+      if (error) throw error
+    },
+  }
+}
+
+function answer<Result extends { data: unknown; error: AuthError | null }>({
+  data,
+  error,
+}: Result): Result['data'] {
+  if (isAuthRetryableFetchError(error)) throw new AccountNetworkError(error.message, { cause: error })
+  if (error) throw error
+  return data
+}
+
+function accountSession(session: Session | null): AccountSession | undefined {
+  if (!session) return undefined
+  const { id, email, user_metadata: metadata } = session.user
+  return { accessToken: session.access_token, user: { id, email, metadata } }
+}
