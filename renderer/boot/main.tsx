@@ -55,6 +55,8 @@ createRoot(root).render(
 )
 
 requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
+// Whatever the person does first, they will soon write a prompt.
+requestIdleCallback(() => void import('../composer/home/home-composer-box.tsx'))
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {
