@@ -2,14 +2,14 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import type { AgentSession, StartAgentTurn } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
-import type { RunEnd } from './run-end.ts'
+import type { MessageQueue } from './message-queue.ts'
 import type { SessionPool } from './session-pool.ts'
 import { newTurn, type TurnRunner } from './turn-runner.ts'
 
 interface AgentTurnsParts {
   state: LiveState
   sessions: SessionPool
-  end: RunEnd
+  queue: MessageQueue
   runner: TurnRunner
   events: Pick<RuntimeEventBus, 'publish'>
   hasCheckpoints: boolean
@@ -67,13 +67,13 @@ export class AgentTurns {
 
   /** Starts what waited for the project. Nothing may come between the end of what held it back and this. */
   startDeferred(projectId: string) {
-    const { state, sessions, end } = this.#parts
+    const { state, sessions, queue } = this.#parts
     for (const [key, turn] of this.#deferred) {
       if (!isKeyOfProject(key, projectId)) continue
       if (state.closing || !sessions.loaded(key)) this.#deferred.delete(key)
       else if (!state.turns.has(key) && !this.#isBlocked(turn)) {
         this.#deferred.delete(key)
-        if (!turn.start() && !state.turns.has(key)) end.dropWaiting(projectId, turn.conversationId)
+        if (!turn.start() && !state.turns.has(key)) queue.clear(projectId, turn.conversationId)
       }
     }
   }

@@ -115,7 +115,7 @@ export class AgentManager {
     this.#agentTurns = new AgentTurns({
       state,
       sessions,
-      end,
+      queue,
       runner,
       events,
       hasCheckpoints: Boolean(options.checkpoints),

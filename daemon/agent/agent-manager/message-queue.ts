@@ -2,7 +2,7 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { conversationKey } from '../conversation-key.ts'
 import { toPiImage } from '../messages/message-content.ts'
 import type { QueuedPrompt } from './active-turn.ts'
-import type { AgentSession } from './agent-session.ts'
+import type { AgentSession, HeldMessages } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import type { WaitingMessages } from './options.ts'
 import { AgentRefusal } from './refusal.ts'
@@ -113,13 +113,20 @@ export class MessageQueue {
     for (const { turnId } of this.takeAll(projectId, conversationId)) this.#waitingMessages?.giveBack(turnId)
   }
 
+  /** Does so while the run is being stopped: a message that the session has taken may still begin. */
+  stop(projectId: string, conversationId: string) {
+    const key = conversationKey(projectId, conversationId)
+    const begun = takenOf(this.#get(key), this.#sessions.loaded(key)?.session.clearQueue?.())
+    for (const { turnId } of this.#removeAll(projectId, conversationId, begun))
+      this.#waitingMessages?.giveBack(turnId)
+  }
+
   /** Empties the queue for its messages to be sent anew: their texts stay on the disk. */
   takeAll(projectId: string, conversationId: string): QueuedPrompt[] {
     const key = conversationKey(projectId, conversationId)
-    const messages = this.list(key).map(({ message }) => message)
-    this.#lists.delete(key)
-    for (const message of messages) this.#announceRemoved(projectId, conversationId, message)
-    return messages
+    if (!this.has(key)) return []
+    this.#sessions.loaded(key)?.session.clearQueue?.()
+    return this.#removeAll(projectId, conversationId)
   }
 
   /**
@@ -148,6 +155,16 @@ export class MessageQueue {
     }
     if (!hasBegun) this.#set(key, change(this.#get(key))) // another message may have begun meanwhile
     return !hasBegun
+  }
+
+  #removeAll(projectId: string, conversationId: string, staying: readonly QueuedPrompt[] = []) {
+    const key = conversationKey(projectId, conversationId)
+    const removed = this.list(key).flatMap(({ message }) => (staying.includes(message) ? [] : message))
+    for (const message of removed) {
+      this.take(key, message)
+      this.#announceRemoved(projectId, conversationId, message)
+    }
+    return removed
   }
 
   #get(key: string): WaitingLists {
@@ -187,7 +204,7 @@ function canReorder(session: AgentSession): session is ReorderableSession {
 }
 
 /** The messages that the session has taken off its queue but not begun: always the first of a list. */
-function takenOf({ steering, pending }: WaitingLists, held: ReturnType<ReorderableSession['clearQueue']>) {
+function takenOf({ steering, pending }: WaitingLists, held: HeldMessages | void) {
   if (!held) return []
   return [
     ...steering.slice(0, Math.max(0, steering.length - held.steering.length)),

@@ -57,7 +57,7 @@ export class RunEnd {
   }
 
   async #close(turn: ActiveTurn, outcome: RunOutcome | undefined) {
-    const { state, sessions, events, options, closeRequests } = this.#parts
+    const { state, sessions, queue, events, options, closeRequests } = this.#parts
     const { project, projectId, conversationId, turnId } = turn
     const key = conversationKey(projectId, conversationId)
     if (state.turns.get(key) !== turn) return
@@ -75,18 +75,9 @@ export class RunEnd {
       events.expireThrough(projectId, turn.startedEventId)
 
     const agentGoesOn = !state.closing && turn.nextAgentTurn?.()
-    if (!agentGoesOn) this.dropWaiting(projectId, conversationId)
+    if (!agentGoesOn) queue.clear(projectId, conversationId)
     if (outcome === 'completed' && !state.closing) options.onRunCompleted?.(project)
     sessions.flush(projectId)
-  }
-
-  /** Messages that the ended run didn't begin won't begin at all. */
-  dropWaiting(projectId: string, conversationId: string) {
-    const { sessions, queue } = this.#parts
-    const key = conversationKey(projectId, conversationId)
-    if (!queue.has(key)) return
-    sessions.loaded(key)?.session.clearQueue?.()
-    queue.clear(projectId, conversationId)
   }
 
   /** An edit that failed before its new message began leaves the old branch's turn ends to be carried here. */

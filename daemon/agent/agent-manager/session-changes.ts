@@ -205,10 +205,8 @@ export class SessionChanges {
 
   /** Messages sent during a compaction have no run to follow: the first begins one, and the others wait behind it. */
   #sendWaiting({ project, conversation, projectId, conversationId }: ActiveTurn) {
-    const { sessions, queue, runner } = this.#parts
+    const { queue, runner } = this.#parts
     const waiting = queue.takeAll(projectId, conversationId)
-    if (waiting.length === 0) return
-    sessions.loaded(conversationKey(projectId, conversationId))?.session.clearQueue?.()
     for (const message of waiting) runner.send(project, conversation, message)
   }
 }

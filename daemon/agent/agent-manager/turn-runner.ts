@@ -68,7 +68,7 @@ export class TurnRunner {
   }
 
   send(project: ProjectRecord, conversation: StoredConversation, message: NewMessage): SentMessage {
-    const { state, end, options } = this.#parts
+    const { state, queue, options } = this.#parts
     const key = conversationKey(project.id, conversation.summary.id)
     const active = state.turns.get(key)
     const mode = message.mode ?? 'normal'
@@ -90,7 +90,7 @@ export class TurnRunner {
       if (active.status === 'cancelling') throw new AgentRefusal('Wait for the agent to stop')
       return this.#queue(active, message)
     }
-    end.dropWaiting(project.id, conversation.summary.id)
+    queue.clear(project.id, conversation.summary.id)
     return this.start(project, conversation, message)
   }
 
@@ -174,10 +174,7 @@ export class TurnRunner {
     approvals.denyAll(key)
     const session = sessions.loaded(key)?.session
     if (!session) return queue.clear(projectId, conversationId)
-    await state.mutations.run(key, () => {
-      session.clearQueue?.()
-      queue.clear(projectId, conversationId)
-    })
+    await state.mutations.run(key, () => queue.stop(projectId, conversationId))
     session.abortCompaction?.()
     await session.abort()
   }

@@ -180,6 +180,22 @@ test('a message that the agent has taken begins once, also when it compacts its 
   expect(stored).toEqual(['user', 'compaction', 'user', 'user', 'user'])
 })
 
+test('a message that the agent has taken stays in the conversation when the run is stopped', async () => {
+  const steps = [
+    { text: 'One.', usage: { input: 95_000, output: 10 } },
+    { text: 'They began', until: new Promise(() => {}) },
+  ]
+  await using turns = await start(steps, {}, await folderOfCompactingAgent())
+  const first = turns.send('First')
+  const second = turns.send('Second')
+  await Promise.all([second.result, turns.models.request(1)])
+  await turns.agents.cancel('game', turns.id, first.turnId)
+  expect(await first.result).toBe('cancelled')
+  expect((await turns.storedTypes()).filter((type) => type === 'user')).toHaveLength(2)
+  expect(turns.waitingMessages.giveBack).not.toHaveBeenCalled()
+  expect(turns.published.findLast(({ type }) => type === 'agent.cancelled')?.turnId).toBe(second.turnId)
+})
+
 test('when a run is stopped, its waiting messages come back to the person', async () => {
   await using turns = await start([{ text: 'Working', until: new Promise(() => {}) }])
   const { agents, id } = turns

@@ -39,7 +39,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
     source: undefined,
     initiator: undefined,
   })
-  host.setState(projectId, conversationId, { status: 'running' })
+  host.setState(projectId, conversationId, { status: turn.status })
   const scope = { conversationId, turnId }
   const data = {
     prompt,
