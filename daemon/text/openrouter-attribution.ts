@@ -1,12 +1,13 @@
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import { CLIENT_IDENTITY } from '../models/runtime/client-identity.ts'
 
 const OPENROUTER_HOST = 'openrouter.ai'
 
-/** How OpenRouter's rankings know the application. The address is its identity there, so it never changes. */
+const { name: title, url, categories } = CLIENT_IDENTITY.attribution
 const OPENROUTER_ATTRIBUTION_HEADERS = {
-  'HTTP-Referer': 'https://brivalto.example/',
-  'X-OpenRouter-Title': 'Brivalto',
-  'X-OpenRouter-Categories': 'game,native-app-builder',
+  'HTTP-Referer': url,
+  'X-OpenRouter-Title': title,
+  'X-OpenRouter-Categories': categories.join(','),
 }
 
 /** What the agent framework calls itself: a header with one of these wasn't set by the person. */

@@ -56,4 +56,6 @@ test('the first message names its project, and a new project gets ideas', async 
 
   const idea = { type: 'web-game', locale: 'en' }
   expect(await send('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })
+  const senders = new Set(models.requests.map(({ headers }) => headers['user-agent']))
+  expect([...senders]).toEqual([expect.stringMatching(/^Brivalto\/\d/)])
 })

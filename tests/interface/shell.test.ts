@@ -46,7 +46,7 @@ test('a first project begins on Home, and back leads there again', async () => {
 test('a prompt on Home becomes the first message of a new project', async () => {
   const model = await startScriptedModelServer({
     steps: [{ text: 'The lamp is lit.' }],
-    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Tidekeeper' }), // titles and names
+    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: '{"name":"Tidekeeper"}' }),
   })
   onTestFinished(() => model.close())
   const service = await startUsedService()
@@ -77,6 +77,7 @@ test('a prompt on Home becomes the first message of a new project', async () => 
 
   await page.waitForURL(/#\/projects\/[^/]+\/conversations\//)
   await page.getByText('The lamp is lit.').waitFor()
+  await page.getByRole('button', { name: 'Tidekeeper' }).first().waitFor()
   await page.reload()
   await page.getByRole('paragraph').filter({ hasText: 'A lighthouse keeper guides ships home' }).waitFor()
   await page.getByRole('button', { name: 'Brivalto, Home' }).click()
