@@ -26,7 +26,13 @@ export interface ExtractionLimits {
   maxEntries: number
 }
 
-const COLLISIONS = new Set(['EEXIST', 'ENOTDIR', 'EISDIR'])
+/** What the file system says of paths that can't be made. */
+const REFUSALS: Record<string, ExtractionFailure> = {
+  EEXIST: 'duplicate-path',
+  ENOTDIR: 'duplicate-path',
+  EISDIR: 'duplicate-path',
+  ENAMETOOLONG: 'invalid-path',
+}
 const EXECUTE_BITS = 0o111
 
 /** Counts entries by the sizes that they state, before anything of them is written. */
@@ -77,7 +83,7 @@ export class EntryWriter {
   async addFile(path: string, mode: number, write: (file: number) => Promise<void> | void) {
     const target = join(this.#folder, path)
     this.#makeFolder(dirname(target))
-    const file = refusingCollisions(() => openSync(target, 'wx'))
+    const file = refusing(() => openSync(target, 'wx'))
     try {
       await write(file)
       if (mode & EXECUTE_BITS) fchmodSync(file, 0o755)
@@ -88,7 +94,7 @@ export class EntryWriter {
 
   #makeFolder(path: string) {
     if (this.#made.has(path)) return
-    refusingCollisions(() => mkdirSync(path, { recursive: true }))
+    refusing(() => mkdirSync(path, { recursive: true }))
     this.#made.add(path)
   }
 }
@@ -97,11 +103,11 @@ export function writeAll(file: number, data: Uint8Array) {
   for (let written = 0; written < data.length;) written += writeSync(file, data, written)
 }
 
-function refusingCollisions<T>(operation: () => T): T {
+function refusing<T>(operation: () => T): T {
   try {
     return operation()
   } catch (error) {
-    const { code = '' } = error as NodeJS.ErrnoException
-    throw COLLISIONS.has(code) ? new ExtractionRefusal('duplicate-path') : error
+    const reason = REFUSALS[(error as NodeJS.ErrnoException).code ?? '']
+    throw reason ? new ExtractionRefusal(reason) : error
   }
 }

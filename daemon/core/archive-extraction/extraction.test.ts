@@ -57,6 +57,7 @@ test.each<{ what: string; files?: File[]; change?: (archive: Buffer) => void; re
   { what: 'a drive', files: [['C:/x', 'x']], reason: 'invalid-path' },
   { what: 'a backslash', files: [['a\\b', 'x']], reason: 'invalid-path' },
   { what: 'a dot', files: [['a/./b', 'x']], reason: 'invalid-path' },
+  { what: 'a name that no file can have', files: [['x'.repeat(300), 'x']], reason: 'invalid-path' },
   { what: 'a link', files: [['a', '/etc/passwd', LINK]], reason: 'symbolic-link' },
   {
     what: 'a path twice',

@@ -153,6 +153,7 @@ test.each<[files: Record<string, string>, message: string]>([
   [{ '.DS_Store': '' }, 'The ZIP archive is empty.'],
   [{ '../a': '' }, 'The project archive contains an invalid path.'],
   [{ '.brivalto/settings.json': '{' }, 'The project settings are not valid JSON.'],
+  [{ '.brivalto/settings.json/a': '' }, 'The project archive could not be read.'],
   [settings({ version: 2 }), 'This project was exported by a newer version of Brivalto. Update'],
   [settings({ version: '1' }), 'The project settings are invalid.'],
   [settings({ version: 1, kind: 'general' }), 'The project settings are invalid.'],

@@ -83,6 +83,10 @@ export async function importProjectArchive(
     await refreshStoryGuides(workspace)
     await fitCopiedCanvasViews(workspace)
     project = await projects.import(workspace, manifest.project)
+  } catch (error) {
+    // The archive has a folder where a file belongs, or the other way about.
+    const isMisshapen = ['EISDIR', 'ENOTDIR', 'EEXIST'].includes((error as NodeJS.ErrnoException).code ?? '')
+    throw isMisshapen ? new ProjectArchiveError(EXTRACTION_ERRORS.unreadable) : error
   } finally {
     await rm(staging, { recursive: true, force: true }).catch(() => {}) // the next start removes it
   }
