@@ -82,27 +82,29 @@ export function PromptEditor(props: PromptEditorProps) {
   return (
     <MentionPluginsContext value={plugins}>
       <LexicalComposer initialConfig={initialConfig}>
-        <PlainTextPlugin
-          ErrorBoundary={LexicalErrorBoundary}
-          contentEditable={
-            <ContentEditable
-              {...aria}
-              // Keys pressed here are not for the canvas.
-              className={classes('prompt-editor', 'nokey', className)}
-              role="textbox"
-              aria-multiline
-              aria-placeholder={placeholder}
-              aria-disabled={disabled || undefined}
-              aria-readonly={readOnly || undefined}
-              spellCheck
-              placeholder={
-                <div className="prompt-editor-placeholder" aria-hidden>
-                  {placeholder}
-                </div>
-              }
-            />
-          }
-        />
+        <div className="prompt-editor-frame">
+          <PlainTextPlugin
+            ErrorBoundary={LexicalErrorBoundary}
+            contentEditable={
+              <ContentEditable
+                {...aria}
+                // Keys pressed here are not for the canvas.
+                className={classes('prompt-editor', 'nokey', className)}
+                role="textbox"
+                aria-multiline
+                aria-placeholder={placeholder}
+                aria-disabled={disabled || undefined}
+                aria-readonly={readOnly || undefined}
+                spellCheck
+                placeholder={
+                  <div className="prompt-editor-placeholder" aria-hidden>
+                    {placeholder}
+                  </div>
+                }
+              />
+            }
+          />
+        </div>
         <HistoryPlugin />
         <EditorConnection {...props} />
       </LexicalComposer>
