@@ -87,10 +87,9 @@ test.each([
   expect(reply).toMatchObject({ stopReason: 'stop', content: [{ type: 'text', text: 'Hello there' }] })
   for (const { headers } of endpoint.requests) expect(headers).toMatchObject(key)
   endpoint.failNext(429)
-  expect(await ask(saved.body.id)).toMatchObject({
-    stopReason: 'error',
-    errorMessage: expect.stringContaining('429'),
-  })
+  const refused = await ask(saved.body.id)
+  expect(refused).toMatchObject({ stopReason: 'error', errorMessage: expect.stringContaining('Status 429') })
+  expect(JSON.stringify(refused)).not.toContain('secret')
 
   const { body } = await call('GET', '/models')
   expect(body.models).toEqual([

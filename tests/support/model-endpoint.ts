@@ -11,7 +11,7 @@ export interface EndpointRequest {
 export interface ModelEndpoint {
   origin: string
   requests: EndpointRequest[]
-  /** Fails the coming requests for answers with these statuses, one each. */
+  /** Fails the coming requests for answers with these statuses, one each, and repeats their headers. */
   failNext(...statuses: number[]): void
   close(): Promise<void>
 }
@@ -31,7 +31,10 @@ export async function startModelEndpoint({
 
     if (incoming.method === 'GET') return json(response, 200, modelList(path, models))
     const status = failures.shift()
-    if (status) return json(response, status, { error: { message: `Status ${status}` } })
+    if (status)
+      return json(response, status, {
+        error: { message: `Status ${status} for ${Object.values(incoming.headers).join()}` },
+      })
     const events = answer(path, text)
     if (!events) return json(response, 404, { error: { message: `Nothing at ${path}` } })
     response.writeHead(200, { 'content-type': 'text/event-stream' })

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
-import { CLIENT_IDENTITY } from './client-identity.ts'
 import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
+import { prepareModelRequests } from './model-requests.ts'
 
 interface Collaborators {
   agentDirectory: string
@@ -52,19 +52,9 @@ export class ModelRuntimeHolder {
       authPath: join(agentDirectory, 'auth.json'),
       modelsPath: join(agentDirectory, 'models.json'),
     })
-    nameApplication(runtime)
+    prepareModelRequests(runtime)
     await this.syncOpenAIEndpoint(runtime)
     catalogRefresh.schedule(runtime)
     return runtime
   }
-}
-
-/**
- * The framework's sessions give requests its own name. Headers would be too strong to change that: some sign-ins work
- * only with the name of the provider's own tool.
- */
-function nameApplication(runtime: ModelRuntime) {
-  const send = runtime.streamSimple.bind(runtime)
-  runtime.streamSimple = (model, context, options) =>
-    send(model, context, { ...options, identity: CLIENT_IDENTITY })
 }
