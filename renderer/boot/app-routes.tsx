@@ -31,6 +31,7 @@ import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
 import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
 import { refreshPluginTheme } from '../ui/appearance/color-theme.ts'
+import { Button } from '../ui/kit/button.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { pages } from './pages.ts'
 import './boot.css'
@@ -91,7 +92,7 @@ interface RoutePageProps {
   navigation: AppNavigation
   openings: ReturnType<typeof useProjectOpenings>
   onNavigate: (page: PageName) => void
-  onOpenOnboarding: () => void
+  onOpenOnboarding: ReturnType<typeof useOnboardingState>['open']
 }
 
 function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: RoutePageProps) {
@@ -210,7 +211,24 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'settings':
-      if (!SettingsPage) return missing('settings')
+      if (!SettingsPage) {
+        const isAboutModels = route.section === 'providers' || route.section === 'agents'
+        return (
+          <MissingPage
+            activePage="settings"
+            onNavigate={onNavigate}
+            hint={t('boot.missingSettingsHint')}
+            action={
+              <Button
+                variant="primary"
+                onClick={() => onOpenOnboarding(isAboutModels ? 'connect' : 'welcome')}
+              >
+                {t(isAboutModels ? 'boot.connectModel' : 'boot.setUp')}
+              </Button>
+            }
+          />
+        )
+      }
       return (
         <Suspense fallback={<PageFrame activePage="settings" />}>
           <SettingsPage
@@ -221,7 +239,7 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
               navigate(settingsRoute(section, agent), { replace: agent === undefined, ...sameState() })
             }
             onLeave={navigation.leaveSettings}
-            onOpenOnboarding={onOpenOnboarding}
+            onOpenOnboarding={() => onOpenOnboarding()}
           />
         </Suspense>
       )
@@ -288,16 +306,17 @@ export function RouteLoading({ label, children }: { label?: string; children?: R
   )
 }
 
-function MissingPage({
-  activePage,
-  onNavigate,
-}: {
+interface MissingPageProps {
   activePage: PageName
   onNavigate: (page: PageName) => void
-}) {
+  hint?: string
+  action?: ReactNode
+}
+
+function MissingPage({ activePage, onNavigate, hint = t('boot.missingPageHint'), action }: MissingPageProps) {
   return (
     <SidebarPage activePage={activePage} onNavigate={onNavigate}>
-      <EmptyState fill title={t('boot.missingPage')} description={t('boot.missingPageHint')} />
+      <EmptyState fill title={t('boot.missingPage')} description={hint} action={action} />
     </SidebarPage>
   )
 }

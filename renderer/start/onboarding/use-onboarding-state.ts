@@ -47,10 +47,10 @@ export function useOnboardingState(active: boolean) {
       if (replaying) setState({ ...FIRST_STATE, step })
       else await save('pending', step)
     },
-    open: () => {
+    open: (step: OnboardingState['step'] = 'welcome') => {
       latestRead.current = undefined
       setError(undefined)
-      setState(FIRST_STATE)
+      setState({ ...FIRST_STATE, step })
       setReplaying(true)
     },
     close: () => {
