@@ -5,6 +5,7 @@ const KEY_HEADERS = ['authorization', 'x-api-key', 'api-key', 'x-goog-api-key']
 /** A local server takes any word for a key, and that may stand in its sentences. */
 const MIN_KEY_LENGTH = 8
 const MAX_REFUSAL_BYTES = 64 * 1024
+const MOVED = "The provider's address leads to another one. Check its Base URL in Settings → Providers."
 
 /** What holds for every request to a language model: those of conversations, and single answers. */
 export function prepareModelRequests(runtime: ModelRuntime) {
@@ -16,22 +17,29 @@ export function prepareModelRequests(runtime: ModelRuntime) {
       identity: CLIENT_IDENTITY,
       // This one's adapter takes no client function.
       ...(model.api !== 'bedrock-converse-stream' && {
-        fetch: withoutKeysInRefusals(options?.fetch ?? fetch),
+        fetch: keepingKeys(options?.fetch ?? fetch),
       }),
     })
 }
 
-/** Some endpoints repeat the key that they refuse, and a refusal is logged, stored and shown. */
-function withoutKeysInRefusals(request: typeof fetch): typeof fetch {
+/**
+ * A key stays with its provider. A redirect would take it to another host, and some endpoints repeat the key that they
+ * refuse, where a refusal is logged, stored and shown.
+ */
+function keepingKeys(request: typeof fetch): typeof fetch {
   return async (input, init) => {
-    const response = await request(input, init)
-    if (response.ok) return response
+    const response = await request(input, { ...init, redirect: 'manual' })
+    const { ok, status, statusText } = response
+    if (ok) return response
+    if (status < 400) {
+      await response.body?.cancel()
+      return Response.json({ error: { message: MOVED } }, { status, statusText })
+    }
     const headers = new Headers(init?.headers ?? (input instanceof Request ? input.headers : undefined))
     const keys = KEY_HEADERS.map((name) => headers.get(name)?.replace(/^Bearer /i, '') ?? '')
     const text = keys
       .filter((key) => key.length >= MIN_KEY_LENGTH)
       .reduce((clean, key) => clean.replaceAll(key, '[redacted]'), await refusal(response))
-    const { status, statusText } = response
     return new Response(text || null, { status, statusText, headers: response.headers })
   }
 }
