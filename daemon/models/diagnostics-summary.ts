@@ -30,12 +30,7 @@ export async function diagnosticsSummary({ providerSummaries, projects, agents, 
     diagnosticSection(async () =>
       (await providerSummaries())
         .filter(({ configured }) => configured)
-        .map(({ id, enabled, custom, capabilities }) => ({
-          id,
-          ...(!enabled && { enabled }),
-          ...(custom && { custom }),
-          capabilities,
-        })),
+        .map(({ id, enabled, custom, capabilities }) => ({ id, enabled, custom, capabilities })),
     ),
     agents && diagnosticSection(async () => (await agents()).map(agentState)),
     plugins && diagnosticSection(plugins),

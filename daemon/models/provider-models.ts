@@ -85,10 +85,9 @@ export class ProviderModels {
   async setVisibility(provider: string, ids: string[], visible: boolean): Promise<ProviderModelsView> {
     const runtime = await this.#require(provider)
     const { models } = await this.#view(runtime, provider)
-    const chosen = models.filter(({ id }) => ids.includes(id))
-    if (!ids.every((id) => chosen.some((model) => model.id === id)))
-      throw new RequestError(400, 'Model not found')
-    if (visible && this.#options.settings.isCustom(provider) && chosen.some(hasNoUse))
+    const listed = new Map(models.map((model) => [model.id, model]))
+    if (!ids.every((id) => listed.has(id))) throw new RequestError(400, 'Model not found')
+    if (visible && this.#options.settings.isCustom(provider) && ids.some((id) => hasNoUse(listed.get(id)!)))
       throw new RequestError(400, 'Assign a use to the model before enabling it')
     await this.#options.settings.setVisibility(provider, ids, visible)
     return this.#view(runtime, provider)
