@@ -128,8 +128,9 @@ export class NativeViewOcclusion {
       resized.disconnect()
       changed.disconnect()
     })
-    window.addEventListener('resize', schedule, { signal })
-    window.addEventListener('scroll', schedule, { capture: true, signal })
+    // What moves into its place lies over the game only once it is there.
+    for (const event of ['resize', 'scroll', 'transitionend', 'animationend'])
+      window.addEventListener(event, schedule, { capture: true, signal })
 
     const prepareStill = ({ target }: Event) => {
       if (this.#last?.visible && target instanceof Element && this.#mayOpenMenu(target)) this.#takeStill()

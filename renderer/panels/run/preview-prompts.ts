@@ -33,5 +33,6 @@ export function logSourceReference(
   const path = named.trim().replaceAll('\\', '/')
   const workspace = `${workspacePath.replaceAll('\\', '/')}/`
   const relative = path.startsWith(workspace) ? path.slice(workspace.length) : path.replace(/^\.\//, '')
-  return relative.startsWith('/') || relative.split('/').includes('..') ? undefined : relative
+  const isOutside = /^(?:\/|[a-z]:)/i.test(relative) || relative.split('/').includes('..')
+  return isOutside ? undefined : relative
 }

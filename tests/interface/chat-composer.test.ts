@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { openProjectWindow } from '../support/project-window.ts'
+
+let app: Awaited<ReturnType<typeof openInterface>>
+beforeAll(async () => {
+  app = await openInterface()
+})
+afterAll(() => app[Symbol.asyncDispose]())
+
+test('messages wait for the running turn, or for their time, and can be taken back', async () => {
+  const finish = Promise.withResolvers<void>()
+  const { page, errors, prompt, model } = await openProjectWindow(app, {
+    steps: [{ text: 'Digging…', until: finish.promise }, { text: 'Fog it is.' }],
+  })
+  const send = async (text: string) => {
+    await prompt.fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await send('Dig a cave')
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await send('Add fog')
+  await send('/later 30m check the build')
+  const queue = page.getByRole('list', { name: 'Waiting messages' })
+  const later = page.getByRole('list', { name: 'Scheduled messages' })
+  await queue.getByText('Add fog').waitFor()
+  await later.getByText('check the build').waitFor()
+  expect(await accessibilityProblems(page, '.composer')).toEqual([])
+
+  await later.getByRole('button', { name: 'Edit' }).click()
+  await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
+  await later.waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape') // the suggestions lie over the queue
+  await queue.getByRole('button', { name: 'Edit' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('Add fog')
+  await queue.waitFor({ state: 'detached' })
+  await page.keyboard.type(' at dawn')
+  await page.keyboard.press('Enter')
+  await queue.getByText('Add fog at dawn').waitFor()
+
+  finish.resolve()
+  await page.getByText('Fog it is.').waitFor()
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Add fog at dawn')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => prompt.textContent()).toBe('Add fog at dawn')
+  expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // a new project has no cover
+})
+
+test('typed commands do what they say, and a draft stays with its conversation', async () => {
+  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Done.' }] })
+  await prompt.fill('/later soon')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Write when to send it').waitFor()
+  await prompt.fill('/plan')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Leave plan mode' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('')
+
+  await prompt.fill('Half a thought')
+  await page.getByRole('button', { name: 'New conversation' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('')
+  await page.getByRole('button', { name: 'Conversations' }).click()
+  await page.locator('.conversation-entry').last().click()
+  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+})
+
+test('the chat goes along when its panel is closed', async () => {
+  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Gladly.' }] })
+  await prompt.fill('Make it rain')
+  await page.getByRole('tab').first().hover()
+  await page.locator('.dock-tab-close').first().click()
+  const chat = page.getByRole('region', { name: 'Chat', exact: true })
+  await expect.poll(() => chat.getByRole('textbox').textContent()).toBe('Make it rain')
+  await chat.getByRole('textbox').press('Enter')
+  await chat.getByText('Gladly.').waitFor()
+  await chat.getByRole('button', { name: 'Fold' }).click()
+  await chat.getByRole('button', { name: 'Ask the agent' }).click()
+  await chat.getByRole('button', { name: 'Show the chat panel' }).click()
+  await page.locator('.agent-body').getByRole('textbox', { name: 'Prompt' }).waitFor()
+})

@@ -1,0 +1,59 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { openInterface } from './browser.ts'
+import { startScriptedModelServer, type ScriptedStep } from './scripted-model-server.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+import { startTestService } from './test-service.ts'
+
+interface ProjectWindowOptions {
+  /** What the project's folder holds, by name. */
+  files?: Record<string, string>
+  /** The model's answers. */
+  steps?: ScriptedStep[]
+  page?: Parameters<Awaited<ReturnType<typeof openInterface>>['openPage']>[1]
+}
+
+/** The window of a project of the real service, whose agent runs on a scripted model. */
+export async function openProjectWindow(
+  app: Awaited<ReturnType<typeof openInterface>>,
+  { files = {}, steps = [], page: pageOptions }: ProjectWindowOptions = {},
+) {
+  const model = await startScriptedModelServer({
+    steps,
+    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Leap' }), // titles and names
+  })
+  onTestFinished(() => model.close())
+  const service = await startTestService()
+  const ask = async <T>(path: string, body?: unknown, method?: string): Promise<T> => {
+    const response = await service.request(path, { body, method })
+    expect(response.status, path).toBeLessThan(300)
+    return (await response.json().catch(() => undefined)) as T
+  }
+  await ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  await ask('/settings/models/providers/custom', {
+    name: 'Scripted',
+    api: 'openai-completions',
+    baseUrl: model.baseUrl,
+    authentication: 'none',
+    models: [
+      {
+        id: 'scripted',
+        name: 'Scripted',
+        api: 'openai-completions',
+        contextWindow: 100_000,
+        maxTokens: 4096,
+        reasoning: false,
+        supportsImages: false,
+      },
+    ],
+  })
+  const workspacePath = await temporaryFolder()
+  await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(workspacePath, name), text)))
+  const project = await ask<ProjectRecord>('/projects', { workspacePath, type: 'web-game' })
+  const { page, errors } = await app.openPage(`#/projects/${project.id}`, { ...pageOptions, service })
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.waitFor()
+  return { page, errors, prompt, project, workspacePath, model, ask }
+}
