@@ -1,13 +1,14 @@
 import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
-import { lstat, mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { projectSettings, projectSettingsFileText } from '#shared/projects/project-archive.ts'
 import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { realFolders } from '../../core/contained-path.ts'
+import { entryStatus } from '../../core/real-folder.ts'
 import { Threads } from '../../core/threads.ts'
 import { DEFAULT_LIMITS, ProjectArchiveError, type ArchiveLimits } from './archive-error.ts'
 import type { PackWork } from './pack-thread.ts'
@@ -51,9 +52,5 @@ export async function exportProjectArchive(
 
 async function hasAutomaticCover(workspace: string) {
   if (!(await realFolders(workspace, PROJECT_LOCAL_DIRECTORY))) return false
-  const status = await lstat(join(workspace, AUTOMATIC_COVER_FILE)).catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
-  return status?.isFile() ?? false
+  return (await entryStatus(join(workspace, AUTOMATIC_COVER_FILE)))?.isFile() ?? false
 }

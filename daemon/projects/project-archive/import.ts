@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -15,7 +15,7 @@ import { AUTOMATIC_COVER_FILE } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { extractArchive, type ExtractionFailure } from '../../core/archive-extraction/index.ts'
 import { readFileBounded } from '../../core/bounded-read.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { entryStatus } from '../../core/real-folder.ts'
 import { fitCopiedCanvasViews } from '../legacy/copied-canvas-views.ts'
 import { refreshStoryGuides } from '../legacy/story-guides.ts'
 import { MAX_PROJECT_COVER_BYTES, MAX_PROJECT_LOGO_BYTES } from '../project-covers.ts'
@@ -72,7 +72,7 @@ export async function importProjectArchive(
     const manifest = await readArchiveManifest(root, folderName ?? name)
     const workspace = manifest.kind === 'manifest' ? join(root, PROJECT_ARCHIVE_WORKSPACE) : root
     await mkdir(workspace, { recursive: true })
-    if (manifest.kind === 'plain' && !(await exists(join(workspace, PROJECT_FILE_NAME))))
+    if (manifest.kind === 'plain' && !(await entryStatus(join(workspace, PROJECT_FILE_NAME))))
       await recognize?.(workspace)
 
     for (const { path, maxBytes } of ARCHIVE_IMAGES) {
@@ -168,21 +168,8 @@ async function setImages(
 
 /** A WebP image of at most this size; a damaged one is left out, for it is no reason to refuse a project. */
 async function readWebp(path: string, maxBytes: number): Promise<Buffer | undefined> {
-  const status = await lstat(path).catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  const status = await entryStatus(path)
   if (!status?.isFile() || status.size > maxBytes) return undefined
   const image = await readFileBounded(path, maxBytes)
   return sniffImageType(image) === 'image/webp' ? image : undefined
-}
-
-async function exists(path: string) {
-  return lstat(path).then(
-    () => true,
-    (error) => {
-      if (isMissing(error)) return false
-      throw error
-    },
-  )
 }

@@ -1,4 +1,4 @@
-import { copyFile, lstat, mkdir, readdir, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
 import {
@@ -7,7 +7,7 @@ import {
   projectTypePlugin,
 } from '#shared/projects/project-file.ts'
 import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { entryStatus } from '../../core/real-folder.ts'
 import { projectFolderKey, readProjectFile } from '../project-file.ts'
 import { projectKind, type NewTypedProject, type PluginProjectTypes } from './index.ts'
 import { contributionOf, type TypePlugin, type TypePlugins } from './plugins.ts'
@@ -138,14 +138,7 @@ export class InstalledProjectTypes implements PluginProjectTypes {
 }
 
 async function hasFiles(folder: string, files: string[]) {
-  const statuses = await Promise.all(
-    files.map((file) =>
-      lstat(join(folder, file)).catch((error) => {
-        if (isMissing(error)) return undefined
-        throw error
-      }),
-    ),
-  )
+  const statuses = await Promise.all(files.map((file) => entryStatus(join(folder, file))))
   return statuses.every((status) => status?.isFile())
 }
 
