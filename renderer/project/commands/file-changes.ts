@@ -8,6 +8,8 @@ import {
   type FileSide,
   type UndoResult,
 } from '../../client/requests/checkpoints.ts'
+import { ensurePreview } from '../../client/requests/preview.ts'
+import { getProject } from '../../client/requests/projects.ts'
 import { errorText, type ProjectWindow } from '../window/project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
 
@@ -46,6 +48,7 @@ export function changeControls(window: ProjectWindow, conversationId: string): C
     file: (checkpointId, path) => getCheckpointFile(projectId, conversationId, checkpointId, path),
     async change(direction, checkpointId, conflicts, expected) {
       if (areChangesDisabled(window.state)) return { status: 'failed', message: '' }
+      const wasStopped = window.conversation.project?.preview.status === 'stopped'
       window.set({ changingFiles: true })
       try {
         await window.savePanel?.()
@@ -61,7 +64,18 @@ export function changeControls(window: ProjectWindow, conversationId: string): C
         return { status: 'failed', message: errorText(error) }
       } finally {
         window.set({ changingFiles: false })
+        if (!wasStopped) void playAgain(projectId)
       }
     },
+  }
+}
+
+/** The service stops the game while it puts files back. A game that the person hadn't stopped goes on. */
+async function playAgain(projectId: string) {
+  try {
+    const { preview } = await getProject(projectId)
+    if (preview.status === 'stopped') await ensurePreview(projectId)
+  } catch {
+    // The game's panel says why it doesn't run.
   }
 }
