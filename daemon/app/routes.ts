@@ -1,9 +1,11 @@
+import { sessionDirectory } from '../agent/conversations/index.ts'
 import { registerAgentRoutes } from '../agent/index.ts'
 import { diagnosticsRoutes } from '../core/diagnostics.ts'
 import type { HttpServer } from '../core/http-server.ts'
 import { registerCheckpointRoutes } from '../history/checkpoint-routes/index.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
+import { registerUsageRoutes, UsageIndex } from '../models/usage/index.ts'
 import { previewRoutes } from '../preview/preview-routes.ts'
 import { previewSessionRoutes } from '../preview/session-routes.ts'
 import { registerProjectRoutes } from '../projects/routes/index.ts'
@@ -22,6 +24,11 @@ export function registerRoutes(server: HttpServer, services: Services, options: 
   webSearchRoutes(server, services)
   registerProjectRoutes(server, { ...services, agents: services.agent.agents })
   registerModelRoutes(server, models, { ...services, textModels: services.text.ideas })
+  registerUsageRoutes(
+    server,
+    new UsageIndex(() => projects.list(), sessionDirectory),
+    models.providerSummaries,
+  )
   registerAgentRoutes(server, services.agent, services)
   previewRoutes(server, services)
   previewSessionRoutes(server, services)

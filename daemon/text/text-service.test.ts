@@ -17,7 +17,7 @@ function answerAside({ body }: ScriptedRequest) {
   return text === undefined ? undefined : { text }
 }
 
-test('the first message names its project, and a new project gets ideas', async () => {
+test('the first message names its project and counts as used, and a new project gets ideas', async () => {
   const models = await startScriptedModelServer({
     steps: [{ text: 'Done.' }],
     aside: answerAside,
@@ -53,6 +53,10 @@ test('the first message names its project, and a new project gets ideas', async 
 
   const tools = () => JSON.stringify(models.requests.find(({ body }) => body.tools)?.body.tools)
   await expect.poll(tools, { timeout: 10_000 }).toContain('"recall_image"')
+
+  const usage = async () => (await service.request('/usage')).json()
+  const used = { projectId: project.id, provider: 'local', model: 'scripted', input: 100, output: 10 }
+  await expect.poll(usage, { timeout: 10_000 }).toMatchObject({ rows: [used] })
 
   const idea = { type: 'web-game', locale: 'en' }
   expect(await send('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })
