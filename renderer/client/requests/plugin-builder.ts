@@ -6,11 +6,22 @@ import { followTheme } from './plugin-store.ts'
 
 const ROOT = '/plugins/setup-sessions'
 
-export function createPluginSetupSession(pluginId: string, mode: string): Promise<unknown> {
-  return apiRequest(ROOT, json('POST', { pluginId, mode }))
+/** A workspace in which a plugin is made or changed. */
+export interface PluginSetupSession {
+  id: string
+  projectId: string
+  /** Absent for a new plugin. */
+  pluginId?: string
+  title: string
+  status: 'idle' | 'working' | 'ready' | 'installed'
 }
 
-export function listPluginSetupSessions(): Promise<unknown> {
+/** For an installed plugin, or for a new one. */
+export function createPluginSetupSession(pluginId?: string): Promise<PluginSetupSession> {
+  return apiRequest(ROOT, json('POST', { pluginId, mode: pluginId ? 'edit' : 'create' }))
+}
+
+export function listPluginSetupSessions(): Promise<PluginSetupSession[]> {
   return apiRequest(ROOT)
 }
 

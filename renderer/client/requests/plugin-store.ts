@@ -37,7 +37,15 @@ export function publishPluginToGitHub(pluginId: string): Promise<unknown> {
   return apiRequest(`${stored(pluginId)}/publish-github`, { method: 'POST' })
 }
 
-export function getPluginLog(pluginId: string): Promise<unknown> {
+/** What a plugin did wrong, and what its code printed, since the application started. */
+export interface PluginLog {
+  /** The oldest first. */
+  entries: { at: string; level: string; source: string; text: string }[]
+  /** It failed too often and is off until the person lets it run again. */
+  quarantined: boolean
+}
+
+export function getPluginLog(pluginId: string): Promise<PluginLog> {
   return apiRequest(`${stored(pluginId)}/log`)
 }
 

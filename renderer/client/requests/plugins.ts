@@ -23,9 +23,24 @@ export interface ProjectPlugin {
     | 'not-applicable'
     | 'disabled'
     | 'invalid'
-  /** The version that the project uses. */
+  displayName: string
+  description: string
+  /** Empty while it isn't installed. */
+  version: string
+  /** The version that the project uses; absent while it is off here. */
   used?: string
-  [field: string]: unknown
+  /** What stands in the way. */
+  issues?: string[]
+  /** Why it is on: in every project, or because the folder looks like its kind. */
+  everyProject?: boolean
+  detected?: boolean
+  /** The project's type comes from it. */
+  providesType?: boolean
+  /** The project has a copy of its own. */
+  copy?: boolean
+  canCopy?: boolean
+  icon?: { type: string; path?: string }
+  iconRevision?: string
 }
 
 export function listProjectPlugins(projectId: string): Promise<{ plugins: ProjectPlugin[] }> {

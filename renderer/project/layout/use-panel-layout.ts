@@ -23,8 +23,8 @@ export function usePanelLayout(project: ProjectRecord | undefined) {
   const [gameRequested, setGameRequested] = useState(false)
   if (!project) return undefined
 
-  const offered = availablePanels(project, gameRequested)
-  const listed = availablePanels(project, true)
+  const offered = availablePanels(project, gameRequested).filter(isBuilt)
+  const listed = availablePanels(project, true).filter(isBuilt)
   const onRequest = new Set(initiallyClosedPanels(project))
   const stored = saved ?? loadDockLayout(project.id, offered, undefined, onRequest)
   if (!saved) setSaved(stored)
@@ -59,6 +59,13 @@ export function usePanelLayout(project: ProjectRecord | undefined) {
     applyPreset: (preset: LayoutPreset) =>
       keep(defaultDockLayout(preset, offered, undefined, onRequest), offered),
   }
+}
+
+/** The other panels come with the parts that fill them. */
+const BUILT_PANELS = ['chat', 'game']
+
+function isBuilt(panel: string) {
+  return BUILT_PANELS.includes(panel)
 }
 
 export type PanelLayoutControls = NonNullable<ReturnType<typeof usePanelLayout>>

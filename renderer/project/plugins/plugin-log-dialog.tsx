@@ -1,0 +1,157 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  getPluginLog,
+  restartPlugin,
+  setPluginEveryProject,
+  type PluginLog,
+} from '../../client/requests/plugin-store.ts'
+import { t } from '../../i18n/translate.ts'
+import { SkillIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import { Skeleton } from '../../ui/kit/waiting.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { openPluginBuilderDraft } from './builder-drafts.ts'
+import './plugin-log-dialog.css'
+import './texts.ts'
+
+const MAX_PROMPT_LINES = 30
+
+interface PluginLogDialogProps {
+  /** "publisher/name" */
+  plugin: string
+  displayName: string
+  onClose: () => void
+  /** The plugin was turned off or on again. */
+  onChanged: () => void
+  /** Takes the errors as a prompt. The person's own plugins are otherwise fixed in the Plugin Builder. */
+  onFix?: (prompt: string) => void
+}
+
+/** What a plugin did wrong and printed, and what can be done about it. */
+export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix }: PluginLogDialogProps) {
+  const lines = useRef<HTMLPreElement>(null)
+  const [log, setLog] = useState<PluginLog>()
+  const [error, setError] = useState<string>()
+  const [isBusy, setBusy] = useState(false)
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    let isCurrent = true
+    getPluginLog(plugin).then(
+      (answer) => isCurrent && setLog(answer),
+      ({ message }: Error) => isCurrent && setError(message),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [plugin])
+
+  const entries = log?.entries ?? []
+  const text = entries.map(formatPluginLogLine).join('\n')
+  const errors = entries.filter(({ level }) => level === 'error').map(formatPluginLogLine)
+  useLayoutEffect(() => {
+    if (lines.current) lines.current.scrollTop = lines.current.scrollHeight
+  }, [text])
+
+  const act = async (action: () => Promise<unknown>) => {
+    setBusy(true)
+    setError(undefined)
+    await action().catch(({ message }: Error) => setError(message))
+    setBusy(false)
+  }
+  const turnOff = () =>
+    act(async () => {
+      await setPluginEveryProject(plugin, false)
+      onChanged()
+      onClose()
+    })
+  const turnOnAgain = () =>
+    act(async () => {
+      await restartPlugin(plugin)
+      onChanged()
+      setLog(await getPluginLog(plugin))
+    })
+  const fixInBuilder = plugin.startsWith('personal/')
+    ? (prompt: string) =>
+        void act(async () => {
+          await openPluginBuilderDraft(plugin, { prompt })
+          onClose()
+        })
+    : undefined
+  const fix = onFix ?? fixInBuilder
+  return (
+    <Dialog
+      open
+      size="lg"
+      onClose={onClose}
+      title={t('pluginLog.title', { name: displayName })}
+      footer={
+        <>
+          <Button variant="ghost" disabled={isBusy} onClick={() => void turnOff()}>
+            {t('pluginLog.turnOff')}
+          </Button>
+          <Button
+            disabled={!text}
+            onClick={() =>
+              void navigator.clipboard.writeText(text).then(
+                () => setCopied(true),
+                ({ message }: Error) => setError(message),
+              )
+            }
+          >
+            {t(isCopied ? 'pluginLog.copied' : 'pluginLog.copy')}
+          </Button>
+          {fix && errors.length > 0 && (
+            <Button icon={<SkillIcon size="sm" />} onClick={() => fix(fixPluginErrorsPrompt(errors))}>
+              {t('pluginLog.fixWithAi')}
+            </Button>
+          )}
+          <Button variant="primary" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+        </>
+      }
+    >
+      {error && <Alert tone="danger" title={error} />}
+      {log?.quarantined && (
+        <Alert
+          tone="danger"
+          title={t('pluginLog.quarantined')}
+          action={
+            <Button size="sm" disabled={isBusy} onClick={() => void turnOnAgain()}>
+              {t('pluginLog.turnOnAgain')}
+            </Button>
+          }
+        >
+          {t('pluginLog.quarantinedHint')}
+        </Alert>
+      )}
+      {!log && !error && <Skeleton height={120} />}
+      {entries.length > 0 && (
+        <pre
+          ref={lines}
+          className="plugin-log-lines"
+          aria-label={t('pluginLog.title', { name: displayName })}
+        >
+          {text}
+        </pre>
+      )}
+      {log && entries.length === 0 && <p>{t('pluginLog.empty')}</p>}
+      <p className="plugin-log-note">{t('pluginLog.redacted')}</p>
+    </Dialog>
+  )
+}
+
+export function formatPluginLogLine({ at, level, source, text }: PluginLog['entries'][number]): string {
+  return `${at} ${level.toUpperCase()} [${source}] ${text}`
+}
+
+export function fixPluginErrorsPrompt(errors: readonly string[]): string {
+  return [
+    'The installed version of this plugin logged these errors. Find the cause in the draft, fix it, prepare it again, and say what you changed and how you checked it.',
+    '',
+    '```',
+    ...errors.slice(-MAX_PROMPT_LINES),
+    '```',
+  ].join('\n')
+}

@@ -1,0 +1,221 @@
+import { useEffect, useState } from 'react'
+import {
+  deleteProjectPluginFork,
+  forkProjectPlugin,
+  listProjectPlugins,
+  setProjectPluginOn,
+  type ProjectPlugin,
+} from '../../client/requests/plugins.ts'
+import { t } from '../../i18n/translate.ts'
+import { pluginsTabRoute } from '../../navigation/hash-routes.ts'
+import { MoreIcon } from '../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { Switch } from '../../ui/kit/choices.tsx'
+import { Badge } from '../../ui/kit/marks.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import { Skeleton } from '../../ui/kit/waiting.tsx'
+import { Sheet } from '../../ui/overlays/dialog.tsx'
+import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { PluginRowIcon } from '../../ui/plugins/plugin-icon.tsx'
+import type { ProjectPluginsProps } from '../part-props.ts'
+import { errorText } from '../window/project-window.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { isBusy } from '../window/window-values.ts'
+import './project-plugins-sheet.css'
+import './texts.ts'
+
+/** The plugins that suit a project, and which of them it uses. */
+export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {
+  const window = useProjectWindow()
+  const isAgentBusy = useWindowState(isBusy)
+  const [plugins, setPlugins] = useState<readonly ProjectPlugin[]>()
+  const [error, setError] = useState<string>()
+  const [isChanging, setChanging] = useState(false)
+  useEffect(() => {
+    let isCurrent = true
+    listProjectPlugins(projectId).then(
+      (answer) => isCurrent && setPlugins(answer.plugins),
+      (failure) => isCurrent && setError(errorText(failure)),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [projectId])
+
+  const change = async (request: () => Promise<unknown>) => {
+    setChanging(true)
+    setError(undefined)
+    try {
+      await request()
+      window.raisePluginsRevision()
+      setPlugins((await listProjectPlugins(projectId)).plugins)
+    } catch (failure) {
+      setError(errorText(failure))
+    }
+    setChanging(false)
+  }
+  const openPlugins = () => {
+    onClose()
+    location.hash = pluginsTabRoute('installed')
+  }
+  const section = (title: string, listed: readonly ProjectPlugin[], hint?: string) =>
+    listed.length > 0 && (
+      <section className="project-plugins" aria-label={t(title)}>
+        <h3>{t(title)}</h3>
+        {hint && <p>{t(hint)}</p>}
+        {listed.map((plugin) => (
+          <PluginRow
+            key={plugin.id}
+            projectId={projectId}
+            plugin={plugin}
+            disabled={isAgentBusy || isChanging}
+            onChange={(request) => void change(request)}
+            onOpenPlugins={openPlugins}
+          />
+        ))}
+      </section>
+    )
+  return (
+    <Sheet
+      open
+      onClose={onClose}
+      title={t('projectPlugins.pluginsTab')}
+      footer={<Button onClick={openPlugins}>{t('projectPlugins.manageAll')}</Button>}
+    >
+      {error && <Alert tone="danger" title={error} />}
+      {isAgentBusy && <Alert title={t('projectPlugins.busy')} />}
+      {!plugins && !error && <Skeleton height={120} />}
+      {plugins?.length === 0 && (
+        <p>
+          <strong>{t('projectPlugins.noneInstalled')}</strong> {t('projectPlugins.noneInstalledHint')}
+        </p>
+      )}
+      {plugins && (
+        <>
+          {section('projectPlugins.onHere', plugins.filter(isOnHere))}
+          {section(
+            'projectPlugins.offHere',
+            plugins.filter((plugin) => !isOnHere(plugin)),
+            'projectPlugins.offHereHint',
+          )}
+        </>
+      )}
+    </Sheet>
+  )
+}
+
+function isOnHere({ used }: ProjectPlugin) {
+  return used !== undefined
+}
+
+interface PluginRowProps {
+  projectId: string
+  plugin: ProjectPlugin
+  /** The agent works, or another change is being made. */
+  disabled: boolean
+  onChange: (request: () => Promise<unknown>) => void
+  onOpenPlugins: () => void
+}
+
+function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: PluginRowProps) {
+  const { id, displayName, status, providesType = false, version } = plugin
+  const isOn = isOnHere(plugin)
+  const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
+  const needsInstall =
+    status === 'not-installed' || status === 'incompatible' || (providesType && status === 'not-applicable')
+  const text = pluginStatusText(plugin)
+  const actions = copyActions(projectId, plugin, onChange)
+  return (
+    <div className="project-plugin">
+      <PluginRowIcon plugin={plugin} name={displayName} />
+      <div className="project-plugin-text">
+        <span>
+          <strong>{displayName}</strong>
+          {providesType && <Badge tone="outline">{t('projectPlugins.providesType')}</Badge>}
+          {isOn && !providesType && plugin.everyProject && (
+            <Badge tone="outline">{t('projectPlugins.everyProject')}</Badge>
+          )}
+          {isOn && !providesType && plugin.detected && (
+            <Badge tone="outline">{t('projectPlugins.detected')}</Badge>
+          )}
+          {plugin.copy && (
+            <span title={t('projectPlugins.copyHint')}>
+              <Badge tone="outline">{t('projectPlugins.copy')}</Badge>
+            </span>
+          )}
+        </span>
+        {text && <small>{text}</small>}
+      </div>
+      {isOn && status === 'needs-consent' && (
+        <Button size="sm" disabled={disabled} onClick={() => turn(true)}>
+          {t('projectPlugins.allowHere')}
+        </Button>
+      )}
+      {needsInstall && (
+        <Button size="sm" variant="ghost" onClick={onOpenPlugins}>
+          {t('projectPlugins.reinstall')}
+        </Button>
+      )}
+      {status === 'not-installed' && !providesType && (
+        <Button size="sm" disabled={disabled} onClick={() => turn(false)}>
+          {t('projectPlugins.removeHere')}
+        </Button>
+      )}
+      {actions.length > 0 && (
+        <PopoverMenu
+          placement="bottom-end"
+          items={actions}
+          trigger={(trigger) => (
+            <IconButton
+              {...trigger}
+              size="sm"
+              label={t('projectPlugins.actions', { name: displayName })}
+              disabled={disabled}
+            >
+              <MoreIcon size="sm" />
+            </IconButton>
+          )}
+        />
+      )}
+      {status !== 'not-installed' && (
+        <Switch
+          size="sm"
+          label={displayName}
+          checked={isOn}
+          disabled={disabled || providesType || status === 'invalid' || (!isOn && !version)}
+          onChange={turn}
+        />
+      )}
+    </div>
+  )
+}
+
+function pluginStatusText({ status = 'active', description, issues }: ProjectPlugin) {
+  if (status === 'active') return description
+  return [t(`projectPlugins.status.${status}`), issues?.[0]].filter(Boolean).join(': ')
+}
+
+/** A project can have its own copy of a plugin, to change it. */
+function copyActions(
+  projectId: string,
+  plugin: ProjectPlugin,
+  onChange: PluginRowProps['onChange'],
+): MenuItem[] {
+  const { id, copy, canCopy } = plugin
+  if (id.startsWith('project/')) return []
+  const makeCopy = (key: 'replaceCopy' | 'copyToProject') => ({
+    label: t(`projectPlugins.${key}`),
+    description: t(`projectPlugins.${key}Hint`),
+    onSelect: () => onChange(() => forkProjectPlugin(projectId, id)),
+  })
+  if (!copy) return canCopy && isOnHere(plugin) ? [makeCopy('copyToProject')] : []
+  return [
+    ...(canCopy ? [makeCopy('replaceCopy')] : []),
+    {
+      label: t('projectPlugins.deleteCopy'),
+      description: t('projectPlugins.deleteCopyHint'),
+      danger: true,
+      onSelect: () => onChange(() => deleteProjectPluginFork(projectId, id)),
+    },
+  ]
+}
