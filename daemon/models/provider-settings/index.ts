@@ -57,6 +57,11 @@ interface FileChange {
   before: string
   after: string
   preferences: Preferences
+  /**
+   * What is written first. The process may end in between, and a custom provider of the preferences that the model file
+   * lacks would keep the person from all of them.
+   */
+  first: 'models' | 'preferences'
   apply: Apply
 }
 
@@ -273,6 +278,7 @@ export class ProviderModelSettingsStore {
           nativeModels3D: preferences.nativeModels3D && without(preferences.nativeModels3D, id),
           ...Object.fromEntries(cleared.map((key) => [key, undefined])),
         },
+        first: 'preferences',
         apply,
       })
       if (isNative3DProvider(id)) this.#models3D = { ...this.#models3D, [id]: undefined }
@@ -344,6 +350,7 @@ export class ProviderModelSettingsStore {
           ? { ...hidden, [id]: hiddenIds.filter((hiddenId) => models.some((model) => model.id === hiddenId)) }
           : hidden,
       },
+      first: 'models',
       apply,
     })
   }
@@ -403,11 +410,12 @@ export class ProviderModelSettingsStore {
   }
 
   /** Both files and the caller's step, or nothing of it. */
-  async #saveBoth({ before, after, preferences, apply }: FileChange) {
+  async #saveBoth({ before, after, preferences, first, apply }: FileChange) {
     this.#refuseWhileUnreadable()
     try {
+      if (first === 'preferences') await this.#writePreferences(preferences)
       if (after !== before) await this.#writeModels(after)
-      await this.#writePreferences(preferences)
+      if (first === 'models') await this.#writePreferences(preferences)
       await apply()
     } catch (error) {
       await Promise.allSettled([
