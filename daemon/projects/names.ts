@@ -1,9 +1,16 @@
 import { ProjectAssetError } from './errors.ts'
 
+/** Linux keeps no longer names. */
+const MAX_NAME_BYTES = 255
+
 /** A name that the person gives a file or folder; it must do on every system. */
 export function workspaceEntryName(value: string): string {
   const name = value.trim()
-  const isValid = !['', '.', '..'].includes(name) && !/[\\/<>:"|?*\p{Cc}]/u.test(name) && !name.endsWith('.')
+  const isValid =
+    !['', '.', '..'].includes(name) &&
+    !/[\\/<>:"|?*\p{Cc}]/u.test(name) &&
+    !name.endsWith('.') &&
+    Buffer.byteLength(name) <= MAX_NAME_BYTES
   if (!isValid) throw new ProjectAssetError('Invalid file or folder name', 400)
   return name
 }

@@ -24,7 +24,7 @@ export interface WorkspaceEntry {
 export async function resolveWorkspaceEntry(workspace: string, requested: string): Promise<WorkspaceEntry> {
   const path = requested.replaceAll('\\', '/')
   const segments = path.split('/')
-  if (/^[a-z]:/i.test(path) || segments.some((segment) => segment === '' || segment === '..'))
+  if (/^[a-z]:|\0/i.test(path) || segments.some((segment) => segment === '' || segment === '..'))
     throw new WorkspaceError('Invalid workspace path')
 
   const root = await realpath(workspace)

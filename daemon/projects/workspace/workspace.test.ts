@@ -7,6 +7,7 @@ import { registerProjectAsset } from '../asset-registry/index.ts'
 import { workspaceImageThumbnail } from './image-thumbnail.ts'
 import { listWorkspaceFiles } from './listing.ts'
 import { MAX_FILE_BYTES, readWorkspaceFile } from './read-file.ts'
+import { resolveWorkspaceEntry } from './resolve.ts'
 
 async function workspaceWith(files: Record<string, string | Buffer>) {
   const folder = await temporaryFolder()
@@ -70,6 +71,25 @@ test.each([
 ])('a file of $what is read', async ({ content, expected }) => {
   const folder = await workspaceWith({ a: content })
   expect(await readWorkspaceFile(folder, './a')).toEqual({ path: 'a', size: content.length, ...expected })
+})
+
+test.each([
+  ['', 'Invalid workspace path'],
+  ['/etc/passwd', 'Invalid workspace path'],
+  ['a/../b', 'Invalid workspace path'],
+  ['..\\b', 'Invalid workspace path'],
+  ['C:b', 'Invalid workspace path'],
+  ['a//b', 'Invalid workspace path'],
+  ['a\0', 'Invalid workspace path'],
+  ['.', 'Path leaves the workspace'],
+  ['gone', 'File not found'],
+  ['out/file', 'Symbolic links cannot be opened'],
+  ['inner', 'Symbolic links cannot be opened'],
+])('the path %j is refused: %s', async (path, message) => {
+  const folder = await workspaceWith({ a: 'a' })
+  await symlink(await workspaceWith({ file: 'secret' }), join(folder, 'out'))
+  await symlink('a', join(folder, 'inner'))
+  await expect(resolveWorkspaceEntry(folder, path)).rejects.toThrow(message)
 })
 
 const noise = (width: number, height: number) =>
