@@ -16,6 +16,8 @@ import type { ModelEndpointSettingsStore } from './runtime/model-endpoint-settin
 export const PLUGIN_PROVIDER_ERROR = "This provider comes from a plugin. Set it up on the plugin's page."
 
 const ROOT = '/settings/models/providers'
+/** Two thousand models with all that is known of them. */
+const MAX_PROVIDER_BYTES = 8 * 1024 * 1024
 const strict = { additionalProperties: false }
 const Provider = Type.Object({ providerId: Type.String() })
 const ProviderModel = Type.Object({ providerId: Type.String(), modelId: Type.String() })
@@ -69,13 +71,14 @@ function connectionRoutes(server: HttpServer, services: Services) {
     ({ params, body }) => connections.setEnabled(params.providerId, body.enabled),
   )
   server.post(`${ROOT}/discover`, ({ body }) => badRequest(connections.discover(body)))
-  server.post(`${ROOT}/custom`, async ({ body }, reply) =>
+  const bodyLimit = MAX_PROVIDER_BYTES
+  server.post(`${ROOT}/custom`, { bodyLimit }, async ({ body }, reply) =>
     reply.code(201).send(await badRequest(connections.createCustomProvider(body))),
   )
   server.get(`${ROOT}/:providerId/custom`, { schema: { params: Provider } }, ({ params }) =>
     connections.customProvider(params.providerId),
   )
-  server.put(`${ROOT}/:providerId/custom`, { schema: { params: Provider } }, ({ params, body }) =>
+  server.put(`${ROOT}/:providerId/custom`, { bodyLimit, schema: { params: Provider } }, ({ params, body }) =>
     badRequest(connections.updateCustomProvider(params.providerId, body)),
   )
   server.delete(`${ROOT}/:providerId/custom`, { schema: { params: Provider } }, async ({ params }, reply) => {

@@ -151,6 +151,14 @@ describe('a custom provider', () => {
     expect(endpoint.requests).toEqual([])
   })
 
+  test('has room for as many models as it may have', async () => {
+    const models = Array.from({ length: 2001 }, (_, at) => ({ ...model, id: `${at}`, name: 'A'.repeat(600) }))
+    expect(await call('POST', `${PROVIDERS}/custom`, relay({ models }))).toEqual({
+      status: 400,
+      body: { error: 'Provide up to 2,000 models' },
+    })
+  })
+
   test('needs a key unless it says that it needs none', async () => {
     const keyless = relay({ name: 'Other', apiKey: ' ' })
     expect(await call('POST', `${PROVIDERS}/custom`, keyless)).toEqual({
