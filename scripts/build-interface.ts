@@ -9,7 +9,7 @@ export async function buildInterface(root: string): Promise<string> {
   if ((await readFile(stamp, 'utf8').catch(() => '')) === newest) return folder
   console.log('Building the interface…')
   const { build } = await import('vite')
-  await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+  await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
   await writeFile(stamp, newest)
   return folder
 }
