@@ -4,13 +4,14 @@ import { open, stat, type FileHandle } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FileEntry, SessionEntry, SessionHeader } from '@earendil-works/pi-coding-agent'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isInside } from '../../core/contained-path.ts'
+import { isInside, isMissing } from '../../core/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
 import { SessionInfoReader, type SessionInfo } from './session-info.ts'
 import { isToolResult, parseEntry, readRecords } from './session-records.ts'
 import { SessionView } from './session-view.ts'
 import { shownEntry } from './shown-entry.ts'
+import { linkEntries } from './sound-entries.ts'
 import { boundedOutput } from './stored-results.ts'
 
 /** The version that the framework appends to as it is; it rewrites older files when it opens them. */
@@ -115,7 +116,8 @@ export class ConversationCache {
     status: Stats,
     known: CachedView | undefined,
   ): Promise<CachedView | undefined> {
-    await using file = await open(path)
+    await using file = await openFile(path)
+    if (!file) return undefined
     const grown = known && (await onlyGrew(file, status, known)) ? known : undefined
     const entries = grown ? [...grown.entries] : []
     const take = (record: Buffer) => {
@@ -149,7 +151,8 @@ export class ConversationCache {
 }
 
 async function scanInfo(path: string, status: Stats): Promise<SessionInfo | undefined> {
-  await using file = await open(path)
+  await using file = await openFile(path)
+  if (!file) return undefined
   const reader = new SessionInfoReader()
   const take = (record: Buffer) => {
     if (isToolResult(record)) reader.countMessage()
@@ -162,9 +165,14 @@ async function scanInfo(path: string, status: Stats): Promise<SessionInfo | unde
 
 /** Entries of files that earlier releases wrote have no ids yet. */
 async function currentEntries(header: SessionHeader, entries: FileEntry[]): Promise<SessionEntry[]> {
-  if (header.version === SESSION_VERSION) return entries.slice(1) as SessionEntry[]
+  if (header.version === SESSION_VERSION) return linkEntries(entries.filter(isEntry))
   const { SessionManager } = await import('@earendil-works/pi-coding-agent')
-  return SessionManager.inMemory(header.cwd, undefined, structuredClone(entries)).getEntries()
+  return linkEntries(SessionManager.inMemory(header.cwd, undefined, structuredClone(entries)).getEntries())
+}
+
+/** Files that were joined by hand have headers in their middle. */
+function isEntry(entry: FileEntry): entry is SessionEntry {
+  return entry.type !== 'session'
 }
 
 /** Whether the file is the known one with something added at its end. */
@@ -179,7 +187,16 @@ async function onlyGrew(file: FileHandle, status: Stats, known: CachedView): Pro
 }
 
 async function fileStatus(path: string): Promise<Stats | undefined> {
-  return stat(path).catch(() => undefined)
+  const status = await stat(path).catch(() => undefined)
+  return status?.isFile() ? status : undefined
+}
+
+/** Nothing for a file that was archived or removed a moment ago. */
+async function openFile(path: string): Promise<FileHandle | undefined> {
+  return open(path).catch((error: unknown) => {
+    if (isMissing(error)) return undefined
+    throw error
+  })
 }
 
 function fileSignature({ ino, size, mtimeMs, ctimeMs }: Stats): string {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -22,6 +23,7 @@ import {
   nativeSetting,
 } from './session-settings.ts'
 import { branchModel, savedConversationReasoningLevel, type ReadableSession } from './session-view.ts'
+import { mendSession } from './sound-entries.ts'
 
 const TITLE_MAX_LENGTH = 80
 const UNTITLED_CONVERSATION = 'New conversation'
@@ -135,7 +137,9 @@ export class ConversationManager {
   ): Promise<StoredConversation | undefined> {
     const { SessionManager } = await import('@earendil-works/pi-coding-agent')
     // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
-    const session = SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath)
+    const session = mendSession(
+      SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath),
+    )
     if (!session.getBranch().some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
       throw new ConversationError('Choose a completed agent response on the current conversation branch')
     if (!session.createBranchedSession(entryId))
@@ -154,9 +158,7 @@ export class ConversationManager {
       const stored = await this.get(project, id)
       if (!stored) return false
       if (this.#pending.delete(key)) return true
-      const folder = archiveDirectory(project)
-      await mkdir(folder, { recursive: true })
-      await rename(stored.sessionPath, join(folder, basename(stored.sessionPath)))
+      await moveSession(stored.sessionPath, archiveDirectory(project))
       return true
     })
   }
@@ -165,7 +167,7 @@ export class ConversationManager {
     return this.#files.run(conversationKey(project.id, id), async () => {
       const info = await this.#scan(project, archiveDirectory(project), id)
       if (!info) return undefined
-      await rename(info.path, join(sessionDirectory(project), basename(info.path)))
+      await moveSession(info.path, sessionDirectory(project))
       return (await this.get(project, id))?.summary
     })
   }
@@ -218,7 +220,7 @@ export class ConversationManager {
     const pending = this.#pending.get(conversationKey(project.id, stored.summary.id))
     return (
       pending?.session ??
-      SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath)
+      mendSession(SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath))
     )
   }
 
@@ -334,7 +336,7 @@ export class ConversationManager {
 
   /** The file whose name carries the id, as the framework names them; a renamed one is found by its header. */
   async #find(project: ProjectRecord, folder: string, id: string): Promise<SessionInfo | undefined> {
-    const named = (await sessionFiles(folder)).filter((path) => path.endsWith(`_${id}${SESSION_FILE}`))
+    const named = (await sessionFiles(folder)).filter((path) => isNamedFor(path, id))
     const info = named.length === 1 ? await this.#cache.info(project, named[0]!) : undefined
     return info?.id === id ? info : this.#scan(project, folder, id)
   }
@@ -351,7 +353,7 @@ export class ConversationManager {
       for (const [index, path] of waiting) infos[index] = await this.#cache.listed(project, path)
     }
     await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext))
-    return infos.filter((info) => info !== undefined)
+    return withoutCopies(infos.filter((info) => info !== undefined))
   }
 }
 
@@ -376,6 +378,25 @@ async function sessionFiles(folder: string): Promise<string[]> {
     throw error
   })
   return names.filter((name) => name.endsWith(SESSION_FILE)).map((name) => join(folder, name))
+}
+
+/** One file for each conversation: of those copied by hand, the one that carries the id in its name. */
+function withoutCopies(infos: SessionInfo[]): SessionInfo[] {
+  return [...Map.groupBy(infos, ({ id }) => id)].map(([id, copies]) => {
+    const named = copies.filter(({ path }) => isNamedFor(path, id))
+    return named.length === 1 ? named[0]! : copies[0]!
+  })
+}
+
+function isNamedFor(path: string, id: string) {
+  return path.endsWith(`_${id}${SESSION_FILE}`)
+}
+
+/** Keeps the file's name, unless a copy of the conversation has it there already. */
+async function moveSession(path: string, folder: string) {
+  await mkdir(folder, { recursive: true })
+  const name = basename(path)
+  await rename(path, join(folder, existsSync(join(folder, name)) ? `${randomUUID()}_${name}` : name))
 }
 
 function summaryOf(project: ProjectRecord, info: SessionInfo): ConversationSummary {

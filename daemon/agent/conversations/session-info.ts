@@ -59,7 +59,8 @@ export class SessionInfoReader {
     this.#messageCount++
     const { message } = entry
     if (message.role !== 'user' && message.role !== 'assistant') return
-    const time = Number.isFinite(message.timestamp) ? message.timestamp : Date.parse(entry.timestamp)
+    const sent = Number.isFinite(message.timestamp) ? message.timestamp : entry.timestamp
+    const time = new Date(sent).getTime() // NaN for a number that is no time
     if (time > this.#latest) this.#latest = time
     if (message.role === 'user') this.#firstMessage ||= spacedText(message.content)
   }

@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import type { FileEntry } from '@earendil-works/pi-coding-agent'
+import { isSoundEntry } from './sound-entries.ts'
 
 /** Parsed between two turns of the event loop: about a millisecond. */
 const CHUNK_BYTES = 256 * 1024
@@ -47,7 +48,7 @@ export async function readRecords(
 export function parseEntry(record: Buffer): FileEntry | undefined {
   try {
     const entry: unknown = JSON.parse(record.toString('utf8'))
-    return typeof entry === 'object' && entry !== null ? (entry as FileEntry) : undefined
+    return isSoundEntry(entry) ? entry : undefined
   } catch {
     return undefined
   }
