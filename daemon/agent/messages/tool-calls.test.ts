@@ -66,6 +66,7 @@ test('long output keeps its beginning and its end, and is cut only once', () => 
     truncated: true,
   })
   expect(boundToolOutput(cut.output ?? '')).toBe(cut.output)
+  expect(toolOutput({ content: cut.output })).toEqual(cut)
   expect(toolOutput(result(12_001), true)).toEqual({ output: 'x'.repeat(12_001) })
 })
 

@@ -14,7 +14,7 @@ import {
 import { fileChangeMetadata } from '../../history/file-line-changes.ts'
 import { compactRecord, record, stringify } from './json-values.ts'
 import { imageContent, textContent } from './message-content.ts'
-import { boundToolOutput } from './tool-output.ts'
+import { boundToolOutput, MAX_TOOL_OUTPUT } from './tool-output.ts'
 
 export const UPDATE_PLAN_TOOL = 'update_plan'
 export const QUESTIONNAIRE_TOOL = 'questionnaire'
@@ -120,8 +120,9 @@ export function toolOutput(result: unknown, includeFullOutput = false): ToolOutp
   }
   const text = values && 'content' in values ? textContent(values.content) : stringify(result)
   if (!text) return extra
-  const output = includeFullOutput ? text : boundToolOutput(text)
-  return { ...extra, output, ...(output !== text && { truncated: true }) }
+  if (includeFullOutput || text.length <= MAX_TOOL_OUTPUT) return { ...extra, output: text }
+  // What a view of the conversation cut before comes out the same, and is still not the whole.
+  return { ...extra, output: boundToolOutput(text), truncated: true }
 }
 
 const ARTIFACT_MEDIA_TYPES: Record<ToolArtifact['type'], readonly unknown[]> = {
