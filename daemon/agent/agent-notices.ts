@@ -34,7 +34,11 @@ export class AgentNoticeLog {
 
   /** Takes every event of every project, in the order in which they are published. */
   event(event: RuntimeEvent) {
-    if (hasConversation(event)) this.#record(event)
+    try {
+      if (hasConversation(event)) this.#record(event)
+    } catch {
+      // The turn that published the event must go on; only its notice is lost.
+    }
   }
 
   read(cursor: number): AgentNoticePage {

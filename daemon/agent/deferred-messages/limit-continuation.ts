@@ -114,6 +114,7 @@ export class LimitContinuations {
     schedule.timer = setTimeout(
       () => {
         this.#continue(schedule).catch((error: unknown) => {
+          schedule.timer = undefined // the next look at the schedule tries again
           this.#options.warn('Could not continue after a usage limit', error)
         })
       },
