@@ -7,8 +7,8 @@ addTexts({
     save: ['Save', '保存'],
     undo: ['Undo', '撤销'],
     revert: ['Revert', '还原'],
-    resetValue: ['Go back to {{label}}’s saved value', '恢复“{{label}}”的已保存值'],
-    invalidTitle: ['{{file}} can’t be used', '无法使用 {{file}}'],
+    resetValue: ["Go back to {{label}}'s saved value", '恢复“{{label}}”的已保存值'],
+    invalidTitle: ["{{file}} can't be used", '无法使用 {{file}}'],
     fix: ['Ask the AI to fix it', '让 AI 修复'],
     emptyTitle: ['Nothing to tune yet', '还没有可调整的内容'],
     empty: [
@@ -21,9 +21,9 @@ addTexts({
       '在游戏运行时更改数值。点击保存后才会生效到项目。',
     ],
     connected: ['Connected to the running game', '已连接到正在运行的游戏'],
-    notConnectedTitle: ['The game isn’t listening yet', '游戏尚未响应'],
+    notConnectedTitle: ["The game isn't listening yet", '游戏尚未响应'],
     notConnected: [
-      'The game hasn’t connected. It may not support tuning yet, or its security policy blocks it.',
+      "The game hasn't connected. It may not support tuning yet, or its security policy blocks it.",
       '游戏尚未连接。它可能还不支持调整，或被其安全策略拦截。',
     ],
     connect: ['Ask the AI to connect it', '让 AI 连接'],

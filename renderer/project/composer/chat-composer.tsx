@@ -276,13 +276,13 @@ function ComposerNotices({ error }: { error: string | undefined }) {
       {status && (
         <p className="composer-notice composer-info" role="status">
           <InfoIcon size="sm" />
-          {status}
+          <span title={status}>{status}</span>
         </p>
       )}
       {message && (
         <p className="composer-notice composer-error" role="alert">
           <WarningIcon size="sm" />
-          {message}
+          <span title={message}>{message}</span>
         </p>
       )}
     </>
