@@ -123,6 +123,17 @@ test('a new batch removes day-old ones that no message used', async () => {
   expect(new Set(await readdir(folder))).toEqual(new Set([sent.reply.batchId, latest.reply.batchId]))
 })
 
+test('a link in the place of the attachments folder is not followed', async () => {
+  const { upload, folder } = await attachmentServer()
+  const elsewhere = await temporaryFolder()
+  await mkdir(join(elsewhere, 'photos'))
+  await utimes(join(elsewhere, 'photos'), 0, 0)
+  await mkdir(join(folder, '..'), { recursive: true })
+  await symlink(elsewhere, folder)
+  expect(await upload('a.txt', 'one')).toMatchObject({ status: 409 })
+  expect(await readdir(elsewhere)).toEqual(['photos'])
+})
+
 test('a batch takes at most 1,000 files', async () => {
   const { upload, folder } = await attachmentServer()
   const batchId = randomUUID()

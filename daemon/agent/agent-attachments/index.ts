@@ -17,7 +17,7 @@ import {
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { isMissing, realFolders } from '../../core/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { isPromptImageMediaType } from '../messages/message-content.ts'
 import { AgentAttachmentError } from './attachment-error.ts'
@@ -71,6 +71,12 @@ export class AgentAttachmentStore {
     const { batchId, contents } = upload
     if (!isAttachmentId(batchId)) throw new AgentAttachmentError('Invalid attachment batch')
     const relativePath = safeRelativePath(upload.relativePath ?? upload.name)
+    // A project from elsewhere could lead the cleaning up of old batches to any folder of this computer.
+    if (!(await realFolders(project.workspacePath, posix.join(AGENT_ATTACHMENTS_DIRECTORY, batchId))))
+      throw new AgentAttachmentError(
+        `The project's folder ${AGENT_ATTACHMENTS_DIRECTORY} is a link. Replace it by a folder to attach files.`,
+        409,
+      )
     const id = randomUUID()
     const batch = batchFolder(project, batchId)
     const received = join(batch, '.staging', `${id}.tmp`)
