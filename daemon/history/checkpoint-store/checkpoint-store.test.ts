@@ -206,7 +206,8 @@ describe('a snapshot', () => {
   test('names what it could not read, and shows no change there', async () => {
     await write({ 'a.txt': 'a', 'secret/b.txt': 'b', 'secret.txt': 's' })
     const before = await checkpoints.snapshot(project)
-    await writeFile(Buffer.concat([Buffer.from(at('latin-')), Buffer.of(0xe4)]), 'not UTF-8')
+    for (const byte of [0xe4, 0xf6])
+      await writeFile(Buffer.concat([Buffer.from(at('latin-')), Buffer.of(byte)]), 'not UTF-8')
     const after = await checkpoints.snapshot(project)
     expect(git('log', '-1', '--format=%B', after)).toContain('unreadable: ["latin-\uFFFD"]')
     expect(recorded(after)).toEqual(recorded(before))

@@ -39,11 +39,11 @@ export async function takeSnapshot(workspace: string, store: string, tools: Stor
   await walk.storeTrees()
 
   const tree = root.tree ?? (await writeTree(store, [], tools.objects))
-  const unreadable = Array.from(allFolders(root), ([path, folder]) =>
+  const unread = Array.from(allFolders(root), ([path, folder]) =>
     folder.unreadable.map((name) => joinPath(path, name)),
   )
-    .flat()
-    .sort()
+  // Names that aren't UTF-8 can look the same.
+  const unreadable = [...new Set(unread.flat())].sort()
   const commit = await commitTree(store, { tree, unreadable }, await newest, tools)
   tools.statCaches.write(store, root)
   return { commit, tree, unreadable, root, paths }
