@@ -41,7 +41,10 @@ export class GameForwarder {
     const path = pathForGame(request)
     const agent = hasNoBody(request) ? this.#kept : this.#single
     const upstream = this.#request(agent, path, request, { ...headers, 'accept-encoding': 'identity' })
-    upstream.once('response', (answer) => void this.#relay(incoming, answer, response))
+    upstream.once('response', (answer) => {
+      // What can't be passed on, such as an answer with status 42, costs the page its connection and no more.
+      this.#relay(incoming, answer, response).catch(() => response.destroy())
+    })
     upstream.once('error', (error) => {
       if (response.destroyed) return // the page went away itself
       // The game's server closed a connection that it had kept, just as this request took it.

@@ -129,6 +129,15 @@ test('failures of the game become problems of their page, until it works again',
   })
 })
 
+test('an answer that no page could get ends its connection alone', async () => {
+  const { proxy, server } = await proxyTo((_, response) => response.end('game'))
+  server.prependOnceListener('request', ({ socket }) =>
+    socket.end('HTTP/1.1 042 Odd\r\ncontent-length: 0\r\n\r\n'),
+  )
+  await expect(fetch(`${proxy.url}/odd`)).rejects.toThrow('fetch failed')
+  expect((await fetch(proxy.url)).status).toBe(200)
+})
+
 test('a page hears of changes, and says what happens in it', async () => {
   const events = { onActivity: vi.fn(), onPick: vi.fn(), onNavigation: vi.fn(), onTuningConnected: vi.fn() }
   const { proxy, problems, say } = await proxyTo(
