@@ -82,8 +82,10 @@ test('a misspelled argument does no harm, and the agent hears of it', async () =
     `Found\n${note}`,
     { webSearch: { provider: 'exa', providerName: 'Exa' }, unknownFields: ['num_results'] },
   ])
-  const searchWeb = async () => Promise.reject(new Error('No network'))
-  await expect(call('web_search', input, { searchWeb })).rejects.toThrow(`No network\n${note}`)
+  for (const error of [new Error('Too late'), new DOMException('Too late', 'TimeoutError')]) {
+    const searchWeb = async () => Promise.reject(error)
+    await expect(call('web_search', input, { searchWeb })).rejects.toThrow(`Too late\n${note}`)
+  }
 
   const list = defineTool({
     ...(createAgentTools(game, {})[0] as ToolDefinition),

@@ -20,8 +20,8 @@ export function reportUnrecognizedArguments(tools: ToolDefinition[]): ToolDefini
       try {
         return withNote(await tool.execute(...call), note, names)
       } catch (error) {
-        if (error instanceof Error && error.name !== 'AbortError') error.message += `\n${note}`
-        throw error
+        if (!(error instanceof Error) || error.name === 'AbortError') throw error
+        throw new Error(`${error.message}\n${note}`, { cause: error }) // a timeout's message can't be changed
       }
     },
   }))
