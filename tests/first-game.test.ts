@@ -15,7 +15,7 @@ test(
   { timeout: 180_000 },
   async () => {
     const models = await startScriptedModelServer({
-      aside: ({ body }) => (body.tools?.length ? undefined : { text: 'Star Catcher' }),
+      aside: ({ body }) => (body.tools?.length ? undefined : { text: '{"name":"Star Catcher"}' }),
     })
     onTestFinished(() => models.close())
     const dataDirectory = await temporaryFolder()
