@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http-server.ts'
+import { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
 import { GameTuning } from './game-tuning/index.ts'
 import { PreviewManager } from './preview-manager/index.ts'
@@ -15,7 +16,7 @@ async function serve() {
   const previews = new PreviewManager(new RuntimeEventBus())
   const tuning = new GameTuning({ push() {}, publish() {} })
   const server = createHttpServer()
-  previewRoutes(server, { projects, previews, tuning })
+  previewRoutes(server, { projects, previews, tuning, writes: new ProjectWrites() })
   previewSessionRoutes(server, { projects, previews, tuning })
   onTestFinished(() => previews.stopAll())
   const ask = async (method: 'GET' | 'PUT' | 'POST' | 'DELETE', url: string, payload?: object) => {

@@ -10,6 +10,7 @@ import {
 } from '#shared/projects/project-runtime.ts'
 import { RequestError, withErrorReplies } from '../core/error-reply.ts'
 import type { HttpServer } from '../core/http-server.ts'
+import type { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectWorkspaceError } from '../projects/errors.ts'
 import { runSettingsSchema } from '../projects/routes/schemas.ts'
 import type { GameTuning } from './game-tuning/index.ts'
@@ -30,7 +31,8 @@ export interface PreviewRouteServices {
   tuning: GameTuning
   /** Brings a game's local multiplayer service back before the game starts; never fails. */
   restoreLocalMultiplayer?: (project: ProjectRecord) => Promise<void>
-  /** Runs a change of the project's files so that it can be undone. */
+  writes: Pick<ProjectWrites, 'write'>
+  /** Runs a change of the project's files so that it can be undone; without it, a save is a plain write. */
   pluginWrites?: {
     run<T>(
       project: ProjectRecord,
@@ -59,7 +61,7 @@ const MAX_INPUT_MAP_BYTES = 16 * 1024
 
 /** Starts a project's game, tells how it would start, and steers the pages that show it. */
 export function previewRoutes(server: HttpServer, services: PreviewRouteServices) {
-  const { projects, previews, tuning, restoreLocalMultiplayer, pluginWrites } = services
+  const { projects, previews, tuning, restoreLocalMultiplayer, writes, pluginWrites } = services
   const find = (id: string) => {
     const project = projects.get(id)
     if (!project) throw new RequestError(404, 'Project not found')
@@ -131,7 +133,9 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
       async ({ params }) => {
         const project = find(params.projectId)
         const undoable = async (save: () => Promise<void>) =>
-          pluginWrites ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id : save()
+          pluginWrites
+            ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
+            : writes.write(project.id, save)
         const changeId = await tuning.save(project, undoable)
         return { state: await tuning.state(project), ...(changeId && { changeId }) }
       },
