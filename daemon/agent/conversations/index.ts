@@ -14,6 +14,7 @@ import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import { ConversationCache } from './conversation-cache.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
 import { lastResponse, type LastResponse } from './last-response.ts'
+import { openSession } from './open-session.ts'
 import { NO_MESSAGES, type SessionInfo } from './session-info.ts'
 import {
   accountProfiles,
@@ -23,7 +24,6 @@ import {
   nativeSetting,
 } from './session-settings.ts'
 import { branchModel, savedConversationReasoningLevel, type ReadableSession } from './session-view.ts'
-import { mendSession } from './sound-entries.ts'
 
 const TITLE_MAX_LENGTH = 80
 const UNTITLED_CONVERSATION = 'New conversation'
@@ -135,11 +135,8 @@ export class ConversationManager {
     stored: StoredConversation,
     entryId: string,
   ): Promise<StoredConversation | undefined> {
-    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
     // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
-    const session = mendSession(
-      SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath),
-    )
+    const session = await openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
     if (!session.getBranch().some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
       throw new ConversationError('Choose a completed agent response on the current conversation branch')
     if (!session.createBranchedSession(entryId))
@@ -216,11 +213,9 @@ export class ConversationManager {
 
   /** The session to run an agent on or to append to: a new one for every call, once the conversation has a file. */
   async open(project: ProjectRecord, stored: StoredConversation): Promise<SessionManager> {
-    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
     const pending = this.#pending.get(conversationKey(project.id, stored.summary.id))
     return (
-      pending?.session ??
-      mendSession(SessionManager.open(stored.sessionPath, sessionDirectory(project), project.workspacePath))
+      pending?.session ?? openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
     )
   }
 

@@ -76,6 +76,19 @@ test.each([
   expect((await conversations.view(project, stored)).getBranch()).toHaveLength(left.length + 1)
 })
 
+test('a file of an earlier release is brought up to date whole', async () => {
+  const old = [HEADER, a, b].map((entry) => ({ ...entry, version: undefined, parentId: undefined }))
+  const { project, conversations, sessions, path } = await storedConversation([...old, 'null'])
+  const session = await conversations.open(project, (await conversations.get(project, 'talk'))!)
+  const [header, ...entries] = (await readFile(path, 'utf8'))
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+  expect([header.version, entries]).toEqual([3, session.getBranch()])
+  expect(entries).toHaveLength(2)
+  expect(await readdir(sessions)).toHaveLength(1)
+})
+
 test('copies of a conversation show once, and never take the place of each other', async () => {
   const { project, conversations, sessions, path } = await storedConversation([HEADER, a])
   const copy = await readFile(path, 'utf8')
