@@ -110,7 +110,7 @@ export class ScheduledMessages {
    * die, the message is found as missed.
    */
   async keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
-    if (this.#problem || this.#closed || !message.prompt.trim()) return
+    if (this.#closed || !message.prompt.trim()) return
     this.#messages.set(message.id, { ...message, at: Date.now(), missed: false, queued: true })
     this.#save()
     await this.#saves
@@ -191,9 +191,12 @@ export class ScheduledMessages {
     this.#arm()
   }
 
-  /** Changes that come while the file is being written go into the next write together. */
+  /**
+   * Changes that come while the file is being written go into the next write together. A file that can't be read stays
+   * as it is: what is kept meanwhile lasts until the service ends.
+   */
   #save() {
-    if (this.#isSaveWaiting) return
+    if (this.#isSaveWaiting || this.#problem) return
     this.#isSaveWaiting = true
     this.#saves = this.#saves.then(async () => {
       this.#isSaveWaiting = false
