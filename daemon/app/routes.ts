@@ -5,6 +5,7 @@ import type { HttpServer } from '../core/http-server.ts'
 import { registerCheckpointRoutes } from '../history/checkpoint-routes/index.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
+import { mediaDefaultRoutes } from '../models/media-default-routes.ts'
 import { registerUsageRoutes, UsageIndex } from '../models/usage/index.ts'
 import { previewRoutes } from '../preview/preview-routes.ts'
 import { previewSessionRoutes } from '../preview/session-routes.ts'
@@ -24,6 +25,8 @@ export function registerRoutes(server: HttpServer, services: Services, options: 
   webSearchRoutes(server, services)
   registerProjectRoutes(server, { ...services, agents: services.agent.agents })
   registerModelRoutes(server, models, { ...services, textModels: services.text.ideas })
+  // Nothing generates media yet, so there are no catalogs to choose a default from.
+  mediaDefaultRoutes(server, { settings: models.settings, catalogs: {} })
   registerUsageRoutes(
     server,
     new UsageIndex(() => projects.list(), sessionDirectory),
