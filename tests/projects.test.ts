@@ -149,6 +149,11 @@ test('files are browsed and changed, and git says what is new', async () => {
   ]
   for (const [path, status, error] of refused)
     expect(await ask('GET', path)).toEqual([status, expect.objectContaining({ error })])
+
+  await rm(folder, { recursive: true })
+  for (const path of [files, `/projects/${id}/git/changes`]) {
+    expect(await ask('GET', path)).toEqual([409, { error: 'The project folder is not available.' }])
+  }
 })
 
 test('a project leaves as a file and comes in as one', async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { isMissing } from '../../core/contained-path.ts'
 import { withErrorReplies } from '../../core/error-reply.ts'
 import type { HttpServer } from '../../core/http-server.ts'
 import { ExampleError } from '../examples/index.ts'
@@ -15,6 +17,11 @@ export function registerProjectRoutes(
   void server.register(async (scope) => {
     // An example that can't be had is no fault of the service: the person reads it and tries again.
     scope.setErrorHandler((error, request, reply) => {
+      const { projectId = '' } = request.params as { projectId?: string }
+      const project = services.projects.get(projectId)
+      if (project && isMissing(error) && !existsSync(project.workspacePath)) {
+        return reply.code(409).send({ error: 'The project folder is not available.' })
+      }
       if (!(error instanceof ExampleError)) throw error
       const { statusCode, message, code } = error
       request.log.warn({ err: error }, 'Could not prepare example')
