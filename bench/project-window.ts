@@ -46,7 +46,7 @@ async function settled(page: Page) {
   await page.waitForTimeout(1500)
 }
 
-/** From the moment the conversation has arrived until its largest text is painted. */
+/** From the moment the conversation has arrived until its text is painted. */
 async function openingTime(page: Page): Promise<number> {
   const events = await traceMainThread(page, async () => {
     await page.reload()
@@ -58,7 +58,12 @@ async function openingTime(page: Page): Promise<number> {
   const arrived = events.find(
     ({ name, args }) => name === 'ResourceFinish' && args.data?.requestId === request.args.data!.requestId,
   )!
-  const painted = events.findLast(({ name }) => name === 'largestContentfulPaint::Candidate')!
+  const painted = events.find(
+    ({ name, args, start }) =>
+      name === 'largestContentfulPaint::Candidate' &&
+      start > arrived.start &&
+      !args.data?.nodeName?.startsWith('DIV'), // the composer's own words may come first
+  )!
   const between = events.filter(({ start }) => start > arrived.start && start < painted.start)
   return total(taskDurations(between))
 }

@@ -2,10 +2,11 @@ import { useCallback, useMemo, useState } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { useConfirm } from '../../ui/overlays/use-confirm.tsx'
-import { addToChat, reviseLast } from '../commands/answers.ts'
+import { reviseLast } from '../commands/answers.ts'
 import { branchFrom } from '../commands/conversation-list.ts'
 import { changeControls } from '../commands/file-changes.ts'
 import { changeAutoContinue } from '../commands/limit-resume.ts'
+import { quote } from '../commands/next-message.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
@@ -41,7 +42,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     [window, limitResume],
   )
   const onRevise = useCallback(async (text: string) => reviseLast(window, text), [window])
-  const onAddToChat = useCallback((text: string) => addToChat(window, text), [window])
+  const onAddToChat = useCallback((text: string) => quote(window, text), [window])
   const onOpenWorkspaceFile = useCallback((path: string) => openWorkspaceFile(window, path), [window])
   const onBranch = useCallback(
     async (entryId: string) => {

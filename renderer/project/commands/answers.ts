@@ -75,12 +75,6 @@ export function reviseLast(window: ProjectWindow, prompt: string) {
   })
 }
 
-/** Quotes a text in the next message. */
-export function addToChat({ projectId, conversation }: ProjectWindow, text: string) {
-  const conversationId = conversation.conversation?.id
-  if (conversationId) composerDrafts.get({ projectId, conversationId }).update({ reference: { text } })
-}
-
 async function ask(
   window: ProjectWindow,
   request: (projectId: string, conversationId: string) => Promise<unknown>,

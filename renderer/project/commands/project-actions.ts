@@ -4,7 +4,6 @@ import { saveServiceDownload } from '../../client/downloads.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
 import { deleteProject, renameProject } from '../../client/requests/projects.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
-import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
 import { refreshSidebarProjects, updateSidebarProject } from '../../sidebar/sidebar-projects.ts'
 import { closeGuardRegistry } from '../../window/close-guard.ts'
@@ -80,13 +79,6 @@ export async function stopGame(window: ProjectWindow) {
   } catch (error) {
     window.report(error)
   }
-}
-
-/** Puts a text into the next message and shows the chat. */
-export function askAgent(window: ProjectWindow, text: string) {
-  window.host.showPanel('chat')
-  const conversationId = window.conversation.conversation?.id
-  if (conversationId) composerDrafts.get({ projectId: window.projectId, conversationId }).insertPrompt(text)
 }
 
 export function openWorkspaceFile(window: ProjectWindow, path: string) {

@@ -69,49 +69,50 @@ export function upsertTurnItem(
   return { ...state, turns: state.turns.with(at, { ...turn, items }) }
 }
 
+/** The newest turns are looked at first: there it happens. */
 export function updateTurnItem(
   state: ConversationState,
   itemId: string,
   change: (item: ThreadItem) => ThreadItem,
 ): ConversationState {
-  return changeTurns(state, ({ id }) => id === itemId, change)
+  return changeItem(state, itemId, (items, place) => items.with(place, change(items[place]!)))
 }
 
 export function removeTurnItem(state: ConversationState, itemId: string): ConversationState {
-  return changeTurns(
-    state,
-    ({ id }) => id === itemId,
-    () => undefined,
-  )
+  return changeItem(state, itemId, (items, place) => items.toSpliced(place, 1))
 }
 
-/** Changes every item that is a message of the person and fits. */
+/** Without such an item the state stays as it is. */
+function changeItem(
+  state: ConversationState,
+  itemId: string,
+  change: (items: ThreadItem[], place: number) => ThreadItem[],
+): ConversationState {
+  let place = -1
+  const at = state.turns.findLastIndex(({ items }) => {
+    place = items.findLastIndex(({ id }) => id === itemId)
+    return place !== -1
+  })
+  const turn = state.turns[at]
+  if (!turn) return state
+  return { ...state, turns: state.turns.with(at, { ...turn, items: change(turn.items, place) }) }
+}
+
+/** Changes every message of the person that fits. Turns without one keep their object. */
 export function updateUserMessages(
   state: ConversationState,
   fits: (item: UserMessageItem, turn: ShownTurn) => boolean,
   change: (item: UserMessageItem) => UserMessageItem,
 ): ConversationState {
-  return changeTurns(
-    state,
-    (item, turn) => item.type === 'userMessage' && fits(item, turn),
-    (item) => change(item as UserMessageItem),
-  )
-}
-
-/** Turns without such an item keep their object, and so does the state when none has one. */
-function changeTurns(
-  state: ConversationState,
-  fits: (item: ThreadItem, turn: ShownTurn) => boolean,
-  change: (item: ThreadItem) => ThreadItem | undefined,
-): ConversationState {
-  let changed = false
   const turns = state.turns.map((turn) => {
-    if (!turn.items.some((item) => fits(item, turn))) return turn
-    changed = true
-    const items = turn.items.flatMap((item) => (fits(item, turn) ? (change(item) ?? []) : item))
+    const isMeant = (item: ThreadItem) => item.type === 'userMessage' && fits(item, turn)
+    if (!turn.items.some(isMeant)) return turn
+    const items = turn.items.map((item) =>
+      item.type === 'userMessage' && fits(item, turn) ? change(item) : item,
+    )
     return { ...turn, items }
   })
-  return changed ? { ...state, turns } : state
+  return { ...state, turns }
 }
 
 export function finishTurn(

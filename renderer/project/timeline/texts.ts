@@ -2,7 +2,10 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
   attachments: { files: ['Attached files', '附件'] },
-  composer: { selectedTextActions: ['Selected text', '所选文本'] },
+  composer: {
+    gameDesign: ['Game design', '游戏设计'],
+    selectedTextActions: ['Selected text', '所选文本'],
+  },
   designDoc: { addToChat: ['Add to chat', '添加到对话'] },
   timeline: {
     attachedImage: ['Attached image {{number}}', '附带的图片 {{number}}'],

@@ -84,6 +84,44 @@ export function turnDisplay(turn: ShownTurn, now = Date.now(), waitingForInput =
   }
 }
 
+/**
+ * The displays of one running turn. While only its last text grows, all else stays the same objects: a word costs the
+ * same after thousands of steps.
+ */
+export function createRunningDisplay() {
+  let before: ShownTurn | undefined
+  let display: TurnDisplay | undefined
+  return (turn: ShownTurn, now: number, waitingForInput: boolean): TurnDisplay => {
+    const text = before && display && grownText(before, turn)
+    display =
+      text && display
+        ? {
+            ...display,
+            finalMessages: display.finalMessages.with(-1, text),
+            activeRetryId: undefined,
+            waitingAfterResponse: !waitingForInput && display.working && isPaused(text, now),
+          }
+        : turnDisplay(turn, now, waitingForInput)
+    before = turn
+    return display
+  }
+}
+
+/** The last text, where it was being written before and is all that changed. */
+function grownText({ items: before }: ShownTurn, { items }: ShownTurn): AgentMessageItem | undefined {
+  const last = items.at(-1)
+  const lastBefore = before.at(-1)
+  const isSameText = last?.id === lastBefore?.id && items.length === before.length
+  if (!last || !lastBefore || !isSameText) return undefined
+  if (!isStreamedCommentary(last) || !isStreamedCommentary(lastBefore)) return undefined
+  const isOnlyChange = items.every((item, at) => item === before[at] || item === last)
+  return isOnlyChange ? (last as AgentMessageItem) : undefined
+}
+
+function isPaused({ timestamp }: ThreadItem, now: number) {
+  return timestamp !== undefined && now - timestamp >= STREAM_SETTLE_MS
+}
+
 /** What shows elsewhere, as cards, or says nothing. */
 function isHidden(item: ThreadItem) {
   switch (item.type) {
@@ -147,8 +185,7 @@ export function isIdleAfterWork(items: readonly ThreadItem[], now: number): bool
   const last = items.at(-1)
   if (!last) return false
   if (last.type === 'agentMessage' && last.status === 'inProgress') {
-    const isPaused = last.timestamp !== undefined && now - last.timestamp >= STREAM_SETTLE_MS
-    if (!last.text.trim() || !isPaused) return false
+    if (!last.text.trim() || !isPaused(last, now)) return false
   }
   if (last.type === 'retry' || last.id === terminalAgentItemId(last.turnId)) return false
   if (last.type === 'contextCompaction' && last.status === 'inProgress') return false

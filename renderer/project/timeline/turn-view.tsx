@@ -8,7 +8,7 @@ import { SteerWaitingIndicator, ThinkingIndicator } from '../work/activity-text.
 import { MessageItem } from '../work/message-item.tsx'
 import { ActiveWork, WorkSummary } from '../work/work-summary.tsx'
 import { AssistantResponse } from './assistant-response.tsx'
-import { STREAM_SETTLE_MS, turnDisplay, type TurnDisplay } from './turn-display.ts'
+import { createRunningDisplay, STREAM_SETTLE_MS, turnDisplay, type TurnDisplay } from './turn-display.ts'
 import { UserInput } from './user-input.tsx'
 
 interface TurnViewProps {
@@ -38,7 +38,11 @@ function RunningTurn(props: TurnViewProps) {
   const turn = live ?? props.turn
   const waitingForInput = useWindowState(isWaitingForInput)
   const now = useSettleClock(turn)
-  const display = useMemo(() => turnDisplay(turn, now, waitingForInput), [turn, now, waitingForInput])
+  const [displayOf] = useState(createRunningDisplay)
+  const display = useMemo(
+    () => displayOf(turn, now, waitingForInput),
+    [displayOf, turn, now, waitingForInput],
+  )
   return <TurnBody {...props} turn={turn} display={display} />
 }
 
@@ -86,7 +90,9 @@ function TurnBody({
           disabled={revisionDisabled}
         />
       )}
-      {running && <ActiveWork display={display} />}
+      {running && (
+        <ActiveWork user={user} work={work} working={display.working} activeRetryId={display.activeRetryId} />
+      )}
       {!running && (work.length > 0 || status === 'cancelled') && <WorkSummary display={display} />}
       {messages.map((item) => (
         <MessageItem key={item.id} item={item} />

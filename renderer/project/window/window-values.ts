@@ -21,10 +21,36 @@ export function isConnected({ conversation }: WindowState): boolean {
   return conversation.connection === 'open'
 }
 
+interface Waiting {
+  question?: UserInputRequestItem
+  approvals: ApprovalRequestItem[]
+  plan?: PlanItem['plan']
+}
+
+const NOTHING_WAITS: Waiting = { approvals: [] }
+
+/** By turn: many parts of the window ask, at each change. */
+const waiting = new WeakMap<ShownTurn, Waiting>()
+
+/** What of the running turn stands outside the timeline. */
+function waitingOf(state: WindowState): Waiting {
+  const turn = runningTurn(state)
+  if (!turn) return NOTHING_WAITS
+  const known = waiting.get(turn)
+  if (known) return known
+
+  const found: Waiting = { approvals: [] }
+  for (const item of turn.items) {
+    if (item.type === 'plan') found.plan = item.plan
+    else if (item.type === 'userInputRequest' && item.status === 'inProgress') found.question ??= item
+    else if (item.type === 'approvalRequest' && item.status === 'inProgress') found.approvals.push(item)
+  }
+  waiting.set(turn, found)
+  return found
+}
+
 export function pendingQuestion(state: WindowState): UserInputRequestItem | undefined {
-  return runningTurn(state)?.items.find(
-    (item) => item.type === 'userInputRequest' && item.status === 'inProgress',
-  ) as UserInputRequestItem | undefined
+  return waitingOf(state).question
 }
 
 /** The agent stands still until this question is answered. */
@@ -34,15 +60,11 @@ export function hasBlockingQuestion(state: WindowState): boolean {
 }
 
 export function pendingApprovals(state: WindowState): ApprovalRequestItem[] {
-  const items = runningTurn(state)?.items ?? []
-  return items.filter(
-    (item): item is ApprovalRequestItem => item.type === 'approvalRequest' && item.status === 'inProgress',
-  )
+  return waitingOf(state).approvals
 }
 
 export function runningPlan(state: WindowState): PlanItem['plan'] | undefined {
-  const item = runningTurn(state)?.items.findLast(({ type }) => type === 'plan')
-  return (item as PlanItem | undefined)?.plan
+  return waitingOf(state).plan
 }
 
 export function isWaitingForInput(state: WindowState): boolean {

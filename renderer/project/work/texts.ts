@@ -19,6 +19,8 @@ addTexts({
       minutes: ['{{minutes}} min {{seconds}} s', '{{minutes}} 分 {{seconds}} 秒'],
       seconds: ['{{seconds}} s', '{{seconds}} 秒'],
     },
+    earlierSteps_one: ['Show {{count}} earlier step', '显示更早的 {{count}} 个步骤'],
+    earlierSteps_other: ['Show {{count}} earlier steps', '显示更早的 {{count}} 个步骤'],
     generatedImage: ['Generated image', '生成的图片'],
     generatedVideo: ['Generated video', '生成的视频'],
     generating: ['Generating…', '正在生成…'],

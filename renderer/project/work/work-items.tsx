@@ -1,4 +1,7 @@
+import { useState } from 'react'
 import { terminalAgentItemId, type AgentMessageItem, type PromptImage } from '#shared/agent/turns.ts'
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
 import type { WorkEntry } from '../timeline/turn-display.ts'
 import { ThinkingIndicator } from './activity-text.tsx'
 import { MessageItem } from './message-item.tsx'
@@ -15,11 +18,21 @@ interface WorkItemsProps {
   activeRetryId?: string
 }
 
+/** An agent that works for hours takes thousands of steps; the newest tell how it stands. */
+const PAGE = 100
+
 export function WorkItems({ items, images, failed = false, running = false, activeRetryId }: WorkItemsProps) {
   const error = failed || running ? closingError(items, running) : undefined
+  const [limit, setLimit] = useState(PAGE)
+  const first = Math.max(0, items.length - limit)
   return (
     <>
-      {items.map((entry) => {
+      {first > 0 && (
+        <Button size="sm" variant="ghost" className="work-earlier" onClick={() => setLimit(limit + PAGE)}>
+          {t('timeline.earlierSteps', { count: first })}
+        </Button>
+      )}
+      {items.slice(first).map((entry) => {
         if (entry.kind === 'tool-group') {
           return <ToolGroup key={entry.id} tools={entry.tools} thinking={entry.thinking} />
         }

@@ -1,53 +1,47 @@
-import { useEffect, useState } from 'react'
+import { memo, useEffect, useMemo, useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import type { TurnDisplay } from '../timeline/turn-display.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { WorkItems } from './work-items.tsx'
 
+type ActiveWorkProps = Pick<TurnDisplay, 'user' | 'work' | 'working' | 'activeRetryId'>
+
 /** The work of a running turn, with a clock. */
-export function ActiveWork({ display }: { display: TurnDisplay }) {
+export const ActiveWork = memo(function ActiveWork({ user, work, working, activeRetryId }: ActiveWorkProps) {
+  const start = useMemo(() => workStart(user, work), [user, work])
   return (
     <section className="work">
-      <ActiveWorkSummary display={display} />
-      {display.work.length > 0 && (
-        <WorkItems
-          items={display.work}
-          images={display.user?.images}
-          running
-          activeRetryId={display.activeRetryId}
-        />
+      {working ? (
+        <WorkClock start={start} />
+      ) : (
+        <p className="work-line">
+          <ActivityText text={t('timeline.thinking')} />
+        </p>
+      )}
+      {work.length > 0 && (
+        <WorkItems items={work} images={user?.images} running activeRetryId={activeRetryId} />
       )}
     </section>
   )
+})
+
+function WorkClock({ start }: { start: number }) {
+  const now = useSecondClock()
+  const seconds = Math.floor((now - Math.min(now, start)) / 1000)
+  return <p className="work-line">{t('timeline.workingFor', { duration: formatDuration(seconds) })}</p>
 }
 
-function ActiveWorkSummary({ display }: { display: TurnDisplay }) {
-  const now = useSecondClock(display.working)
-  if (!display.working) {
-    return (
-      <p className="work-line is-thinking">
-        <ActivityText text={t('timeline.thinking')} />
-      </p>
-    )
-  }
-  const seconds = Math.floor((now - Math.min(now, workStart(display))) / 1000)
-  return (
-    <p className="work-line work-head">{t('timeline.workingFor', { duration: formatDuration(seconds) })}</p>
-  )
-}
-
-function useSecondClock(running: boolean) {
+function useSecondClock() {
   const [now, setNow] = useState(() => Date.now())
   useEffect(() => {
-    if (!running) return
     const timer = setInterval(() => setNow(Date.now()), 1000)
     return () => clearInterval(timer)
-  }, [running])
+  }, [])
   return now
 }
 
-function workStart({ user, work }: TurnDisplay) {
+function workStart(user: TurnDisplay['user'], work: TurnDisplay['work']) {
   let start = user?.timestamp ?? Infinity
   for (const entry of work) {
     const items = entry.kind === 'tool-group' ? entry.tools : entry.kind === 'item' ? [entry.item] : []
@@ -78,7 +72,7 @@ export function WorkSummary({ display }: { display: TurnDisplay }) {
   if (status === 'cancelled' || status === 'failed') {
     return (
       <section className={`work is-${status === 'failed' ? 'failed' : 'stopped'}`}>
-        <p className="work-line work-head">
+        <p className="work-line">
           {t(status === 'cancelled' ? 'timeline.stoppedAfter' : 'timeline.workedFor', { duration })}
         </p>
         {items()}

@@ -1,0 +1,48 @@
+import { composerDrafts, type ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
+import { t } from '../../i18n/translate.ts'
+import type { ProjectWindow } from '../window/project-window.ts'
+
+// What panels put into the next message. Each shows the chat, where the person goes on.
+
+export function askAgent(window: ProjectWindow, text: string) {
+  writeMessage(window, (draft) => draft.insertPrompt(text))
+}
+
+/** Quotes a text. */
+export function quote(window: ProjectWindow, text: string) {
+  writeMessage(window, (draft) => draft.update({ reference: { text } }))
+}
+
+/** Sends a design document along, or none any more. */
+export function referenceDesignDocument(window: ProjectWindow, document?: { id: string; title?: string }) {
+  writeMessage(window, (draft) =>
+    draft.update({
+      designReference: document && {
+        references: [{ type: 'workspace-file', path: `canvas/documents/${document.id}.md` }],
+        context: {
+          kind: 'design-document',
+          label: document.title || t('composer.gameDesign'),
+          text: 'Reference the saved game design document for this message.',
+        },
+      },
+    }),
+  )
+}
+
+/** Asks for a skill made of the conversation, or of the project's style. */
+export function askForSkill(window: ProjectWindow, skillRequest: 'conversation' | 'style') {
+  writeMessage(window, (draft) => draft.update({ skillRequest, focusRequestId: crypto.randomUUID() }))
+}
+
+function writeMessage(window: ProjectWindow, write: (draft: ComposerDraftSession) => void) {
+  window.host.showPanel('chat')
+  const writeNow = () => {
+    const conversationId = window.conversation.conversation?.id
+    if (conversationId) write(composerDrafts.get({ projectId: window.projectId, conversationId }))
+    return conversationId !== undefined
+  }
+  if (writeNow()) return
+  const stop = window.store.subscribe(() => {
+    if (writeNow()) stop()
+  })
+}
