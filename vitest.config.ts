@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     include: ['{daemon,shared,renderer,desktop,packages,tests}/**/*.test.{ts,tsx}'],
+    globalSetup: './tests/support/interface-server.ts',
     reporters: ['default', './tests/support/total-reporter.ts'],
     testTimeout: 30_000,
     hookTimeout: 60_000,

@@ -4,19 +4,15 @@ import { openInterface } from '../support/browser.ts'
 
 let app: Awaited<ReturnType<typeof openInterface>>
 beforeAll(async () => {
-  app = await openInterface({
-    appearance: 'ui/appearance/appearance.ts',
-    colors: 'ui/appearance/color-theme.ts',
-    preferences: 'client/general-preferences.ts',
-  })
+  app = await openInterface()
 })
 afterAll(() => app[Symbol.asyncDispose]())
 
 /** Runs code in the page with the modules that keep the person's choices. */
 function choose(page: Page, code: string) {
   return page.evaluate(`(async () => {
-    const look = { ...(await import('/appearance.js')), ...(await import('/colors.js')) }
-    const preferences = await import('/preferences.js')
+    const look = { ...(await import('/ui/appearance/appearance.js')), ...(await import('/ui/appearance/color-theme.js')) }
+    const preferences = await import('/client/general-preferences.js')
     ${code}
   })()`)
 }

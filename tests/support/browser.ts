@@ -1,10 +1,9 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { AxeResults } from 'axe-core'
 import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
-import { build, preview } from 'vite'
+import { inject } from 'vitest'
+import './interface-server.ts'
 import type { TestService } from './test-service.ts'
 
 interface PageOptions extends BrowserContextOptions {
@@ -12,20 +11,11 @@ interface PageOptions extends BrowserContextOptions {
   service?: Pick<TestService, 'url' | 'token'>
 }
 
-/**
- * The built interface, and Chromium to look at it. Close it with `await using`. A page can import the given modules
- * of `renderer/` by their names: `{ zoom: 'ui/appearance/zoom.ts' }` is `/zoom.js`.
- */
-export async function openInterface(modules: Record<string, string> = {}) {
-  const outDir = await mkdtemp(join(tmpdir(), 'brivalto-interface-'))
-  const entries = { index: 'index.html', kit: 'kit.html', ...modules }
-  const input = Object.fromEntries(Object.entries(entries).map(([name, path]) => [name, `renderer/${path}`]))
-  const output = { entryFileNames: '[name].js' }
-  await build({
-    logLevel: 'error',
-    build: { outDir, rolldownOptions: { input, output, preserveEntrySignatures: 'exports-only' } },
-  })
-  const server = await preview({ build: { outDir }, preview: { host: '127.0.0.1', port: 0 } })
+/** The built interface, and Chromium to look at it. Close it with `await using`. */
+export async function openInterface() {
+  const url = inject('interfaceUrl')
+  const built = await fetch(url) // waits for the build
+  if (!built.ok) throw new Error(await built.text())
   const browser = await chromium.launch({
     executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
     args: ['--no-sandbox'],
@@ -45,13 +35,11 @@ export async function openInterface(modules: Record<string, string> = {}) {
       const errors: string[] = []
       page.on('pageerror', (error) => errors.push(String(error)))
       page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
-      await page.goto(new URL(path, server.resolvedUrls!.local[0]).href)
+      await page.goto(new URL(path, url).href)
       return { page, errors }
     },
     async [Symbol.asyncDispose]() {
       await browser.close()
-      await server.close()
-      await rm(outDir, { recursive: true, force: true })
     },
   }
 }

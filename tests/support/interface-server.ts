@@ -1,0 +1,57 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    interfaceUrl: string
+  }
+}
+
+/** The pages, and modules that tests import in the page: `import('/client/refresh-loop.js')`. */
+const ENTRIES = [
+  'index.html',
+  'kit.html',
+  'client/general-preferences.ts',
+  'client/models-changed.ts',
+  'client/refresh-loop.ts',
+  'ui/appearance/appearance.ts',
+  'ui/appearance/color-theme.ts',
+]
+
+/** Serves the interface to all test files of a run. It is built once, when the first of them asks for it. */
+export default async function serveInterface({ provide }: TestProject) {
+  const folder = await mkdtemp(join(tmpdir(), 'brivalto-interface-'))
+  let serveFiles: Promise<RequestListener> | undefined
+  const server = createServer(async (request, response) => {
+    try {
+      serveFiles ??= buildInterface(folder)
+      const serve = await serveFiles
+      serve(request, response)
+    } catch (error) {
+      response.writeHead(500).end(String(error))
+    }
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  provide('interfaceUrl', `http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+
+  return async () => {
+    server.close()
+    server.closeAllConnections()
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function buildInterface(outDir: string): Promise<RequestListener> {
+  const [{ build }, { default: sirv }] = await Promise.all([import('vite'), import('sirv')])
+  const input = Object.fromEntries(ENTRIES.map((path) => [path.replace(/\.\w+$/, ''), `renderer/${path}`]))
+  const output = { entryFileNames: '[name].js' }
+  await build({
+    logLevel: 'error',
+    build: { outDir, rolldownOptions: { input, output, preserveEntrySignatures: 'exports-only' } },
+  })
+  return sirv(outDir)
+}
