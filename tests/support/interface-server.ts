@@ -23,17 +23,15 @@ const ENTRIES = [
 ]
 
 /** Serves the interface to all test files of a run. It is built once, when the first of them asks for it. */
-export default async function serveInterface({ provide }: TestProject) {
+export default async function serveInterface({ provide }: Pick<TestProject, 'provide'>) {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-interface-'))
   let serveFiles: Promise<RequestListener> | undefined
-  const server = createServer(async (request, response) => {
-    try {
-      serveFiles ??= buildInterface(folder)
-      const serve = await serveFiles
-      serve(request, response)
-    } catch (error) {
-      response.writeHead(500).end(String(error))
-    }
+  const server = createServer((request, response) => {
+    serveFiles ??= buildInterface(folder)
+    serveFiles.then(
+      (serve) => serve(request, response),
+      (error) => response.writeHead(500).end(String(error)),
+    )
   })
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   provide('interfaceUrl', `http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
