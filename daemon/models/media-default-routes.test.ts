@@ -32,6 +32,9 @@ test('a default turns a kind of media on again, when its model is offered for it
     400,
     { error: 'Audio model is not available for sound effect' },
   ])
-  // No video models here: the route isn't there either.
+  // There are no video models to choose, but what was turned off can be turned on again.
   expect(await put('/video-models/default', tune)).toBe(404)
+  expect(await put('/media-models/video/off')).toBe(204)
+  expect((await server.inject({ method: 'DELETE', url: '/video-models/default' })).statusCode).toBe(204)
+  expect(settings.mediaGenerationOff()).toEqual([])
 })

@@ -39,38 +39,44 @@ export function mediaDefaultRoutes(server: HttpServer, { settings, catalogs, mig
       })
     }
 
-    /** Without a model the choice is automatic again; either way the agent generates this kind of media. */
+    /**
+     * Without a model the choice is automatic again; either way the agent generates this kind of media. Where there
+     * are no models to accept, only that can be chosen.
+     */
     const defaultRoutes = (
       path: string,
       usage: MediaModelUsage,
-      accept: (model: ModelRef) => Promise<ModelRef>,
+      accept?: (model: ModelRef) => Promise<ModelRef>,
     ) => {
-      scope.put(path, { schema: { body: ModelRef } }, async ({ body }, reply) => {
-        await settings.setDefaultMediaModel(usage, await accept(body))
-        return reply.code(204).send()
-      })
       scope.delete(path, async (_request, reply) => {
         await settings.setDefaultMediaModel(usage, undefined)
+        return reply.code(204).send()
+      })
+      if (!accept) return
+      scope.put(path, { schema: { body: ModelRef } }, async ({ body }, reply) => {
+        await settings.setDefaultMediaModel(usage, await accept(body))
         return reply.code(204).send()
       })
     }
 
     const { audio } = catalogs
-    if (audio) {
-      scope.get('/audio-models/catalog', () => audio('en'))
-      for (const kind of AUDIO_KINDS) {
-        defaultRoutes(`/audio-models/${kind}/default`, kind, async (chosen) => {
-          const model = migrated?.(chosen, kind) ?? chosen
-          const offered = find(await audio('en'), model)
-          if (!offered?.capabilities?.produces?.includes(kind))
-            throw new RequestError(400, `Audio model is not available for ${kind.replace('-', ' ')}`)
-          return model
-        })
+    if (audio) scope.get('/audio-models/catalog', () => audio('en'))
+    for (const kind of AUDIO_KINDS) {
+      const accept = async (chosen: ModelRef) => {
+        const model = migrated?.(chosen, kind) ?? chosen
+        const offered = audio && find(await audio('en'), model)
+        if (!offered?.capabilities?.produces?.includes(kind))
+          throw new RequestError(400, `Audio model is not available for ${kind.replace('-', ' ')}`)
+        return model
       }
+      defaultRoutes(`/audio-models/${kind}/default`, kind, audio && accept)
     }
     for (const { path, usage } of FAMILIES) {
       const catalog = catalogs[usage]
-      if (!catalog) continue
+      if (!catalog) {
+        defaultRoutes(`${path}/default`, usage)
+        continue
+      }
       scope.get(`${path}/catalog`, ({ query }) =>
         catalog((query as { locale?: unknown }).locale === 'zh-CN' ? 'zh-CN' : 'en'),
       )
