@@ -1,9 +1,9 @@
-import { openInterface } from '../tests/support/browser.ts'
 import type { Bench } from './run.ts'
+import { openBuiltInterface } from './support/built-interface.ts'
 
 /** What a word costs that is added to a long message, with its layout. */
 const bench: Bench = async () => {
-  await using app = await openInterface()
+  await using app = await openBuiltInterface()
   const { page } = await app.openPage('kit.html')
   const measure = page.getByRole('button', { name: 'Measure' })
   await measure.click()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
-import { openInterface } from '../tests/support/browser.ts'
 import { startLongConversation } from '../tests/support/long-conversation.ts'
 import type { Bench } from './run.ts'
+import { openBuiltInterface } from './support/built-interface.ts'
 import { taskDurations, traceMainThread } from './support/page-work.ts'
 
 const UPDATES = 50
@@ -10,7 +10,7 @@ const UPDATE_INTERVAL = 100
 /** A conversation of 5,000 items: how soon it shows, how it scrolls, and what a word more costs in it. */
 const bench: Bench = async () => {
   await using service = await startLongConversation()
-  await using app = await openInterface()
+  await using app = await openBuiltInterface()
   const { page } = await app.openPage('#/projects/game/conversations/long', { service })
   await settled(page)
 

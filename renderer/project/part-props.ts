@@ -3,6 +3,7 @@ import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { InitialDraft } from '../boot/page-props.ts'
 import type { DockViewNodes } from '../dock/dock-nodes.ts'
+import type { CurrentConversations } from '../sidebar/project-entry.tsx'
 
 // What the window gives the parts that other folders build. All else they select from the window's state with
 // `useWindowState`, and they act through the functions in `commands/`, which take the window.
@@ -95,4 +96,22 @@ export interface WorkspacePaneProps {
   onSettingsBusy: (busy: boolean) => void
   /** The service isn't the one that the window was opened with. */
   previewPaused: boolean
+}
+
+/** A page that shows the project window as its own, such as the plugin builder. */
+export interface HostedWorkspace {
+  rail: (conversations: CurrentConversations) => ReactNode
+  /** What the empty chat and the composer say. */
+  placeholder: string
+  /** Draws the page's own view into the plugin panel, and its title into the top bar. */
+  render: (view: HostedView) => ReactNode
+}
+
+export interface HostedView {
+  busy: boolean
+  workspaceRevision: number
+  ask: (text: string) => void
+  openFile: (path: string) => void
+  topSlot: HTMLElement
+  nodes: DockViewNodes
 }

@@ -17,6 +17,8 @@ import { ChatPanel } from './chat/chat-panel.tsx'
 import { ChatToolbar } from './chat/chat-toolbar.tsx'
 import { useChatFollowing } from './chat/use-chat-following.ts'
 import { startConversation } from './commands/conversation-list.ts'
+import { askAgent } from './commands/next-message.ts'
+import { openWorkspaceFile } from './commands/project-actions.ts'
 import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
 import { TopBarActions } from './frame/top-bar-actions.tsx'
 import { useProjectMenu } from './frame/use-project-menu.ts'
@@ -26,6 +28,7 @@ import { usePanelNodes } from './layout/panel-nodes.ts'
 import { useDesignRoute } from './layout/use-design-route.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
+import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
 import './texts.ts'
 import { ProjectWindow } from './window/project-window.ts'
@@ -37,10 +40,14 @@ import {
   useOpenWindow,
   usePreviewLease,
 } from './window/use-window-life.ts'
-import { isConnected } from './window/window-values.ts'
+import { isBusy, isConnected } from './window/window-values.ts'
+
+interface ProjectWindowProps extends ProjectShellProps {
+  workspace?: HostedWorkspace
+}
 
 /** The window of one project: chat on one side, the game on the other. */
-export function ProjectShell(props: ProjectShellProps) {
+export function ProjectShell(props: ProjectWindowProps) {
   const { projectId, conversationId, onOpenConversation } = props
   const toast = useToast()
   const [window] = useState(
@@ -61,7 +68,7 @@ export function ProjectShell(props: ProjectShellProps) {
   )
 }
 
-function ShellPage(props: ProjectShellProps) {
+function ShellPage(props: ProjectWindowProps) {
   const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel } = props
   const window = useProjectWindow()
   useOpenWindow(window, conversationId)
@@ -104,7 +111,8 @@ function ShellWindow({
   onNavigate,
   onHome,
   homeLabel,
-}: ProjectShellProps) {
+  workspace,
+}: ProjectWindowProps) {
   const window = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const conversations = useWindowState((state) => state.conversations)
@@ -115,6 +123,7 @@ function ShellWindow({
   const chatVisible = layout?.visible.has('chat') ?? true
   const previewPaused = usePreviewLease(window)
   const menu = useProjectMenu(window)
+  const [topSlot, setTopSlot] = useState<HTMLElement | null>(null)
   const [playSlot, setPlaySlot] = useState<HTMLElement | null>(null)
   const [settingsSlot, setSettingsSlot] = useState<HTMLElement | null>(null)
   const [settingsBusy, setSettingsBusy] = useState(false)
@@ -154,6 +163,12 @@ function ShellWindow({
       {t('projectShell.jumpToLatest')}
     </Button>
   )
+  const currentConversations = {
+    items: conversations,
+    currentId: loadedId,
+    onOpen: onOpenConversation,
+    onNew: () => void startConversation(window),
+  }
   const { CodingWorkspacePane } = parts
   const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
   return (
@@ -166,24 +181,27 @@ function ShellWindow({
       />
       <ProjectFrame
         rail={
-          <ProjectRail
-            projectId={projectId}
-            project={project}
-            menuItems={menu}
-            conversations={{
-              items: conversations,
-              currentId: loadedId,
-              onOpen: onOpenConversation,
-              onNew: () => void startConversation(window),
-            }}
-            onNavigate={onNavigate}
-            leave={runAfterPendingSave}
-          />
+          workspace ? (
+            workspace.rail(currentConversations)
+          ) : (
+            <ProjectRail
+              projectId={projectId}
+              project={project}
+              menuItems={menu}
+              conversations={currentConversations}
+              onNavigate={onNavigate}
+              leave={runAfterPendingSave}
+            />
+          )
         }
         top={
-          <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
-            <TopBarActions onPlaySlot={setPlaySlot} />
-          </ProjectTitleMenu>
+          workspace ? (
+            <div ref={setTopSlot} className="project-top-slot" />
+          ) : (
+            <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
+              <TopBarActions onPlaySlot={setPlaySlot} />
+            </ProjectTitleMenu>
+          )
         }
       >
         <PanelDock layout={layout} nodes={nodes} chatInput={chatInput} />
@@ -191,17 +209,23 @@ function ShellWindow({
       {createPortal(<ChatToolbar />, nodes.chat.toolbar)}
       {createPortal(
         <Activity mode={chatVisible ? 'visible' : 'hidden'}>
-          <ChatPanel bodyRef={chat.bodyRef} />
+          <ChatPanel bodyRef={chat.bodyRef} placeholder={workspace?.placeholder} />
         </Activity>,
         nodes.chat.body,
       )}
       {createPortal(
         <ChatInput
+          placeholder={workspace?.placeholder}
           jumpToLatest={jumpToLatest}
           initialDraft={initialDraft}
           onInitialDraftHandled={onInitialDraftHandled}
         />,
         chatInput,
+      )}
+      {workspace && topSlot && (
+        <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>
+          <HostedPane workspace={workspace} topSlot={topSlot} nodes={nodes.plugin} />
+        </ErrorBoundary>
       )}
       {project && workspaceLayout && CodingWorkspacePane && (
         <ErrorBoundary
@@ -224,6 +248,19 @@ function ShellWindow({
       )}
     </>
   )
+}
+
+interface HostedPaneProps extends Pick<HostedView, 'topSlot' | 'nodes'> {
+  workspace: HostedWorkspace
+}
+
+function HostedPane({ workspace, topSlot, nodes }: HostedPaneProps) {
+  const window = useProjectWindow()
+  const busy = useWindowState(isBusy)
+  const workspaceRevision = useWindowState((state) => state.workspaceRevision)
+  const ask = (text: string) => askAgent(window, text)
+  const openFile = (path: string) => openWorkspaceFile(window, path)
+  return workspace.render({ busy, workspaceRevision, ask, openFile, topSlot, nodes })
 }
 
 interface ViewedMarkProps {

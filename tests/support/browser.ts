@@ -11,9 +11,8 @@ interface PageOptions extends BrowserContextOptions {
   service?: Pick<TestService, 'url' | 'token'>
 }
 
-/** The built interface, and Chromium to look at it. Close it with `await using`. */
-export async function openInterface() {
-  const url = inject('interfaceUrl')
+/** The built interface, and Chromium to look at it. Close it with `await using`. Outside a test run it needs the address. */
+export async function openInterface(url = inject('interfaceUrl')) {
   const built = await fetch(url) // waits for the build
   if (!built.ok) throw new Error(await built.text())
   const browser = await chromium.launch({

@@ -1,0 +1,16 @@
+import { openInterface } from '../../tests/support/browser.ts'
+import serveInterface from '../../tests/support/interface-server.ts'
+
+/** The built interface for a bench. Close it with `await using`. */
+export async function openBuiltInterface() {
+  let url = ''
+  const close = await serveInterface({ provide: (_, address) => void (url = address) })
+  const app = await openInterface(url)
+  return {
+    openPage: (...page: Parameters<typeof app.openPage>) => app.openPage(...page),
+    async [Symbol.asyncDispose]() {
+      await app[Symbol.asyncDispose]()
+      await close()
+    },
+  }
+}
