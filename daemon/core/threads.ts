@@ -30,16 +30,25 @@ interface Thread {
 /** A thread keeps some megabytes, so it doesn't outlast the work for long. */
 const IDLE_TIMEOUT = 60_000
 
+interface ThreadsOptions {
+  /** So many requests each thread has before another one starts: small ones are over before it would be ready. */
+  requestsEach?: number
+  /** So many threads stay, for work whose next request shouldn't wait for a start. */
+  kept?: number
+}
+
 /** Threads that run one module's work. They start when all others are busy, and end when nothing comes for a while. */
 export class Threads<Work extends ThreadWork> {
   readonly count = Math.max(1, Math.min(4, availableParallelism() - 1))
   #module: URL
+  #options: Required<ThreadsOptions>
   #threads: Thread[] = []
   #lastId = 0
 
   /** The module calls `serveThread`. */
-  constructor(module: URL) {
+  constructor(module: URL, { requestsEach = 1, kept = 0 }: ThreadsOptions = {}) {
     this.#module = module
+    this.#options = { requestsEach, kept }
   }
 
   async run<Name extends keyof Work & string>(
@@ -60,14 +69,18 @@ export class Threads<Work extends ThreadWork> {
       waiting.delete(id)
       if (waiting.size === 0) {
         worker.unref() // an idle thread doesn't keep the process alive
-        thread.idle = setTimeout(() => this.#end(thread), IDLE_TIMEOUT).unref()
+        thread.idle = setTimeout(() => {
+          if (this.#threads.length > this.#options.kept) this.#end(thread)
+        }, IDLE_TIMEOUT).unref()
       }
     }
   }
 
   #leastBusy(): Thread {
     const least = this.#threads.toSorted((a, b) => a.waiting.size - b.waiting.size)[0]
-    return least && (least.waiting.size === 0 || this.#threads.length === this.count) ? least : this.#start()
+    const isEnough =
+      least && (least.waiting.size < this.#options.requestsEach || this.#threads.length === this.count)
+    return isEnough ? least : this.#start()
   }
 
   #start(): Thread {

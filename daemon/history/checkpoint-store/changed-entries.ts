@@ -7,7 +7,7 @@ import {
   LINK_KIND,
   type ScanRequest,
 } from './scan-entries.ts'
-import type { Threads } from './threads.ts'
+import type { StoreThreads } from './thread.ts'
 
 /** For each folder that is no longer as it was, the names of the entries that changed in it. */
 export type ChangedEntries = Map<string, Set<string>>
@@ -25,7 +25,7 @@ const packedFolders = new WeakMap<RecordedFolder, { names: string; entries: Floa
 export async function changedEntries(
   root: RecordedFolder,
   workspace: string,
-  threads: Threads,
+  threads: StoreThreads,
 ): Promise<ChangedEntries> {
   const parts = packedParts.get(root) ?? pack(root, threads.count)
   packedParts.set(root, parts)

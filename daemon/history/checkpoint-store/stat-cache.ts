@@ -12,7 +12,7 @@ import { isTreeEntryMode, TREE_MODE } from '../checkpoint-objects/read.ts'
 import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { CachedFile } from './record-files.ts'
 import { allFolders, type RecordedFolder } from './recorded-folder.ts'
-import type { Threads } from './threads.ts'
+import type { StoreThreads } from './thread.ts'
 import { joinPath } from './workspace-path.ts'
 
 const STAT_CACHE_FILE = 'brivalto-stat-cache.json'
@@ -36,12 +36,12 @@ interface Kept {
 
 /** Lets a snapshot pass over the files that did not change. It is there for speed alone: any failure is ignored. */
 export class StatCaches {
-  #threads: Threads
+  #threads: StoreThreads
   /** Of the stores snapshotted last, the newest at the end. */
   #kept = new Map<string, Kept>()
   #writing = new Map<string, Promise<void>>()
 
-  constructor(threads: Threads) {
+  constructor(threads: StoreThreads) {
     this.#threads = threads
   }
 

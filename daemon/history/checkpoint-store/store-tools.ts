@@ -1,11 +1,12 @@
 import type { Ignore } from 'ignore'
+import { Threads } from '../../core/threads.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import { readBlobLimited } from '../checkpoint-objects/read.ts'
 import { ObjectVerifier } from '../checkpoint-objects/verifier.ts'
 import { gitignoreRules, MAX_GITIGNORE_BYTES } from './coverage.ts'
 import { limiter } from './limiter.ts'
 import { StatCaches } from './stat-cache.ts'
-import { Threads } from './threads.ts'
+import type { StoreThreads } from './thread.ts'
 
 const FILE_CONCURRENCY = 16
 const KEPT_RULES = 1_024
@@ -14,7 +15,10 @@ const KEPT_RULES = 1_024
 export type StoreTools = ReturnType<typeof createStoreTools>
 
 export function createStoreTools() {
-  const threads = new Threads()
+  const threads: StoreThreads = new Threads(new URL('thread.ts', import.meta.url), {
+    requestsEach: 8,
+    kept: 1,
+  })
   return {
     /** Every file-system step of every operation takes a slot of this one. */
     limit: limiter(FILE_CONCURRENCY),
