@@ -1,14 +1,17 @@
-/** Credentials that are known by their own shape, wherever they stand in a text. */
+/**
+ * Credentials that are known by their own shape, wherever they stand in a text. Texts come from servers and can be long:
+ * no pattern may walk over the same characters again and again.
+ */
 const PATTERNS: [RegExp, string][] = [
   [/\b(authorization["']?\s*[:=]\s*)(?!["'`])[^\r\n,;]+/gi, '$1[redacted]'],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/gi, '$1 [redacted]'],
-  [/\b([a-z][a-z\d+.-]*:\/\/)[^\s/?#@"'<>]+@/gi, '$1'],
-  [/(\b(?:https?|wss?):\/\/[^\s?#"'<>]*)\?[^\s#"'<>]*/gi, '$1?[redacted]'],
+  [/(?<=\b[a-z][a-z\d+.-]*:\/\/)[^\s/?#@"'<>]+@/gi, ''],
+  [/(?<=\b(?:https?|wss?):\/\/[^\s?#"'<>]*)\?[^\s#"'<>]*/gi, '?[redacted]'],
   [/\b(?:sk|pk|rk|xai|gsk|hf|r8|sess)[-_][\w-]{16,}/g, '[redacted]'],
   [/\bAIza[\w-]{30,}/g, '[redacted]'],
   [/\b(?:gh[opsur]|github_pat)_\w{20,}/g, '[redacted]'],
   [/\bAKIA[A-Z\d]{16}\b/g, '[redacted]'],
-  [/\beyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]*/g, '[redacted]'],
+  [/\beyJ[\w-]{10,4000}\.[\w-]{10,}\.[\w-]*/g, '[redacted]'],
   [/-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/g, '[redacted]'],
 ]
 
