@@ -14,7 +14,7 @@ addTexts({
       general: ['General', '通用'],
       appearance: ['Appearance', '外观'],
       ai: ['AI', 'AI'],
-      agents: ['Coding agents', '编程智能体'],
+      agents: ['Coding agents', '编程 Agent'],
       providers: ['Models', '模型'],
       webSearch: ['Web search', '网页搜索'],
       usage: ['Usage', '用量'],

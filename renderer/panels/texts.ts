@@ -25,9 +25,9 @@ addTexts({
     pickElement: ['Pick an element', '选取元素'],
     stopPicking: ['Stop picking', '停止选取'],
     pickHint: ['Press what you want to talk about. Esc stops.', '点击你想讨论的内容，按 Esc 停止。'],
-    agentPlaytest: ['Agent playing', '智能体试玩'],
-    showPlaytest: ['Watch the agent play', '观看智能体试玩'],
-    hidePlaytest: ['Hide the agent’s game', '隐藏智能体的游戏'],
+    agentPlaytest: ['Agent playing', 'Agent 试玩'],
+    showPlaytest: ['Watch the agent play', '观看 Agent 试玩'],
+    hidePlaytest: ['Hide the agent’s game', '隐藏 Agent 的游戏'],
     reloadPreview: ['Reload the game', '重新加载游戏'],
     moreActions: ['More actions', '更多操作'],
     openInBrowser: ['Open in browser', '在浏览器中打开'],
@@ -48,7 +48,7 @@ addTexts({
     windowClosed: ['The window was closed before the game had loaded.', '游戏加载完成前窗口已关闭。'],
 
     emptyTitle: ['Your game will play here', '你的游戏将在这里运行'],
-    emptyDescription: ['Tell the agent what to make.', '告诉智能体你想做什么。'],
+    emptyDescription: ['Tell the agent what to make.', '告诉 Agent 你想做什么。'],
     phase: {
       checking: ['Checking the project', '正在检查项目'],
       building: ['Building the game', '正在构建游戏'],
@@ -71,7 +71,7 @@ addTexts({
     autoDisabled: ['The game starts only when you say so.', '游戏仅在你手动启动时运行。'],
     retryPreview: ['Try again', '重试'],
     viewLogs: ['View logs', '查看日志'],
-    askAgent: ['Ask the agent to fix it', '让智能体修复'],
+    askAgent: ['Ask the agent to fix it', '让 Agent 修复'],
     notStarted: ['Not started', '未启动'],
     noOutput: ['No output yet.', '暂无输出。'],
 
@@ -79,7 +79,7 @@ addTexts({
     runtimeError: ['The game ran into an error', '游戏运行出错'],
     loadFailed: ['Part of the game didn’t load', '游戏的部分内容加载失败'],
     source: {
-      playtest: ['Agent’s game', '智能体的游戏'],
+      playtest: ['Agent’s game', 'Agent 的游戏'],
       player: ['Game window', '游戏窗口'],
     },
     previewSource: ['Game panel', '游戏面板'],

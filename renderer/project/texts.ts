@@ -48,14 +48,14 @@ addTexts({
     runtimeUnreachable: ['The local service doesn’t answer.', '本地服务没有响应。'],
     settings: ['Settings', '设置'],
     start: {
-      'asset-canvas': ['Say what you want to draw or generate.', '告诉智能体你想绘制或生成什么。'],
+      'asset-canvas': ['Say what you want to draw or generate.', '告诉 Agent 你想绘制或生成什么。'],
       general: [
         'Say what you want to make. The agent writes it, and you try it here.',
-        '说说你想做什么，智能体会编写，你可以在这里试用。',
+        '说说你想做什么，Agent 会编写，你可以在这里试用。',
       ],
       'godot-game': [
         'Describe your game. The agent builds it in Godot.',
-        '描述你的游戏，智能体将在 Godot 中制作。',
+        '描述你的游戏，Agent 将在 Godot 中制作。',
       ],
       other: ['Say what you want to change.', '说说你想更改什么。'],
       title: ['What shall we make?', '我们来做点什么？'],
@@ -72,7 +72,7 @@ addTexts({
     view: ['View', '查看'],
   },
   workspace: {
-    agent: ['Agent', '智能体'],
+    agent: ['Agent', 'Agent'],
     tab: {
       assets: ['Assets', '素材'],
       code: ['Code', '代码'],

@@ -32,7 +32,7 @@ addTexts({
     mode: ['Plan mode', '计划模式'],
     active: [
       'Plan mode is on: the agent plans and changes nothing',
-      '计划模式已开启：智能体只做计划，不做更改',
+      '计划模式已开启：Agent 只做计划，不做更改',
     ],
     exit: ['Leave plan mode', '退出计划模式'],
     turnOn: ['Plan first, change nothing yet', '先做计划，暂不更改'],

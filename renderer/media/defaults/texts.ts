@@ -16,7 +16,7 @@ addTexts({
     modelUnavailable: ['{{id}} (unavailable)', '{{id}}（不可用）'],
     noModel: ['No model', '没有模型'],
     off: ['Off', '关闭'],
-    offHint: ['The agent doesn’t generate what is off.', '智能体不会生成已关闭的类型。'],
+    offHint: ['The agent doesn’t generate what is off.', 'Agent 不会生成已关闭的类型。'],
     projectModel: ['Model for {{usage}} in this project', '此项目中{{usage}}的模型'],
     saving: ['Saving…', '正在保存…'],
     title: ['Media models', '媒体模型'],

@@ -15,7 +15,7 @@ addTexts({
       followUp: ['Add a follow-up…', '继续补充…'],
     },
     send: ['Send', '发送'],
-    queue: ['Send when the agent is done', '智能体完成后发送'],
+    queue: ['Send when the agent is done', 'Agent 完成后发送'],
     stop: ['Stop', '停止'],
   },
   creator: {
@@ -26,9 +26,9 @@ addTexts({
     editTitle: ['Edit', '编辑'],
     editAttachments: ['Messages with files can’t be edited', '含文件的消息无法编辑'],
     steer: ['Steer', '引导'],
-    steerTitle: ['Give it to the agent now', '立即交给智能体'],
+    steerTitle: ['Give it to the agent now', '立即交给 Agent'],
     prioritize: ['Next', '优先'],
-    prioritizeTitle: ['Send it first when the agent is done', '智能体完成后优先发送'],
+    prioritizeTitle: ['Send it first when the agent is done', 'Agent 完成后优先发送'],
     remove: ['Remove', '移除'],
     images_one: ['{{count}} image', '{{count}} 张图片'],
     images_other: ['{{count}} images', '{{count}} 张图片'],
@@ -47,7 +47,7 @@ addTexts({
   },
   nativeActivity: {
     title: ['Background tasks', '后台任务'],
-    subagent: ['Sub-agent', '子智能体'],
+    subagent: ['Sub-agent', '子 Agent'],
     terminal: ['Terminal command', '终端命令'],
     finishedCount_one: ['{{count}} finished', '{{count}} 项已结束'],
     finishedCount_other: ['{{count}} finished', '{{count}} 项已结束'],
@@ -83,7 +83,7 @@ addTexts({
     expand: ['Show the chat panel', '显示对话面板'],
     fold: ['Fold', '收起'],
     working: ['Working…', '正在工作…'],
-    ask: ['Ask the agent', '询问智能体'],
+    ask: ['Ask the agent', '询问 Agent'],
   },
   skillRequest: {
     label: ['Skill from this conversation', '由此对话生成技能'],

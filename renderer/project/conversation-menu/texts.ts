@@ -23,14 +23,14 @@ addTexts({
     deleteName: ['Delete {{title}}', '删除“{{title}}”'],
     confirmDelete: ['Delete for good', '永久删除'],
     back: ['Back', '返回'],
-    instructions: ['What the agent is told', '智能体收到的指令'],
+    instructions: ['What the agent is told', 'Agent 收到的指令'],
   },
   conversationInstructions: {
-    title: ['What the agent is told', '智能体收到的指令'],
+    title: ['What the agent is told', 'Agent 收到的指令'],
     description: ['Besides your messages, in this conversation.', '在此对话中，除你的消息之外的内容。'],
     codingAgent: [
       'What is added to the coding agent’s own instructions.',
-      '附加到编程智能体自身指令的内容。',
+      '附加到编程 Agent 自身指令的内容。',
     ],
     notStarted: ['They are put together with the first message.', '发送第一条消息时会生成。'],
     characters_one: ['{{count}} character', '{{count}} 个字符'],
@@ -40,7 +40,7 @@ addTexts({
     toolCount_other: ['{{count}} tools', '{{count}} 个工具'],
     copyAll: ['Copy all', '全部复制'],
     section: {
-      base: ['The agent', '智能体'],
+      base: ['The agent', 'Agent'],
       preamble: ['Introduction', '引言'],
       tools: ['Use of tools', '工具用法'],
       rules: ['Rules', '规则'],

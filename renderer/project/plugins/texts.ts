@@ -3,7 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   projectPlugins: {
     pluginsTab: ['Plugins', '插件'],
-    busy: ['Plugins can change once the agent is done.', '智能体完成后才能更改插件。'],
+    busy: ['Plugins can change once the agent is done.', 'Agent 完成后才能更改插件。'],
     noneInstalled: ['No plugins yet', '还没有插件'],
     noneInstalledHint: ['Install some to use them here.', '安装后即可在此使用。'],
     onHere: ['On in this project', '在此项目中启用'],

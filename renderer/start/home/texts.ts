@@ -5,7 +5,7 @@ addTexts({
     firstTitle: ['What will you make?', '你想做什么？'],
     firstHint: [
       'Pick a start. Your agent builds it while you watch.',
-      '选择一种开始方式，智能体会在你眼前把它做出来。',
+      '选择一种开始方式，Agent 会在你眼前把它做出来。',
     ],
     newGame: ['New game', '新游戏'],
     continue: ['Continue', '继续'],

@@ -12,7 +12,7 @@ addTexts({
     enterStudio: ['Start making', '开始创作'],
     chooseProvider: ['What shall build your games?', '由谁来制作你的游戏？'],
     defaultModel: ['Default model', '默认模型'],
-    loadingAgentModels: ['Looking for the agents’ models…', '正在查找智能体的模型…'],
+    loadingAgentModels: ['Looking for the agents’ models…', '正在查找 Agent 的模型…'],
     providerUnavailable: [
       'This provider is no longer offered. Choose another.',
       '此服务商已不再提供。请另选一个。',
@@ -23,8 +23,8 @@ addTexts({
     keyLocal: ['Your key stays on this computer.', '密钥只保存在这台电脑上。'],
     preparing: ['Getting things ready…', '正在准备…'],
 
-    detectedAgents: ['On this computer', '这台电脑上的智能体'],
-    localAgents: ['Other coding agents', '其他编程智能体'],
+    detectedAgents: ['On this computer', '这台电脑上的 Agent'],
+    localAgents: ['Other coding agents', '其他编程 Agent'],
     otherAgents: ['Also works with {{names}}', '也支持 {{names}}'],
     agentReady: ['Ready', '已就绪'],
     agentSignedOut: ['Signed out', '未登录'],
@@ -36,6 +36,7 @@ addTexts({
     searchProviders: ['Search providers', '搜索服务商'],
     loadingProviders: ['Loading providers…', '正在加载服务商…'],
     noProviders: ['No providers match.', '没有匹配的服务商。'],
+    noModels: ['None of its models is turned on', '未启用它的任何模型'],
     localModel: ['Runs on this computer', '在这台电脑上运行'],
     configure: ['Set up', '设置'],
 
@@ -49,7 +50,7 @@ addTexts({
     status: { connected: ['Connected', '已连接'] },
   },
   codingAgents: {
-    checking: ['Looking for coding agents…', '正在查找编程智能体…'],
+    checking: ['Looking for coding agents…', '正在查找编程 Agent…'],
     installGuide: ['How to install', '安装指南'],
     loginCommand: ['Run this in a terminal, then check again.', '请在终端中运行此命令，然后重新检查。'],
     notInstalled: ['Not installed', '未安装'],

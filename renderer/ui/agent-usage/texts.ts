@@ -2,7 +2,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
   agentUsage: {
-    title: ['Agent usage', '智能体用量'],
+    title: ['Agent usage', 'Agent 用量'],
     used: ['{{percent}}% used', '已用 {{percent}}%'],
     window: ['Usage limit', '用量限额'],
     weekly: ['Weekly limit', '每周限额'],

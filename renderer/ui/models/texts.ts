@@ -21,14 +21,14 @@ addTexts({
     providers: ['Providers', '服务商'],
     reasoning: ['Thinking: {{level}}', '思考：{{level}}'],
     recent: ['Recent', '最近使用'],
-    setup: ['Connect a model provider or a coding agent to begin.', '连接模型服务商或编程智能体即可开始。'],
+    setup: ['Connect a model provider or a coding agent to begin.', '连接模型服务商或编程 Agent 即可开始。'],
     textModel: ['Text model: {{name}}', '文本模型：{{name}}'],
     textModelTitle: ['{{provider}} · {{name}}', '{{provider}} · {{name}}'],
     thinking: ['Thinking', '思考'],
   },
   settings: {
     nav: {
-      agents: ['Agents', '智能体'],
+      agents: ['Agents', 'Agent'],
       providers: ['Providers', '服务商'],
     },
   },
