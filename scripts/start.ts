@@ -34,7 +34,7 @@ try {
     },
   )
   console.log(`\nBrivalto is open at ${host.url}\nPress Ctrl+C to close it.`)
-  openBrowser(host.url)
+  openBrowser(host.singleUseUrl())
 } catch (error) {
   console.error(`Brivalto could not start. ${(error as Error).message}`)
   await supervisor.stop().catch(() => {})

@@ -5,6 +5,7 @@ import { createServer, request as httpRequest, type IncomingMessage, type Server
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
+import { isSentByAnotherSite } from '../daemon/core/access.ts'
 import { isLoopbackHostname } from '../shared/core/local-debug.ts'
 import type { ServiceRuntime } from '../shared/core/runtime-service.ts'
 
@@ -31,6 +32,8 @@ interface WebHostOptions {
 export interface WebHost {
   /** Opens the interface in a browser; the key in it lets that browser in. */
   url: string
+  /** The same once, for a command line: everybody on this computer can read those. */
+  singleUseUrl(): string
   close(): void
 }
 
@@ -39,25 +42,35 @@ export interface WebHost {
  * as the person, so a browser gets in by a key that only the printed address holds.
  */
 export async function startWebHost({ folder, port = 0, runtime }: WebHostOptions): Promise<WebHost> {
-  const key = randomBytes(24).toString('base64url')
+  const key = newKey()
+  const singleUseKeys = new Set<string>()
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '/', `http://${request.headers.host}`)
     if (!url || !isLoopbackHostname(url.hostname)) return refuse(response)
     const cookie = `brivalto-${port}`
-    if (isSame(url.searchParams.get('key'), key)) {
+    const given = url.searchParams.get('key') ?? ''
+    if (isSame(given, key) || singleUseKeys.delete(given)) {
       response.setHeader('set-cookie', `${cookie}=${key}; HttpOnly; SameSite=Strict; Path=/`)
       return response.writeHead(303, { location: '/' }).end()
     }
+    // Cookies know no ports: the page of a game, or of anything else on this computer, sends this one too.
+    if (isSentByAnotherSite(request.headers, url.origin)) return refuse(response)
     if (!isSame(readCookie(request, cookie), key)) return refuse(response)
-    if (url.pathname.startsWith('/api/')) return forward(request, response, runtime)
+    if (url.pathname.startsWith('/api/')) return forward(request, url, response, runtime)
     serveFile(folder, url.pathname, response).catch(() => response.writeHead(400).end())
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(port, '127.0.0.1', resolve)
   })
   port = (server.address() as AddressInfo).port
+  const address = (secret: string) => `http://127.0.0.1:${port}/?key=${secret}`
   return {
-    url: `http://127.0.0.1:${port}/?key=${key}`,
+    url: address(key),
+    singleUseUrl() {
+      const singleUseKey = newKey()
+      singleUseKeys.add(singleUseKey)
+      return address(singleUseKey)
+    },
     close() {
       server.close()
       server.closeAllConnections()
@@ -70,16 +83,26 @@ function refuse(response: ServerResponse) {
   response.end('Open the address that Brivalto printed when it started.\n')
 }
 
-function isSame(given: string | null | undefined, key: string) {
-  return given?.length === key.length && timingSafeEqual(Buffer.from(given), Buffer.from(key))
+function newKey() {
+  return randomBytes(24).toString('base64url')
+}
+
+function isSame(given: string, key: string) {
+  const [left, right] = [Buffer.from(given), Buffer.from(key)]
+  return left.length === right.length && timingSafeEqual(left, right)
 }
 
 function readCookie(request: IncomingMessage, name: string) {
   const cookies = request.headers.cookie?.split('; ') ?? []
-  return cookies.find((cookie) => cookie.startsWith(`${name}=`))?.slice(name.length + 1)
+  return cookies.find((cookie) => cookie.startsWith(`${name}=`))?.slice(name.length + 1) ?? ''
 }
 
-function forward(request: IncomingMessage, response: ServerResponse, runtime: () => ServiceRuntime) {
+function forward(
+  request: IncomingMessage,
+  { pathname, search }: URL,
+  response: ServerResponse,
+  runtime: () => ServiceRuntime,
+) {
   let service: ServiceRuntime
   try {
     service = runtime()
@@ -89,10 +112,12 @@ function forward(request: IncomingMessage, response: ServerResponse, runtime: ()
   }
   const { origin: _origin, cookie: _cookie, host: _host, ...headers } = request.headers
   const upstream = httpRequest(
-    service.url + request.url!.slice('/api'.length),
+    service.url + pathname.slice('/api'.length) + search,
     { method: request.method, headers: { ...headers, authorization: `Bearer ${service.token}` } },
     (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers)
+      // A project's own file, opened as a page, would otherwise act as the interface.
+      const headers = { ...answer.headers, 'content-security-policy': 'sandbox' }
+      response.writeHead(answer.statusCode ?? 502, headers)
       pipeline(answer, response, () => {})
     },
   )

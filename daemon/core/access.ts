@@ -1,4 +1,5 @@
 import { timingSafeEqual } from 'node:crypto'
+import type { IncomingHttpHeaders } from 'node:http'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
 import type { HttpServer } from './http-server.ts'
 
@@ -28,7 +29,8 @@ export function checkAccess(server: HttpServer, { accessToken, allowedOrigins }:
     if (request.method === 'OPTIONS') return reply.code(204).send()
     if (accessToken === undefined) {
       // A web page can point a name of its own at this computer; its requests then still carry that name.
-      if (!isLocalHost(host) || (origin !== undefined && !isAllowedOrigin && !isLocalOrigin(origin))) {
+      const isForeign = !isAllowedOrigin && isSentByAnotherSite(request.headers)
+      if (!isLocalHost(host) || isForeign) {
         return reply.code(403).send({ error: 'Only this computer can use the service.' })
       }
       return
@@ -50,6 +52,19 @@ export function matchesBearerToken(header: string | undefined, token: string): b
 export function isLocalHost(host: string | undefined) {
   const address = URL.parse(`http://${host}`)
   return address !== null && isLoopbackHostname(address.hostname)
+}
+
+/**
+ * Whether the page of another server sent a request. Another port of this computer is another server: a game's page may
+ * hold anything. Browsers tell by themselves; those that don't still name the origin of what isn't only read.
+ */
+export function isSentByAnotherSite(
+  { origin, 'sec-fetch-site': relation }: IncomingHttpHeaders,
+  ownOrigin?: string,
+) {
+  if (relation === 'same-site' || relation === 'cross-site') return true
+  if (origin === undefined) return false
+  return ownOrigin === undefined ? !isLocalOrigin(origin) : origin !== ownOrigin
 }
 
 function isLocalOrigin(origin: string) {

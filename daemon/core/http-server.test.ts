@@ -49,6 +49,8 @@ test.each([
   [{ origin: 'http://foreign.test' }, 403],
   [{ origin: 'null' }, 403],
   [{ origin: 'http://allowed.test' }, 200],
+  [{ 'sec-fetch-site': 'same-origin', origin: 'http://127.0.0.1:43120' }, 200],
+  [{ 'sec-fetch-site': 'same-site' }, 403],
 ])('without a token, a request with %j gets %s', async (headers, status) => {
   expect((await startFrame().inject({ url: '/health', headers })).statusCode).toBe(status)
 })

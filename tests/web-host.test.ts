@@ -1,0 +1,71 @@
+import { writeFile } from 'node:fs/promises'
+import { createServer, get, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import { startWebHost } from '../scripts/web-host.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+
+/** The interface's host before a service that answers with what it was asked. */
+async function startHost() {
+  const service = createServer(({ url, headers }, response) => {
+    response.end(JSON.stringify({ url, authorization: headers.authorization, cookie: headers.cookie }))
+  }).listen(0, '127.0.0.1')
+  await new Promise((resolve) => service.once('listening', resolve))
+  const folder = await temporaryFolder()
+  await writeFile(join(folder, 'index.html'), 'The interface')
+  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+  const host = await startWebHost({ folder, runtime: () => ({ url, token: 'secret', pluginUiUrl: '' }) })
+  onTestFinished(() => {
+    host.close()
+    service.close()
+  })
+
+  const { port } = new URL(host.url)
+  /** Sends the path as it is; `fetch` would tidy it. */
+  const ask = (path: string, headers: Record<string, string> = {}) =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      get({ host: '127.0.0.1', port, path, headers }, resolve).on('error', reject)
+    })
+  const enter = async (address = host.url) => {
+    const response = await ask(address.slice(new URL(address).origin.length))
+    return response.headers['set-cookie']?.[0]?.split(';')[0] ?? ''
+  }
+  return { host, ask, enter, origin: new URL(host.url).origin }
+}
+
+test('the printed key lets a browser in, to the interface and to the service behind it', async () => {
+  const { host, ask, enter, origin } = await startHost()
+  const cookie = await enter()
+  expect(await text(await ask('/', { cookie }))).toBe('The interface')
+  const answer = await ask('/api/projects?a=1', { cookie, origin, 'sec-fetch-site': 'same-origin' })
+  expect(JSON.parse(await text(answer))).toEqual({ url: '/projects?a=1', authorization: 'Bearer secret' })
+  // A file of a project that is opened as a page must not act as the interface.
+  expect(answer.headers['content-security-policy']).toBe('sandbox')
+
+  const once = host.singleUseUrl()
+  expect([await enter(once), await enter(once)]).toEqual([cookie, ''])
+})
+
+test('nobody else gets in, and no request ends the application', async () => {
+  const { host, ask, enter } = await startHost()
+  const cookie = await enter()
+  const key = new URL(host.url).searchParams.get('key')!
+  const cases: [path: string, headers: Record<string, string>, status: number][] = [
+    ['/api/projects', {}, 403],
+    [`/?key=${'%C3%A9'.repeat(key.length)}`, {}, 403],
+    ['/', { cookie: `${cookie.slice(0, -1)}é` }, 403],
+    ['/api/projects', { cookie, host: 'rebound.test' }, 403],
+    ['/api/projects', { cookie, 'sec-fetch-site': 'same-site' }, 403], // a game's page on another port
+    ['/api/projects', { cookie, origin: 'http://127.0.0.1:5173' }, 403],
+    ['/./api/projects', { cookie }, 200],
+    ['/..%2f..%2fetc/hosts', { cookie }, 404],
+    ['/%', { cookie }, 400],
+    ['/', { cookie }, 200],
+  ]
+  for (const [path, headers, status] of cases) {
+    const response = await ask(path, headers)
+    expect([path, response.resume().statusCode]).toEqual([path, status])
+  }
+})
