@@ -85,12 +85,15 @@ export function createModelServices(options: Options) {
       codingAgents: options.codingAgents,
     }),
 
-    /** A failed migration is for the log: what the files hold is read all the same. */
+    /** A failure is for the log: nothing about a provider keeps the projects closed, and a damaged file its content. */
     async load(warn: (error: unknown, message: string) => void) {
       await migrateAzureProviderId(agentDirectory, dataDirectory).catch((error: unknown) =>
         warn(error, 'Could not migrate Azure provider settings'),
       )
-      await Promise.all([settings.load(), openAIEndpoint.load()])
+      await Promise.all([
+        settings.load().catch((error: unknown) => warn(error, 'Could not load model preferences')),
+        openAIEndpoint.load().catch((error: unknown) => warn(error, 'Could not load the OpenAI endpoint')),
+      ])
     },
 
     async close() {

@@ -1,10 +1,11 @@
 import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/atomic-file.ts'
 import { isMissing } from '../../core/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
+import { SettingsFileError } from '../../core/settings-file.ts'
 
 export const OPENAI_BASE_URL = 'https://api.openai.com/v1'
 
@@ -17,6 +18,7 @@ export class ModelEndpointSettingsStore {
   #defaultBaseUrl: string
   #label: string
   #override: string | undefined
+  #isUnreadable = false
   #queue = new KeyedQueue()
 
   constructor(dataDirectory: string, fileName: string, defaultBaseUrl: string, label: string) {
@@ -25,17 +27,23 @@ export class ModelEndpointSettingsStore {
     this.#label = label
   }
 
+  /** A damaged file is left as it is: after a failed load every change is refused. */
   async load(): Promise<void> {
+    this.#isUnreadable = true
     const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
       if (isMissing(error)) return undefined
       throw error
     })
-    if (text === undefined) return
+    if (text !== undefined) this.#override = this.#stored(text)
+    this.#isUnreadable = false
+  }
+
+  #stored(text: string) {
     const { value } = checkStored(JSON.parse(text))
     const baseUrl = value && this.#normalized(value.baseUrl)
     if (!baseUrl || baseUrl === this.#defaultBaseUrl)
       throw new Error(`Invalid ${this.#label} endpoint settings: ${this.#path}`)
-    this.#override = value.baseUrl
+    return value.baseUrl
   }
 
   get(): { baseUrl: string } {
@@ -50,6 +58,12 @@ export class ModelEndpointSettingsStore {
     return this.#queue.run('file', async () => {
       const baseUrl = this.#normalized(value)
       if (!baseUrl) throw new Error(`${this.#label} Base URL is not valid`)
+      if (this.#isUnreadable) {
+        const file = basename(this.#path)
+        throw new SettingsFileError(
+          `${this.#label} endpoint settings cannot be read. Fix or remove ${file} before changing them.`,
+        )
+      }
       if (baseUrl === this.#defaultBaseUrl) {
         await rm(this.#path, { force: true })
         this.#override = undefined
