@@ -29,7 +29,7 @@ export function createApp(options: AppOptions): App {
     services.examples.stopDownloads()
     services.streams.closeAll()
   })
-  server.addHook('onClose', () => closeServices(services))
+  server.addHook('onClose', () => closeServices(services, server.log))
   return {
     server,
     close: () => server.close(),

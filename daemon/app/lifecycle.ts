@@ -25,21 +25,25 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
 }
 
 /** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
-export async function closeServices({ agent, models, naming, examples, previews }: Services) {
+export async function closeServices(services: Services, log: FastifyBaseLogger) {
+  const { agent, models, naming, examples, previews } = services
   const steps: (() => Promise<void> | void)[] = [
     () => agent.stopDeferred(),
+    () => models.catalogRefresh.close(),
     () => naming.close(),
-    () => examples.close(),
+    () => models.modelAuth.close(),
     () => agent.close(),
     () => agent.images.flush(),
     () => previews.stopAll(),
-    () => models.close(),
+    () => examples.close(),
+    () => models.close(), // agents renew their credentials until the end
   ]
   const failures: unknown[] = []
   for (const close of steps) {
     try {
       await close()
     } catch (error) {
+      log.warn({ err: error }, 'A step of closing the daemon failed')
       failures.push(error)
     }
   }
@@ -56,13 +60,18 @@ export function warmUp(
   { agent, models, checkpoints, history, fileHistorySettings }: Services,
   log: FastifyBaseLogger,
 ) {
-  const work = async () => {
+  const prepare = async () => {
     await agent.warmUp()
     await models.getModelRuntime()
     await checkpoints.warmUp()
+  }
+  const clearHistory = async () => {
     if ((await fileHistorySettings.get()).autoClearDays > 0) await history.pruneAll()
   }
   setTimeout(() => {
-    work().catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
+    prepare()
+      .catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
+      .then(clearHistory)
+      .catch((err: unknown) => log.warn({ err }, 'Could not clear old file history'))
   }, WARM_UP_DELAY).unref()
 }
