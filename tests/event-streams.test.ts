@@ -1,0 +1,97 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { eventDataText, readEventStream } from '../renderer/client/event-stream.ts'
+import { startTestService, type TestService } from './support/test-service.ts'
+
+test('a window replays what it missed, follows what comes, and learns when it must reload', async () => {
+  const service = await startTestService()
+  const { id } = await createProject(service, 'First')
+  const rename = (name: string) => service.request(`/projects/${id}`, { method: 'PATCH', body: { name } })
+  await rename('Second')
+  await rename('Third')
+  const { epoch } = (await (await service.request('/agent-notices')).json()) as { epoch: string }
+
+  const url = `/projects/${id}/events`
+  const all = await follow(service, `${url}?epoch=${epoch}`)
+  expect(all.headers.get('x-workspace-version')).toBe('0')
+  expect((await all.next()).frame).toBe(': connected')
+  const [second, third] = [await all.next<RuntimeEvent>(), await all.next<RuntimeEvent>()]
+  expect(second.frame.split('\n').slice(0, 2)).toEqual([`id: ${second.data.id}`, 'event: project.renamed'])
+  expect([second, third].map(({ data }) => (data.data.project as ProjectRecord).name)).toEqual([
+    'Second',
+    'Third',
+  ])
+
+  // The address wins over what browsers send by themselves.
+  const later = await follow(service, `${url}?cursor=${second.data.id}`, { 'last-event-id': '0' })
+  await later.next()
+  expect((await later.next<RuntimeEvent>()).data).toEqual(third.data)
+  await rename('Fourth')
+  expect((await all.next<RuntimeEvent>()).data).toEqual((await later.next<RuntimeEvent>()).data)
+
+  const refusals = await Promise.all(
+    [`${url}?epoch=earlier`, `${url}?cursor=-1`, '/projects/none/events'].map(async (path) => {
+      const response = await service.request(path)
+      return [response.status, await response.json()]
+    }),
+  )
+  expect(refusals).toEqual([
+    [409, { error: 'Event cursor expired' }],
+    [409, { error: 'Event cursor expired' }],
+    [404, { error: 'Project not found' }],
+  ])
+
+  // Open windows never hold up the end of the service.
+  const stopped = service.stop()
+  expect(await Promise.race([stopped.then(() => 'stopped'), delay(5000, 'waits')])).toBe('stopped')
+  await expect(all.next()).rejects.toThrow('ended')
+})
+
+test('every window hears of changes in all projects, and only of changes', async () => {
+  const service = await startTestService()
+  const activity = await follow(service, '/projects/activity/events')
+  await activity.next()
+  expect((await activity.next()).frame).toBe('event: activity\ndata: {"activity":[],"names":[]}')
+  const { id } = await createProject(service, 'First')
+  const named = (name: string) => ({ activity: [], names: [{ id, name, nameSource: 'manual' }] })
+  expect((await activity.next()).data).toEqual(named('First'))
+  await service.request(`/projects/${id}/appearance`, { method: 'PUT', body: { tone: 1 } })
+  await service.request(`/projects/${id}`, { method: 'PATCH', body: { name: 'Second' } })
+  expect((await activity.next()).data).toEqual(named('Second'))
+})
+
+async function createProject(service: TestService, name: string) {
+  const response = await service.request('/projects', { body: { name } })
+  return (await response.json()) as ProjectRecord
+}
+
+/** Reads a stream frame by frame; each call waits for the next one. */
+async function follow(service: TestService, path: string, headers?: Record<string, string>) {
+  const response = await service.request(path, { headers })
+  expect([response.status, response.headers.get('content-type')]).toEqual([200, 'text/event-stream'])
+  const frames: string[] = []
+  let arrived = Promise.withResolvers<void>()
+  const add = (frame: string) => {
+    frames.push(frame)
+    arrived.resolve()
+    arrived = Promise.withResolvers()
+  }
+  const end = readEventStream(response.body!, add, new AbortController().signal).catch(() => {})
+  return {
+    headers: response.headers,
+    async next<Data = unknown>() {
+      while (frames.length === 0) {
+        const isOpen = await Promise.race([
+          arrived.promise.then(() => true),
+          end.then(() => frames.length > 0),
+        ])
+        if (!isOpen) throw new Error('The stream ended')
+      }
+      const frame = frames.shift()!
+      const text = eventDataText(frame)
+      return { frame, data: (text ? JSON.parse(text) : undefined) as Data }
+    },
+  }
+}
