@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from './atomic-file.ts'
 import { isMissing } from './contained-path.ts'
+import { KeyedQueue } from './keyed-queue.ts'
 import {
   createNetworkDispatcher,
   normalizeProxyUrl,
@@ -80,6 +81,7 @@ export class NetworkSettingsStore {
   readonly filePath: string
   #dataDirectory: string
   #settings = DEFAULT_NETWORK_SETTINGS
+  #writes = new KeyedQueue()
   /** The application goes online directly while the file is damaged, and the file stays as it is. */
   problem: string | undefined
 
@@ -107,9 +109,11 @@ export class NetworkSettingsStore {
   async update(input: unknown): Promise<NetworkSettings> {
     const settings = normalizeNetworkSettings(input)
     if (this.problem) throw new SettingsFileError(this.problem)
-    await writeFileAtomic(this.filePath, `${JSON.stringify({ version: 1, ...settings }, null, 2)}\n`)
-    this.#settings = settings
-    return this.get()
+    return await this.#writes.run(this.filePath, async () => {
+      await writeFileAtomic(this.filePath, `${JSON.stringify({ version: 1, ...settings }, null, 2)}\n`)
+      this.#settings = settings
+      return this.get()
+    })
   }
 
   /** An installation from before direct became the default keeps the automatic choice that it had. */
