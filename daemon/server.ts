@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
 import packageInfo from '../package.json' with { type: 'json' }
@@ -32,9 +32,10 @@ async function start() {
   const accessToken = await takeAccessToken(process.env, process.stdin)
   const { env } = process
   const host = env.DAEMON_HOST ?? '127.0.0.1'
-  const dataDirectory = env.BRIVALTO_DATA_DIR ?? join(root, '.data')
+  const dataDirectory = resolve(env.BRIVALTO_DATA_DIR ?? join(root, '.data'))
   // The agent framework and everything it starts look here; without it they would write to the home folder.
-  const agentDirectory = (env.PI_CODING_AGENT_DIR ??= join(dataDirectory, 'agent'))
+  const agentDirectory = resolve(env.PI_CODING_AGENT_DIR ?? join(dataDirectory, 'agent'))
+  env.PI_CODING_AGENT_DIR = agentDirectory
 
   process.once('SIGINT', shutDown)
   process.once('SIGTERM', shutDown)
