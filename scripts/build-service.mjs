@@ -56,6 +56,8 @@ async function build(entry) {
     dir: staging,
     format: 'esm',
     sourcemap: true,
+    // The files move up one folder once they are whole.
+    sourcemapPathTransform: (source) => source.replace('../', ''),
     chunkFileNames: '[name]-[hash].js',
     entryFileNames: 'server.js',
   }
