@@ -28,7 +28,13 @@ const vite = await createServer({
     proxy: { '/api': { target, changeOrigin: true, rewrite: (path) => path.replace(/^\/api/, '') } },
   },
 })
-await vite.listen()
+try {
+  await vite.listen()
+} catch (error) {
+  service.kill('SIGTERM')
+  console.error(`The interface could not start. ${(error as Error).message}. Is Brivalto open already?`)
+  process.exit(1)
+}
 vite.printUrls()
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
