@@ -95,8 +95,8 @@ export async function readBlobLimited(store: string, oid: string, limit: number)
 }
 
 /**
- * Writes a blob into a new file with these permissions. `check` runs just before the file is created. After a failure
- * the caller removes what was written.
+ * Writes a blob into a new file with these permissions; it is on the disk then. `check` runs just before the file is
+ * created. After a failure the caller removes what was written.
  */
 export async function writeBlobTo(
   store: string,
@@ -112,11 +112,11 @@ export async function writeBlobTo(
   if (size <= BUFFERED_OBJECT_BYTES) {
     const content = await readObject(store, oid, 'blob')
     await check()
-    await writeFile(target, content, { flag: 'wx', mode })
+    await writeFile(target, content, { flag: 'wx', mode, flush: true })
     return
   }
   await check()
-  await streamBlob(store, oid, createWriteStream(target, { flags: 'wx', mode }))
+  await streamBlob(store, oid, createWriteStream(target, { flags: 'wx', mode, flush: true }))
 }
 
 /** Streams a blob's content into `destination`, or only checks it. */

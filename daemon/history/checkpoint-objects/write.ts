@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, lstat, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
@@ -215,6 +215,12 @@ export async function writeCommit(
     commitMessage(unreadable),
   ]
   return await writeObject(store, 'commit', Buffer.from(lines.join('\n')), verifier)
+}
+
+/** Objects reach the disk when the system sees fit; after this, one is there. */
+export async function syncObject(store: string, oid: string): Promise<void> {
+  await using file = await open(objectPath(store, oid), 'r+') // Windows syncs only what may be written
+  await file.sync()
 }
 
 /** The newest write of each object in this process. */

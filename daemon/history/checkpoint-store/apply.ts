@@ -11,14 +11,14 @@ import {
   signatureOf,
 } from '../checkpoint-objects/file-signature.ts'
 import { readCommit, readObject, writeBlobTo } from '../checkpoint-objects/read.ts'
-import { blobId, fileBlobId } from '../checkpoint-objects/write.ts'
+import { blobId, fileBlobId, syncObject } from '../checkpoint-objects/write.ts'
 import type { FileChange, FileSide } from './compare.ts'
 import { TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from './coverage.ts'
 import { all } from './limiter.ts'
-import { fileAt } from './recorded-folder.ts'
+import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
-import { joinPath, parentOf } from './workspace-path.ts'
+import { joinPath, parentOf, parents } from './workspace-path.ts'
 import { CheckpointChangedError, type WorkspacePaths } from './workspace-paths.ts'
 
 const UNFINISHED_FILE = 'brivalto-unfinished.json'
@@ -82,6 +82,7 @@ export async function applyChanges(
   // An earlier record names the last state that was whole, which the workspace as it is now is not.
   const earlier = await readUnfinished(store)
   const previous = earlier ?? current.commit
+  await syncReplaced(store, current, changes, tools)
   if (!earlier) await writeFileAtomic(record, JSON.stringify({ previous }))
 
   const incomplete = (cause: unknown) => new CheckpointIncompleteError(previous, current.commit, cause)
@@ -104,6 +105,25 @@ export async function applyChanges(
   await rm(record, { force: true }).catch((error: unknown) => {
     throw incomplete(error)
   })
+}
+
+/**
+ * Puts what is about to be replaced on the disk, with all that leads there from the snapshot: after a power cut, the
+ * store may be the only place that has it.
+ */
+async function syncReplaced(
+  store: string,
+  { commit, root }: Snapshot,
+  changes: FileChange[],
+  { limit }: StoreTools,
+): Promise<void> {
+  const objects = new Set([commit])
+  for (const { path, from } of changes) {
+    if (!from) continue
+    objects.add(from.oid)
+    for (const folder of ['', ...parents(path)]) objects.add(folderAt(root, folder)!.tree!)
+  }
+  await all(Array.from(objects, (oid) => limit(() => syncObject(store, oid))))
 }
 
 /** What a file must still be to be replaced or removed. */
