@@ -8,7 +8,8 @@ export interface PluginMentionRange {
 }
 
 const MENTION_END = String.raw`(?=$|[\s.,!?;:)}\]，。！？；：、）】》」』”’…])`
-const MENTION_LINK = /\[(@[^\]]*)\]\(plugin:\/\/([^@\s)]+)@([^\s)]+)\)/g
+/** Bounded, so that a long text with many beginnings of a link doesn't hold up the service. */
+const MENTION_LINK = /\[(@[^\]]{0,500})\]\(plugin:\/\/([^@\s)]{1,500})@([^\s)]{1,500})\)/g
 
 /** The text that stands for a mention in a prompt. */
 export function pluginMentionToken({ displayName }: PluginMention): string {
