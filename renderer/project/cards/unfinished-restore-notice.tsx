@@ -58,9 +58,9 @@ export function UnfinishedRestoreNotice({
   const count = changes?.length ?? 0
   return (
     <section className="ask-card">
-      <header role="status">
+      <header>
         <WarningIcon />
-        <span>{t('checkpoints.unfinished.interrupted')}</span>
+        <span role="status">{t('checkpoints.unfinished.interrupted')}</span>
       </header>
       {error && <p role="alert">{error}</p>}
       {changes && count === 0 && <p>{t('checkpoints.unfinished.alreadyBack')}</p>}

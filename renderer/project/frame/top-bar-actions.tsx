@@ -35,20 +35,16 @@ function PublishMenu() {
   const exporting = useWindowState((state) => state.exporting)
   const agentBusy = useWindowState(isBusy)
   const state = project && publishButtonState(project, { publishing, agentBusy })
-  if (!state) return null
+  if (!state || !parts.PublishDialog) return null
 
   const isExportingWeb = exporting === 'web'
   const items: MenuItem[] = [
-    ...(parts.PublishDialog
-      ? [
-          {
-            label: t('workspace.publishToCommunity'),
-            disabled: isExportingWeb,
-            onSelect: () => window.set({ publishDialog: 'open' }),
-          },
-          'separator' as const,
-        ]
-      : []),
+    {
+      label: t('workspace.publishToCommunity'),
+      disabled: isExportingWeb,
+      onSelect: () => window.set({ publishDialog: 'open' }),
+    },
+    'separator',
     {
       label: t(isExportingWeb ? 'workspace.exportingWebBuild' : 'workspace.exportWebBuild'),
       disabled: exporting !== undefined,

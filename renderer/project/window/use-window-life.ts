@@ -74,7 +74,7 @@ export function useCapabilities(window: ProjectWindow) {
   const pluginsRevision = useWindowState((state) => state.pluginsRevision)
   const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
   useEffect(() => {
-    if (!conversationId || !connected) return
+    if (!conversationId || !connected) return window.set({ capabilities: NO_CAPABILITIES })
     let current = true
     getConversationCapabilities(window.projectId, conversationId).then(
       (capabilities) => current && window.set({ capabilities: capabilities as ComposerCapabilities }),
