@@ -35,6 +35,8 @@ test('the keyboard alone works a select, a menu and a search in a popover', asyn
   await device.focus()
   for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   expect(await device.textContent()).toBe('Tablet') // the phone below it is disabled
+  for (const key of ['Enter', 'Tab']) await page.keyboard.press(key)
+  expect(await page.getByRole('listbox').count()).toBe(0)
 
   await page.getByRole('button', { name: 'Menu', exact: true }).focus()
   await page.keyboard.press('Enter')
@@ -91,6 +93,13 @@ test('keys go to the innermost dialog, and focus comes back', async () => {
   expect(await open.evaluate((button) => button === document.activeElement)).toBe(true)
 })
 
+test('a dialog begins at the first control that can be used', async () => {
+  const { page } = await app.openPage('kit.html')
+  await page.getByRole('button', { name: 'Sheet' }).click()
+  const command = page.getByRole('dialog').getByRole('textbox', { name: 'Command' })
+  expect(await command.evaluate((field) => field === document.activeElement)).toBe(true)
+})
+
 test('a title shows as our tooltip, and only while nobody presses', async () => {
   const { page } = await app.openPage('kit.html')
   const button = page.getByRole('button', { name: 'Reload the game' })
@@ -112,6 +121,11 @@ test('Markdown is shown, never run; code gets its colours and copies', async () 
   expect(await page.title()).toBe('The kit')
   expect(await markdown.innerText()).toContain('<b onclick="">markup</b> & entities are text')
   expect(await markdown.locator('b, [href^=javascript]').count()).toBe(0)
+
+  const address = page.url()
+  await markdown.getByRole('link', { name: 'Up to the lantern' }).click()
+  expect(page.url()).toBe(address)
+  await expect.poll(() => markdown.getByRole('heading').evaluate(isInWindow)).toBe(true)
 
   await markdown.locator('.code-keyword', { hasText: 'const' }).waitFor()
   await markdown.getByRole('button', { name: 'Copy' }).click()
@@ -145,3 +159,8 @@ test('the application says when it can’t reach its service', async () => {
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.getByRole('navigation').waitFor()
 })
+
+function isInWindow(element: Element) {
+  const { top, bottom } = element.getBoundingClientRect()
+  return top >= 0 && bottom <= innerHeight
+}

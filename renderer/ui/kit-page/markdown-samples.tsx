@@ -30,6 +30,8 @@ label("harbour")
 \`\`\`
 
 ![A lantern](missing.png)
+
+[Up to the lantern](#the-lantern)
 `
 
 export function MarkdownSample() {

@@ -138,6 +138,7 @@ function SheetSample() {
     <>
       <Button onClick={() => setOpen(true)}>Sheet</Button>
       <Sheet open={open} onClose={() => setOpen(false)} title="Run settings">
+        <TextInput aria-label="Folder" defaultValue="game" disabled />
         <TextInput aria-label="Command" defaultValue="npm run dev" />
       </Sheet>
     </>

@@ -24,6 +24,15 @@ test('a text that grows has the blocks of the whole text at every moment', () =>
   }
 })
 
+test.each([
+  ['quotes', '>'.repeat(300)],
+  ['quotes without end', '>'.repeat(20_000)],
+  ['lists', '- '.repeat(300)],
+  ['emphasis', '*a _b '.repeat(200) + 'c_ d* '.repeat(200)],
+])('%s that nobody nests by hand stay as written', (_, text) => {
+  expect(new MarkdownBlocks().parse(`${text}x`)).toMatchObject([[{ type: 'html', text: `${text}x` }]])
+})
+
 test('only the end of a long text is made anew', () => {
   const parser = new MarkdownBlocks()
   const text = 'A paragraph.\n\n'.repeat(500)

@@ -1,8 +1,9 @@
-import { Lexer, type Token } from 'marked'
+import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked'
 
 export type Blocks = readonly Token[]
 
 const SECTION_LENGTH = 32
+const MAX_DEPTH = 100
 
 /**
  * Divides a text into its top-level blocks, in sections. When the text has only grown, everything but its end stays
@@ -29,7 +30,7 @@ export class MarkdownBlocks {
     const lexer = new Lexer({ gfm: true })
     this.#closed = []
     this.#closedLength = 0
-    this.#open = [...lexer.lex(text)]
+    this.#open = lexBlocks(lexer, text)
     this.#links = lexer.tokens.links
     this.#closeSections()
   }
@@ -44,7 +45,7 @@ export class MarkdownBlocks {
 
     const lexer = new Lexer({ gfm: true })
     Object.assign(lexer.tokens.links, this.#links)
-    const end = lexer.lex(text.slice(from))
+    const end = lexBlocks(lexer, text.slice(from))
     if (end.some(({ type }) => type === 'def')) return false
     this.#open = settled.concat(
       end.map((block, at) => {
@@ -65,6 +66,31 @@ export class MarkdownBlocks {
       this.#open = this.#open.slice(SECTION_LENGTH)
     }
   }
+}
+
+/** Nobody nests this deep by hand, and it could exhaust the stack of the lexer or the page: such text stays as written. */
+function lexBlocks(lexer: Lexer, text: string): Token[] {
+  try {
+    return lexer.lex(text).map((block) => (isDeeperThan(MAX_DEPTH, block) ? asWritten(block.raw) : block))
+  } catch (error) {
+    if (error instanceof RangeError) return [asWritten(text)]
+    throw error
+  }
+}
+
+function isDeeperThan(depth: number, token: Token): boolean {
+  const inner = innerTokens(token as MarkedToken)
+  return inner.length > 0 && (depth === 0 || inner.some((each) => isDeeperThan(depth - 1, each)))
+}
+
+function innerTokens(token: MarkedToken): Token[] {
+  if (token.type === 'table') return [token.header, ...token.rows].flat().flatMap(({ tokens }) => tokens)
+  if (token.type === 'list') return token.items
+  return ('tokens' in token && token.tokens) || []
+}
+
+function asWritten(raw: string): Tokens.HTML {
+  return { type: 'html', raw, text: raw, block: true, pre: false }
 }
 
 function rawLength(blocks: Blocks) {

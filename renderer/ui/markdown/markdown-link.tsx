@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { CopyIcon, ExternalLinkIcon, GlobeIcon } from '../icons/icon-set.tsx'
+import { preferredScrollBehavior } from '../kit/scroll-behavior.ts'
 import { ContextMenuArea, type MenuItem } from '../overlays/menu.tsx'
 import { copyText } from './copy-text.ts'
 import { useMarkdownOptions } from './markdown-context.ts'
@@ -34,7 +35,11 @@ export function MarkdownLink({ href, text, children }: MarkdownLinkProps) {
         </WebLink>
       )
     case 'anchor':
-      return <a href={safe}>{children}</a>
+      return (
+        <a href={safe} onClick={showHeading}>
+          {children}
+        </a>
+      )
     case 'unresolved':
       return (
         <UnresolvedLink href={href} text={text}>
@@ -42,6 +47,26 @@ export function MarkdownLink({ href, text, children }: MarkdownLinkProps) {
         </UnresolvedLink>
       )
   }
+}
+
+/** The window's address is the application's: followed as it is, the link would leave the page. */
+function showHeading(event: MouseEvent<HTMLAnchorElement>) {
+  event.preventDefault()
+  const { hash, baseURI, parentElement } = event.currentTarget
+  const headings = parentElement!.closest('.markdown-content')!.querySelectorAll('h1, h2, h3, h4, h5, h6')
+  const wanted = [...headings].find(
+    (heading) => new URL(`#${headingName(heading.textContent)}`, baseURI).hash === hash,
+  )
+  wanted?.scrollIntoView({ behavior: preferredScrollBehavior() })
+}
+
+/** As documents name their headings: "The Beam, at night" is "the-beam-at-night". */
+function headingName(text: string) {
+  return text
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\s_-]/gu, '')
+    .replace(/\s/g, '-')
 }
 
 function WebLink({ url, text, children }: { url: string; text: string; children: ReactNode }) {

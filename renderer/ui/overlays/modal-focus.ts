@@ -40,7 +40,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(open: b
         event.stopImmediatePropagation() // the modal below may own the next press, not this one
         close()
       }
-      if (event.key === 'Tab') keepInside(modal, event)
+      if (event.key === 'Tab' && !event.defaultPrevented) keepInside(modal, event)
     }
     document.addEventListener('keydown', handleKey)
     return () => {
@@ -53,9 +53,10 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(open: b
 }
 
 function firstFocus(modal: HTMLElement): HTMLElement {
+  const controls = focusableElements(modal)
   return (
-    modal.querySelector<HTMLElement>('[data-modal-initial-focus]') ??
-    modal.querySelector<HTMLElement>('[autofocus], input, textarea, select, button:not(.ui-dialog-close)') ??
+    modal.querySelector<HTMLElement>('[data-modal-initial-focus]:not(:disabled)') ??
+    controls.find((control) => control.matches('input, textarea, select, button:not(.ui-dialog-close)')) ??
     modal
   )
 }
