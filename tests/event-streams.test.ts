@@ -1,13 +1,16 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { eventDataText, readEventStream } from '../renderer/client/event-stream.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
 import { startTestService, type TestService } from './support/test-service.ts'
 
 test('a window replays what it missed, follows what comes, and learns when it must reload', async () => {
   const service = await startTestService()
-  const { id } = await createProject(service, 'First')
+  const { id } = await createProject(service, { name: 'First' })
   const rename = (name: string) => service.request(`/projects/${id}`, { method: 'PATCH', body: { name } })
   await rename('Second')
   await rename('Third')
@@ -54,7 +57,7 @@ test('every window hears of changes in all projects, and only of changes', async
   const activity = await follow(service, '/projects/activity/events')
   await activity.next()
   expect((await activity.next()).frame).toBe('event: activity\ndata: {"activity":[],"names":[]}')
-  const { id } = await createProject(service, 'First')
+  const { id } = await createProject(service, { name: 'First' })
   const named = (name: string) => ({ activity: [], names: [{ id, name, nameSource: 'manual' }] })
   expect((await activity.next()).data).toEqual(named('First'))
   await service.request(`/projects/${id}/appearance`, { method: 'PUT', body: { tone: 1 } })
@@ -62,8 +65,22 @@ test('every window hears of changes in all projects, and only of changes', async
   expect((await activity.next()).data).toEqual(named('Second'))
 })
 
-async function createProject(service: TestService, name: string) {
-  const response = await service.request('/projects', { body: { name } })
+test('windows learn that a project from elsewhere was played for the first time', async () => {
+  const service = await startTestService()
+  const workspacePath = await temporaryFolder()
+  await writeFile(join(workspacePath, 'index.html'), '<canvas></canvas>')
+  const { id } = await createProject(service, { workspacePath })
+  const events = await follow(service, `/projects/${id}/events`)
+  await events.next()
+  expect((await service.request(`/projects/${id}/preview`, { method: 'POST' })).status).toBe(200)
+  expect((await events.next<RuntimeEvent>()).data).toMatchObject({
+    type: 'project.updated',
+    data: { project: { id, engagedAt: expect.any(String) } },
+  })
+})
+
+async function createProject(service: TestService, body: { name?: string; workspacePath?: string }) {
+  const response = await service.request('/projects', { body })
   return (await response.json()) as ProjectRecord
 }
 

@@ -51,7 +51,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     names: projects.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),
   }))
 
-  const projects = new ProjectManager({ dataDirectory, onListChange: () => activity.changed() })
+  const projects = new ProjectManager({
+    dataDirectory,
+    onListChange: () => activity.changed(),
+    onEngaged: (project) =>
+      void events.publish(project.id, 'project.updated', { project: structuredClone(project) }),
+  })
   const examples = new ExampleStore({
     folder: options.examplesDirectory,
     preparedFolder: options.preparedExamplesDirectory,

@@ -71,7 +71,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
     scope.post(
       '/projects/:projectId/preview',
       { schema: { params: ProjectParams, querystring: StartQuery } },
-      async ({ params, query }, reply) => {
+      async ({ params, query, log }, reply) => {
         const project = find(params.projectId)
         const [inBackground, reuse] = [query.background === '1', query.reuse === '1']
         if (inBackground && !projectEngaged(project)) {
@@ -80,7 +80,11 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
         }
         if (reuse && !isWebRuntimeProjectType(project.type) && !buildsWebPreview(project))
           throw new RequestError(409, 'Play requires a Web Game or General Game project.')
-        if (!inBackground) await projects.engage(project.id)
+        if (!inBackground) {
+          await projects
+            .engage(project.id)
+            .catch((err) => log.warn({ err }, 'Could not record the first run of a project'))
+        }
         await restoreLocalMultiplayer?.(project)
         try {
           const url = await (reuse

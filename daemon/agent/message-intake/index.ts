@@ -221,7 +221,7 @@ export class MessageIntake {
   /** Says whether this is the first use of a project from elsewhere, which starts its preview. */
   async #engage({ id }: ProjectRecord): Promise<boolean> {
     return this.#services.projects.engage(id).catch((error) => {
-      this.#services.warn('Could not record the first use of the project', error)
+      this.#services.warn('Could not record the first run of a project', error)
       return false
     })
   }

@@ -52,6 +52,8 @@ interface ProjectManagerOptions {
   dataDirectory: string
   /** A project came, went, or moved in the list. */
   onListChange?: () => void
+  /** A project from elsewhere was played, or got a message, for the first time. */
+  onEngaged?: (project: ProjectRecord) => void
   migrateMediaModel?: MigrateMediaModel
 }
 
@@ -63,6 +65,7 @@ export class ProjectManager {
   #covers = new ProjectCovers()
   #media: ProjectMedia
   #entries: WorkspaceEntries
+  #onEngaged: (project: ProjectRecord) => void
 
   // Set by what is built later and needs the projects itself.
   /** Whether an installed plugin knows the folder as its engine's project. */
@@ -73,9 +76,11 @@ export class ProjectManager {
   constructor({
     dataDirectory,
     onListChange = () => {},
+    onEngaged = () => {},
     migrateMediaModel = (model) => model,
   }: ProjectManagerOptions) {
     this.#registry = new ProjectRegistry({ dataDirectory, onListChange, migrateMediaModel })
+    this.#onEngaged = onEngaged
     this.#location = new ProjectLocation(dataDirectory, this.#registry.storage)
     this.#removedFolder = join(dataDirectory, 'removed-projects')
     this.#media = new ProjectMedia(this, (project, asset) => this.#announce(project, asset))
@@ -185,9 +190,11 @@ export class ProjectManager {
   async engage(id: string): Promise<boolean> {
     const record = this.#registry.require(id)
     if (projectEngaged(record)) return false
-    return this.#registry.save(record, (current) =>
+    const isFirst = await this.#registry.save(record, (current) =>
       projectEngaged(current) ? undefined : { engagedAt: now() },
     )
+    if (isFirst) this.#onEngaged(record)
+    return isFirst
   }
 
   /** A usage has a model of its own, is off, or follows the choice for all projects. */
