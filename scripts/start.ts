@@ -10,6 +10,7 @@ import { startWebHost } from './web-host.ts'
 const INTERFACE_PORT = 43_120
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
+let isOpen = false
 const supervisor = new DaemonSupervisor({
   daemonEntry: join(root, 'daemon', 'main.mjs'),
   token: randomBytes(32).toString('base64url'),
@@ -17,7 +18,7 @@ const supervisor = new DaemonSupervisor({
   allowedOrigins: [],
   healthTimeoutMs: 60_000,
   onState: ({ status, error }) => {
-    if (status === 'error') console.error(error)
+    if (isOpen && status === 'error') console.error(error)
   },
 })
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
@@ -34,9 +35,11 @@ try {
     },
   )
   console.log(`\nBrivalto is open at ${host.url}\nPress Ctrl+C to close it.`)
+  isOpen = true
   openBrowser(host.singleUseUrl())
 } catch (error) {
-  console.error(`Brivalto could not start. ${(error as Error).message}`)
+  const [reason] = (error as Error).message.split('\n') // what the service said stands above
+  console.error(`Brivalto could not start. ${reason}`)
   await supervisor.stop().catch(() => {})
   process.exit(1)
 }

@@ -52,7 +52,6 @@ async function lockFolder(folder: string): Promise<DatabaseSync> {
     if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error
     throw new Error(
       `Brivalto data directory is already in use. Close the other instance before starting: ${folder}`,
-      { cause: error },
     )
   }
 }
