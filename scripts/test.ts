@@ -3,5 +3,8 @@ import { spawnSync } from 'node:child_process'
 
 for (const [program, ...parameters] of [['oxfmt', '--check'], ['oxlint'], ['vitest', 'run']] as const) {
   const { status } = spawnSync(program, parameters, { stdio: 'inherit', shell: process.platform === 'win32' })
-  if (status !== 0) process.exit(status ?? 1)
+  if (status === 0) continue
+  // The tests say their own total; other programs read it from the last line.
+  if (program !== 'vitest') console.log('0 passed, 1 failed')
+  process.exit(status ?? 1)
 }
