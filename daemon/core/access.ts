@@ -30,7 +30,7 @@ export function checkAccess(server: HttpServer, { accessToken, allowedOrigins }:
     if (accessToken === undefined) {
       // A web page can point a name of its own at this computer; its requests then still carry that name.
       const isForeign = !isAllowedOrigin && isSentByAnotherSite(request.headers)
-      if (!isLocalHost(host) || isForeign) {
+      if (!isThisComputer(request.ip) || !isLocalHost(host) || isForeign) {
         return reply.code(403).send({ error: 'Only this computer can use the service.' })
       }
       return
@@ -65,6 +65,10 @@ export function isSentByAnotherSite(
   if (relation === 'same-site' || relation === 'cross-site') return true
   if (origin === undefined) return false
   return ownOrigin === undefined ? !isLocalOrigin(origin) : origin !== ownOrigin
+}
+
+function isThisComputer(address: string) {
+  return address === '::1' || /^(?:::ffff:)?127\./.test(address)
 }
 
 function isLocalOrigin(origin: string) {

@@ -55,6 +55,16 @@ test.each([
   expect((await startFrame().inject({ url: '/health', headers })).statusCode).toBe(status)
 })
 
+test.each([
+  ['10.0.0.7', undefined, 403],
+  ['10.0.0.7', 'secret', 200],
+  ['::ffff:127.0.0.1', undefined, 200],
+])('from %s, with the token %s, a request gets %s', async (remoteAddress, token, status) => {
+  const headers = token && { authorization: `Bearer ${token}` }
+  const reply = await startFrame(token).inject({ url: '/health', remoteAddress, ...(headers && { headers }) })
+  expect(reply.statusCode).toBe(status)
+})
+
 test('bodies and parameters are bounded, and unlisted properties dropped', async () => {
   const server = startFrame()
   const post = (url: string, type: string, payload: string | Buffer) =>
