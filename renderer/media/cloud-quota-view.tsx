@@ -29,7 +29,7 @@ export function CloudQuotaMeter({ balance: { remaining, limit }, label }: CloudQ
   const value = Math.max(0, Math.min(remaining, limit))
   return (
     <div
-      className="cloud-quota-meter"
+      className="ui-progress ui-progress-ink cloud-quota-meter"
       role="meter"
       aria-label={label}
       aria-valuemin={0}

@@ -15,7 +15,7 @@ export function AgentUsageMeter({ limit }: { limit: UsageLimit }) {
   return (
     <span
       role="meter"
-      className={`cloud-quota-meter agent-usage-meter${usageLevelClass(percent)}`}
+      className={`ui-progress ui-progress-ink cloud-quota-meter agent-usage-meter${usageLevelClass(percent)}`}
       aria-label={agentUsageWindowLabel(limit)}
       aria-valuemin={0}
       aria-valuemax={100}
