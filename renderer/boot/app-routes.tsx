@@ -57,18 +57,24 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
 
   const onboarding = useOnboardingState(route.page === 'home')
   const isPending = onboarding.state?.status === 'pending'
-  if (route.page === 'home' ? isPending || !onboarding.state : isPending && onboarding.replaying) {
-    const onFinished = () => navigate(pageRoute('home'))
-    return <OnboardingPage onboarding={onboarding} onNavigate={onNavigate} onFinished={onFinished} />
-  }
+  const isOnboarding =
+    route.page === 'home' ? isPending || !onboarding.state : isPending && onboarding.replaying
   return (
     <>
-      <RoutePage
-        navigation={navigation}
-        openings={openings}
-        onNavigate={onNavigate}
-        onOpenOnboarding={onboarding.open}
-      />
+      {isOnboarding ? (
+        <OnboardingPage
+          onboarding={onboarding}
+          onNavigate={onNavigate}
+          onFinished={() => navigate(pageRoute('home'))}
+        />
+      ) : (
+        <RoutePage
+          navigation={navigation}
+          openings={openings}
+          onNavigate={onNavigate}
+          onOpenOnboarding={onboarding.open}
+        />
+      )}
       <NewGameHost
         ComposerBox={pages.HomeComposerBox}
         onCreate={openings.openStarted}

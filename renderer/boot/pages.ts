@@ -1,4 +1,5 @@
 import { lazy, type ComponentType } from 'react'
+import type { PageName } from '../navigation/hash-routes.ts'
 import type { HomeComposerBoxProps } from '../start/new-game/first-message.ts'
 import type {
   CommunityProfilePageProps,
@@ -35,6 +36,15 @@ export const pages: Pages = {
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
   HomeComposerBox: page(async () => (await import('../composer/home/home-composer-box.tsx')).HomeComposerBox),
 }
+
+export const missingPages = (
+  [
+    ['community', pages.GamesPage],
+    ['plugins', pages.PluginsSettings],
+    ['skills', pages.SkillsPage],
+    ['settings', pages.SettingsPage],
+  ] satisfies [PageName, unknown][]
+).flatMap(([name, built]) => (built ? [] : [name]))
 
 /** A page in a module of its own. */
 export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {

@@ -3,7 +3,14 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { listProjects } from '../client/requests/projects.ts'
 import { t } from '../i18n/translate.ts'
 import type { Navigate } from '../navigation/app-navigation.ts'
-import { pageRoute, parseHashRoute, projectRoute, settingsRoute } from '../navigation/hash-routes.ts'
+import {
+  pageRoute,
+  parseHashRoute,
+  projectRoute,
+  settingsRoute,
+  type PageName,
+} from '../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../navigation/missing-pages.ts'
 import { runAfterPendingSave } from '../navigation/pending-save.ts'
 import '../navigation/texts.ts'
 import { ProjectTypeIcon } from '../project-list/project-type-marks.tsx'
@@ -93,6 +100,7 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
   const [projects, setProjects] = useState(() => SidebarProjectsStore.getState().projects)
   useSyncExternalStore(onProvidersChanged, providersVersion)
   const close = useEffectEvent(onClose)
+  const isOffered = useIsPageOffered()
 
   useEffect(() => {
     const closeThis = () => close()
@@ -112,13 +120,22 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
     }
   }, [])
   return (
-    <CommandList open onClose={onClose} commands={[...providedCommands(), ...ownCommands(projects, goTo)]} />
+    <CommandList
+      open
+      onClose={onClose}
+      commands={[...providedCommands(), ...ownCommands(projects, goTo, isOffered)]}
+    />
   )
 }
 
-function ownCommands(projects: readonly ProjectRecord[], goTo: (hash: string) => void): CommandItem[] {
+function ownCommands(
+  projects: readonly ProjectRecord[],
+  goTo: (hash: string) => void,
+  isOffered: (page: PageName) => boolean,
+): CommandItem[] {
+  const settings = isOffered('settings') ? SETTINGS_NAV_GROUPS.flatMap(({ items }) => items) : []
   return [
-    ...PALETTE_PAGES.map(({ page, label, icon: PageIcon }) => ({
+    ...PALETTE_PAGES.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => ({
       id: `page-${page}`,
       group: t('commandMenu.goTo'),
       label: t(label),
@@ -143,7 +160,7 @@ function ownCommands(projects: readonly ProjectRecord[], goTo: (hash: string) =>
       icon: <ProjectTypeIcon type={type} size={16} />,
       run: () => goTo(projectRoute(id)),
     })),
-    ...SETTINGS_NAV_GROUPS.flatMap(({ items }) => items).map(({ section, label, icon: SectionIcon }) => ({
+    ...settings.map(({ section, label, icon: SectionIcon }) => ({
       id: `settings-${section}`,
       group: t('commandMenu.settings'),
       label: t(label),

@@ -8,6 +8,7 @@ import {
   type PageName,
   type SettingsSection,
 } from '../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../navigation/missing-pages.ts'
 import { useOptionalAuth } from '../start/sign-in/auth-context.ts'
 import { DownloadIcon, PersonIcon, RefreshIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
 import { classes } from '../ui/kit/classes.ts'
@@ -30,6 +31,7 @@ interface SidebarAccountButtonProps {
 
 export function SidebarAccountButton({ active, avatarSize, onNavigate }: SidebarAccountButtonProps) {
   const auth = useOptionalAuth()
+  const isOffered = useIsPageOffered()
   const user = auth?.state.status === 'signed-in' ? auth.state.user : undefined
   const loading = auth?.state.status === 'loading'
   // Without an account service there is nothing to sign in to, and the row is the way to the settings.
@@ -41,21 +43,25 @@ export function SidebarAccountButton({ active, avatarSize, onNavigate }: Sidebar
     shortcut: formatShortcut(','),
     onSelect: () => onNavigate('settings'),
   }
-  const about: MenuItem = { label: t('sidebar.about'), onSelect: () => openSettingsSection('about') }
+  const about: MenuItem[] = isOffered('settings')
+    ? ['separator', { label: t('sidebar.about'), onSelect: () => openSettingsSection('about') }]
+    : []
   const signedIn = (id: string): MenuItem[] => [
     settings,
-    { label: t('sidebar.account'), onSelect: () => openSettingsSection('account') },
-    { label: t('community.myGames'), onSelect: () => (window.location.hash = creatorRoute(id)) },
-    'separator',
-    about,
+    ...(isOffered('settings')
+      ? [{ label: t('sidebar.account'), onSelect: () => openSettingsSection('account') }]
+      : []),
+    ...(isOffered('community')
+      ? [{ label: t('community.myGames'), onSelect: () => (window.location.hash = creatorRoute(id)) }]
+      : []),
+    ...about,
   ]
   const signedOut = (): MenuItem[] => [
     ...(auth?.available
       ? [{ label: t('sidebar.signIn'), disabled: loading, onSelect: auth.openSignIn }]
       : []),
     settings,
-    'separator',
-    about,
+    ...about,
   ]
   return (
     <PopoverMenu

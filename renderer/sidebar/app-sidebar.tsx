@@ -3,6 +3,7 @@ import { openCommandMenu } from '../command-menu/command-menu.tsx'
 import { formatShortcut } from '../command-menu/shortcuts.ts'
 import { t } from '../i18n/translate.ts'
 import type { PageName } from '../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../navigation/missing-pages.ts'
 import '../navigation/texts.ts'
 import { FolderIcon, HomeIcon, PlugIcon, SearchIcon, SidebarIcon, UsersIcon } from '../ui/icons/icon-set.tsx'
 import { IconButton } from '../ui/kit/button.tsx'
@@ -14,6 +15,7 @@ import { setSidebarLayout, useSidebarLayout } from './sidebar-layout.ts'
 import { SidebarResizer } from './sidebar-resizer.tsx'
 import './sidebar.css'
 import './texts.ts'
+import { useKeptFocus } from './use-kept-focus.ts'
 
 export const SIDEBAR_NAV_ITEMS = [
   { page: 'home', label: 'sidebar.home', icon: HomeIcon },
@@ -30,8 +32,10 @@ interface AppSidebarProps {
 export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   const { collapsed, narrow } = useSidebarLayout()
   const isMac = desktopBridge()?.platform === 'darwin'
+  const isOffered = useIsPageOffered()
+  const nav = useKeptFocus()
   return (
-    <nav className="sidebar" aria-label={t('sidebar.mainNavigation')}>
+    <nav ref={nav} className="sidebar" aria-label={t('sidebar.mainNavigation')}>
       {isMac && <div className="sidebar-titlebar">{!narrow && <CollapseToggle collapsed={collapsed} />}</div>}
       <div className="sidebar-head">
         <button
@@ -69,7 +73,7 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
         </div>
       )}
       <div className="sidebar-group">
-        {SIDEBAR_NAV_ITEMS.map(({ page, label, icon: PageIcon }) => (
+        {SIDEBAR_NAV_ITEMS.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => (
           <SidebarItem
             key={page}
             compact={collapsed}

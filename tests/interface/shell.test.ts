@@ -41,6 +41,11 @@ test('a first project begins on Home, and back leads there again', async () => {
 
   await page.goBack()
   await page.getByRole('region', { name: 'Continue' }).getByRole('button', { name: /^Open/ }).waitFor()
+
+  const projects = page.getByRole('button', { name: 'Projects', exact: true })
+  await projects.press('Enter')
+  await page.getByRole('searchbox', { name: 'Search projects' }).waitFor()
+  expect(await projects.evaluate((item) => item === document.activeElement)).toBe(true)
 })
 
 test('a prompt on Home becomes the first message of a new project', async () => {

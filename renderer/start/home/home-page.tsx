@@ -3,6 +3,7 @@ import type { HomeCommunityProps } from '../../boot/page-props.ts'
 import { PageFrame, WindowDragRegion } from '../../frame/page-frame.tsx'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../../navigation/missing-pages.ts'
 import { useProjectActions } from '../../project-list/project-actions.tsx'
 import { ProjectCard } from '../../project-list/project-card.tsx'
 import { HOME_PROJECT_TYPES, openNewGame } from '../../project-list/project-types.ts'
@@ -124,15 +125,18 @@ export function HomePage({ HomeCommunity, onNavigate, onOpenProject, onOpenGame 
 
 function NewGameActions() {
   const shortcut = /mac/i.test(navigator.platform) ? '⌘N' : 'Ctrl N'
+  const isOffered = useIsPageOffered()
   return (
     <>
-      <IconButton
-        size="sm"
-        label={t('projectTypeChoice.more')}
-        title={t('projectTypeChoice.pluginsAddTypes')}
-      >
-        <InfoIcon />
-      </IconButton>
+      {isOffered('plugins') && (
+        <IconButton
+          size="sm"
+          label={t('projectTypeChoice.more')}
+          title={t('projectTypeChoice.pluginsAddTypes')}
+        >
+          <InfoIcon />
+        </IconButton>
+      )}
       <IconButton
         size="sm"
         label={t('home.newGame')}
