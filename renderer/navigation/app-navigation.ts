@@ -45,16 +45,14 @@ export function useAppNavigation(): AppNavigation {
     }
   }, [resolve])
 
-  const navigate = useCallback<Navigate>(
-    (hash, { replace = false, state = {} } = {}) => {
-      if (replace) history.replaceState(state, '', hash)
-      else history.pushState(state, '', hash)
-      // The page being left decides where the new one's back button leads.
-      current.current = { ...current.current, read: false }
-      resolve()
-    },
-    [resolve],
-  )
+  const navigate = useCallback<Navigate>((hash, { replace = false, state = {} } = {}) => {
+    if (replace) history.replaceState(state, '', hash)
+    else history.pushState(state, '', hash)
+    // The page being left decides where the new one's back button leads.
+    current.current = { ...current.current, read: false }
+    // The browser tells only of the steps that it takes itself.
+    window.dispatchEvent(new HashChangeEvent('hashchange'))
+  }, [])
   const leaveSettings = () => {
     const { settingsReturnTo } = navigation.state
     if (isReturnRecord(settingsReturnTo)) navigate(settingsReturnTo.hash, { state: settingsReturnTo.state })
