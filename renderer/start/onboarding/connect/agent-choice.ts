@@ -46,6 +46,15 @@ export function isDefaultModel({ defaultModel }: ModelCatalogSnapshot, model: Ca
   return findAgentModel([model], defaultModel) !== undefined
 }
 
+/** Whether a provider has a model to offer, as far as that is known. */
+export function hasModels(
+  { status, models, loadingProviders }: ModelCatalogSnapshot,
+  providerId: string,
+): boolean {
+  const isKnown = status === 'ready' && !loadingProviders?.includes(providerId)
+  return !isKnown || models.some(({ provider }) => provider === providerId)
+}
+
 /** OpenAI's images can be connected without its language models. */
 export function isProviderConnected({ languageConfigured, configured }: ProviderSummary): boolean {
   return languageConfigured ?? configured

@@ -4,7 +4,7 @@ import { t } from '../../../i18n/translate.ts'
 import { CopyableCommand } from '../../../settings/copyable-command.tsx'
 import { OpenLinkFailedNotice } from '../../../settings/external-links.tsx'
 import { BrandLogoIcon } from '../../../sidebar/brand-logo.tsx'
-import { CheckIcon, RefreshIcon } from '../../../ui/icons/icon-set.tsx'
+import { CheckIcon, ChevronDownIcon, RefreshIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
@@ -209,6 +209,7 @@ function MissingAgents({ names, open, children }: { names: string[]; open: boole
         aria-expanded={isOpen}
         onClick={() => setToggled(!isOpen)}
       >
+        <ChevronDownIcon />
         {t('onboarding.otherAgents', { names: names.join(' · ') })}
       </button>
       {isOpen && <OnboardingList>{children}</OnboardingList>}

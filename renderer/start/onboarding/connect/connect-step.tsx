@@ -7,7 +7,7 @@ import { ArrowLeftIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { OnboardingHeading } from '../onboarding-heading.tsx'
 import type { useFlowAction } from '../use-flow-action.ts'
-import { BUILT_IN_AGENT, offeredProviders } from './agent-choice.ts'
+import { BUILT_IN_AGENT, hasModels, offeredProviders } from './agent-choice.ts'
 import { OnboardingAgentList } from './agent-list.tsx'
 import { OnboardingProviderMark, OnboardingProviderPicker } from './provider-picker.tsx'
 import type { ConnectView, useConnect } from './use-connect.ts'
@@ -83,6 +83,7 @@ export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: Con
           providers={providers && offeredProviders(providers)}
           busy={busy}
           activeProvider={chosen.agent === BUILT_IN_AGENT ? chosen.model?.provider : undefined}
+          hasModels={(id) => hasModels(catalog, id)}
           onChoose={(provider, method) => void connect.connect(provider, method)}
           onSelectConnected={(provider) => connect.selectConnected(provider)}
           onChooseLocal={(preset) => connect.openForm({ kind: 'preset', preset })}

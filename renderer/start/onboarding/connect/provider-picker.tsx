@@ -8,7 +8,7 @@ import {
   withLocalProviderPresets,
   type LocalPreset,
 } from '../../../settings/providers/provider-groups.ts'
-import { CheckIcon, PlusIcon, PowerIcon, ServerIcon } from '../../../ui/icons/icon-set.tsx'
+import { CheckIcon, ChevronDownIcon, PlusIcon, PowerIcon, ServerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
@@ -23,6 +23,8 @@ interface OnboardingProviderPickerProps {
   busy: boolean
   /** The one whose model would be used. */
   activeProvider: string | undefined
+  /** A connected provider can have all its models turned off. */
+  hasModels: (providerId: string) => boolean
   onChoose: (provider: ProviderSummary, method: SignInMethod) => void
   onSelectConnected: (provider: ProviderSummary) => void
   onChooseLocal: (preset: LocalPreset) => void
@@ -74,6 +76,7 @@ export function OnboardingProviderPicker({ providers, onAdd, ...rows }: Onboardi
           {shown.length === 0 && <p className="onboarding-empty">{t('onboarding.noProviders')}</p>}
           {isCollapsed && (
             <button type="button" className="onboarding-more" onClick={() => setExpanded(true)}>
+              <ChevronDownIcon />
               {t('providers.group.more')} ({more.length})
             </button>
           )}
@@ -95,6 +98,7 @@ function ProviderRow({
   provider,
   busy,
   activeProvider,
+  hasModels,
   onChoose,
   onSelectConnected,
   onChooseLocal,
@@ -106,6 +110,7 @@ function ProviderRow({
       <OnboardingRow
         mark={mark}
         name={name}
+        note={hasModels(provider.id) ? undefined : t('onboarding.noModels')}
         pressed={provider.id === activeProvider}
         disabled={busy}
         onClick={() => onSelectConnected(provider)}
