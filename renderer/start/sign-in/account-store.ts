@@ -65,23 +65,24 @@ export class AccountStore {
   follow(): () => void {
     const client = this.#client
     if (!client) return () => {}
-    const read = async (accept: (session: AccountSession | undefined) => void) => {
+    /** What has changed meanwhile is newer than the answer. */
+    const read = async (accept: (session: AccountSession | undefined) => void, failed = () => {}) => {
       const before = this.#sessions.count
-      const session = await client.session()
-      if (!stopped && this.#sessions.count === before) accept(session)
+      const isNewest = () => !stopped && this.#sessions.count === before
+      await client.session().then(
+        (session) => isNewest() && accept(session),
+        () => isNewest() && failed(),
+      )
     }
     const accept = (session: AccountSession | undefined) => {
       this.#update({ auth: authState(session) })
       this.#sessions.push(session)
     }
     let stopped = false
-    read(accept).catch(() => stopped || accept(undefined))
+    void read(accept, () => accept(undefined))
     const unsubscribe = client.onSessionChange(accept)
     // It also hands over a refreshed token.
-    const heartbeat = setInterval(
-      () => void read((session) => this.#sessions.push(session)).catch(() => {}),
-      HEARTBEAT,
-    )
+    const heartbeat = setInterval(() => void read((session) => this.#sessions.push(session)), HEARTBEAT)
     return () => {
       stopped = true
       clearInterval(heartbeat)
