@@ -45,9 +45,9 @@ async function poll(store: AgentNoticeStore, stopped: AbortSignal) {
       if (!stopped.aborted) store.receive(page)
     })
     .catch(() => {}) // the next poll asks again
-  if (stopped.aborted) return
-  const next = setTimeout(() => void poll(store, stopped), POLL_PAUSE)
-  stopped.addEventListener('abort', () => clearTimeout(next), { once: true })
+  setTimeout(() => {
+    if (!stopped.aborted) void poll(store, stopped)
+  }, POLL_PAUSE)
 }
 
 export function useAgentNoticeStore(): AgentNoticeStore {

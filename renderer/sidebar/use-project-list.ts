@@ -45,6 +45,9 @@ export function useProjectList() {
   }, [status, projects])
 
   const activity = useProjectActivity(status === 'ready' && projects.length > 0, setProjects)
-  const reload = () => setAttempt((last) => last + 1)
+  const reload = () => {
+    setStatus((last) => (last === 'error' ? 'loading' : last))
+    setAttempt((last) => last + 1)
+  }
   return { projects, status, error, reload, activity }
 }
