@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { checkAccess } from '../core/access.ts'
 import { acceptBodyTypes } from '../core/body-types.ts'
 import { createHttpServer, type HttpServer } from '../core/http-server.ts'
@@ -18,6 +20,8 @@ export function createApp(options: AppOptions): App {
   const { accessToken, allowedOrigins = [], logger } = options
   const server = createHttpServer({ logger })
   const services = createServices(options, server.log)
+  // Older releases kept an identity for likes, which need an account now. May go from 2027-06.
+  rm(join(options.dataDirectory, 'community-visitor.json'), { force: true }).catch(() => {})
   // Wraps every route's handler, so it comes before the first route.
   services.writes.install(server)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })

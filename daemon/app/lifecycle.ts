@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { FastifyBaseLogger } from 'fastify'
 import { readWorkspaceVersion } from '../core/workspace-notice.ts'
 import type { Services } from './services.ts'
@@ -14,11 +15,14 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     projects.load((path, err) => log.warn({ err, path }, 'Could not load project; skipped during startup')),
     models.load((err, message) => log.warn({ err }, message)),
   ])
-  await Promise.all(
-    projects
-      .list()
-      .map(async (project) => writes.initialize(project.id, await readWorkspaceVersion(project))),
-  )
+  const readVersions = projects.list().map(async (project) => {
+    const version = await readWorkspaceVersion(project).catch((err: unknown) => {
+      log.warn({ err, projectId: project.id }, "Could not read the version of the project's files")
+      return randomUUID() // one that no window has: each reads the files again before it writes
+    })
+    writes.initialize(project.id, version)
+  })
+  await Promise.all(readVersions)
   await examples.load((message) => log.warn(message))
   await services.webSearchSettings.load()
   await agent.load()

@@ -130,7 +130,7 @@ export class MessageIntake {
       this.#nameFromMessage(project, conversation, prompt, [], model)
       projects
         .touch(project.id)
-        .catch((error: unknown) => this.#services.warn('Could not record the use of the project', error))
+        .catch((error: unknown) => this.#services.warn('failed to record a scheduled message', error))
       return true
     }
   }
