@@ -230,6 +230,11 @@ interface WorkspaceFieldProps {
 function WorkspaceField({ folder, location, disabled }: WorkspaceFieldProps) {
   const hint = folder.path ? t('createDialog.usesFolder') : location?.location && t('createDialog.newFolder')
   const shown = folder.path ?? location?.location
+  const action = folder.choosing
+    ? t('createDialog.opening')
+    : folder.path
+      ? t('createDialog.chooseAnother')
+      : t('creator.chooseFolder')
   return (
     <Field label={t('creator.workspace')} hint={hint}>
       {({ id }) => (
@@ -243,12 +248,14 @@ function WorkspaceField({ folder, location, disabled }: WorkspaceFieldProps) {
               {t('common.clear')}
             </Button>
           )}
-          <Button id={id} size="sm" disabled={disabled || folder.choosing} onClick={folder.choose}>
-            {folder.choosing
-              ? t('createDialog.opening')
-              : folder.path
-                ? t('createDialog.chooseAnother')
-                : t('creator.chooseFolder')}
+          <Button
+            id={id}
+            size="sm"
+            aria-label={action} // not the field's name: it is said what the button does
+            disabled={disabled || folder.choosing}
+            onClick={folder.choose}
+          >
+            {action}
           </Button>
         </div>
       )}
