@@ -376,6 +376,12 @@ describe('undoing a turn', () => {
     expect(await workspace()).toEqual({ added: '2', edited: '4', other: '3' })
   })
 
+  test.runIf(process.platform === 'linux')('brings a folder back beside one of other case', async () => {
+    await write({ 'Removed/c': '3' })
+    await checkpoints.undo(project, { before, after })
+    expect(await workspace()).toMatchObject({ 'Removed/c': '3', 'removed/a': '1', 'removed/b': '1' })
+  })
+
   test('asks about files that were changed again', async () => {
     await write({ edited: '3' })
     await expect(checkpoints.undo(project, { before, after })).rejects.toMatchObject({

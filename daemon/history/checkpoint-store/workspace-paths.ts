@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import { excluded, type GitignoreRules } from './coverage.ts'
 import type { Identity } from './recorded-folder.ts'
 import { folded, joinPath, parents, within } from './workspace-path.ts'
@@ -108,7 +109,9 @@ export class WorkspacePaths {
   async prepare(file: string): Promise<void> {
     await this.check('')
     for (const folder of parents(file)) {
-      if (this.#recorded(folder)) {
+      // One that is recorded in another spelling alone is another folder where the file system tells them apart.
+      const isThere = this.#identities.has(folder) || lstatIfPresent(this.resolve(folder)) !== undefined
+      if (isThere && this.#recorded(folder)) {
         await this.directory(folder)
         continue
       }
