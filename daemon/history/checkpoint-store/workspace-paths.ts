@@ -105,17 +105,21 @@ export class WorkspacePaths {
     return this.#identities.get(folder) ?? this.#identities.get(this.#spellings.get(folded(folder)) ?? folder)
   }
 
+  /** One recorded in another spelling alone is another folder where the file system tells them apart. */
+  #isRecorded(folder: string): boolean {
+    if (this.#identities.has(folder)) return true
+    return this.#recorded(folder) !== undefined && lstatIfPresent(this.resolve(folder)) !== undefined
+  }
+
   /** Makes the folders that a file needs. Files placed at once share the making of a folder. */
   async prepare(file: string): Promise<void> {
     await this.check('')
     for (const folder of parents(file)) {
-      // One that is recorded in another spelling alone is another folder where the file system tells them apart.
-      const isThere = this.#identities.has(folder) || lstatIfPresent(this.resolve(folder)) !== undefined
-      if (isThere && this.#recorded(folder)) {
+      let creation = this.#creating.get(folder)
+      if (!creation && this.#isRecorded(folder)) {
         await this.directory(folder)
         continue
       }
-      let creation = this.#creating.get(folder)
       if (!creation) {
         creation = this.#create(folder).finally(() => this.#creating.delete(folder))
         this.#creating.set(folder, creation)
