@@ -42,6 +42,16 @@ test('a first project begins on Home, and back leads there again', async () => {
   await page.goBack()
   await page.getByRole('region', { name: 'Continue' }).getByRole('button', { name: /^Open/ }).waitFor()
 
+  await page
+    .getByRole('button', { name: /^Play / })
+    .first()
+    .click()
+  const player = page.getByRole('dialog', { name: /^Play / })
+  await player.locator('iframe').waitFor()
+  await page.keyboard.press('Space') // what the game asks for
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME')
+  await player.getByRole('button', { name: 'Close' }).click()
+
   const projects = page.getByRole('button', { name: 'Projects', exact: true })
   await projects.press('Enter')
   await page.getByRole('searchbox', { name: 'Search projects' }).waitFor()
@@ -55,25 +65,7 @@ test('a prompt on Home becomes the first message of a new project', async () => 
   })
   onTestFinished(() => model.close())
   const service = await startUsedService()
-  await service.request('/settings/models/providers/custom', {
-    body: {
-      name: 'Scripted',
-      baseUrl: model.baseUrl,
-      api: 'openai-completions',
-      authentication: 'none',
-      models: [
-        {
-          id: 'scripted',
-          name: 'Scripted',
-          api: 'openai-completions',
-          contextWindow: 100_000,
-          maxTokens: 4096,
-          reasoning: false,
-          supportsImages: false,
-        },
-      ],
-    },
-  })
+  await service.request('/settings/models/providers/custom', { body: model.provider })
   const { page } = await app.openPage('#/', { service })
   await page.getByRole('button', { name: /^Web game/ }).click()
   const prompt = page.getByRole('dialog').getByRole('textbox')

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { playExample, type ExampleProject } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { projectTypeLabel } from '../../project-list/project-types.ts'
@@ -23,6 +23,14 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
   const cover = useExampleCover(id)
   const closeButton = useRef<HTMLButtonElement>(null)
   const stage = useRef<HTMLDivElement>(null)
+  const isFocusSeen = useRef(false)
+  /** Who opened the player with the mouse sees no focus on the button, and means the game. */
+  const playWithSpace = (event: KeyboardEvent) => {
+    const game = stage.current!.querySelector('iframe')
+    if (event.key !== ' ' || isFocusSeen.current || !game) return
+    event.preventDefault()
+    game.focus()
+  }
   const toggleFullscreen = () => {
     if (document.fullscreenElement) void document.exitFullscreen()
     else
@@ -53,7 +61,14 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
         <IconButton label={t('common.fullscreen')} onClick={toggleFullscreen}>
           <FullscreenIcon />
         </IconButton>
-        <IconButton ref={closeButton} data-modal-initial-focus label={t('common.close')} onClick={onClose}>
+        <IconButton
+          ref={closeButton}
+          data-modal-initial-focus
+          label={t('common.close')}
+          onClick={onClose}
+          onFocus={({ currentTarget }) => (isFocusSeen.current = currentTarget.matches(':focus-visible'))}
+          onKeyDown={playWithSpace}
+        >
           <CloseIcon />
         </IconButton>
       </footer>
