@@ -92,6 +92,11 @@ test.each<{ settings?: Partial<WebSearchSettingsUpdate>; first: Answer; problem?
   { first: { status: 401 }, settings: { exaApiKey: 'k' }, problem: 'Exa search returned HTTP 401' },
   { first: { status: 400 }, problem: 'Exa search returned HTTP 400' },
   { first: { body: { error: { message: 'Too long' } } }, problem: 'Too long' },
+  {
+    first: { body: { error: { message: 'Wrong key: secret-key' } } },
+    settings: { exaApiKey: 'secret-key' },
+    problem: 'Wrong key: [redacted]',
+  },
   { first: { body: { result: { content: [] } } }, problem: 'Exa search returned no content' },
   { first: { body: { result: { isError: true } } }, problem: 'MCP search failed' },
   { first: { hang: true }, settings: { fallback: false }, problem: 'Exa search timed out' },

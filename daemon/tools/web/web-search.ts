@@ -14,6 +14,8 @@ import type { StoredWebSearch, WebSearchSettingsStore } from './web-search-setti
 /** For one try on one service. */
 const REQUEST_TIMEOUT_MS = 25_000
 const CUSTOM_SCHEMA_TTL_MS = 5 * 60_000
+/** A local server takes any word for a key, and that may stand in what it finds. */
+const MIN_KEY_LENGTH = 8
 const HOSTED_ENDPOINTS: HostedEndpoints = {
   exa: 'https://mcp.exa.ai/mcp',
   parallel: 'https://search-mcp.parallel.ai/mcp',
@@ -78,7 +80,10 @@ export class WebSearchService {
   async #ask(provider: WebSearchProvider, { settings, conversationId, input, signal }: Search) {
     const definition = providerDefinition(provider, settings, conversationId, input, this.#endpoints)
     if (!definition) throw new Error('Custom web search provider is not configured')
-    const attempt: Attempt = { definition, caller: signal, timeout: AbortSignal.timeout(this.#timeoutMs) }
+    const { exaApiKey, parallelApiKey, custom } = settings
+    const apiKey = { exa: exaApiKey, parallel: parallelApiKey, custom: custom?.apiKey }[provider]
+    const timeout = AbortSignal.timeout(this.#timeoutMs)
+    const attempt: Attempt = { definition, apiKey, caller: signal, timeout }
     const args =
       provider === 'custom'
         ? customSearchArguments(await this.#customToolSchema(attempt), input)
@@ -91,7 +96,7 @@ export class WebSearchService {
 
   /** One request of the protocol; each stands alone, without a session. */
   async #call(
-    { definition, caller, timeout }: Attempt,
+    { definition, apiKey = '', caller, timeout }: Attempt,
     method: string,
     params: object,
   ): Promise<Record<string, unknown> | undefined> {
@@ -119,9 +124,9 @@ export class WebSearchService {
       const retryable = status === 429 || status >= 500 || isRefusedGuest
       throw new WebSearchError(`${name} search returned HTTP ${status}`, retryable)
     }
-    return parseMcpResult(
-      await response.text().catch(unavailable(`${name} search response could not be read`)),
-    )
+    const answer = await response.text().catch(unavailable(`${name} search response could not be read`))
+    // Some services repeat the key that they refuse, and what they say reaches the conversation and its model.
+    return parseMcpResult(apiKey.length < MIN_KEY_LENGTH ? answer : answer.replaceAll(apiKey, '[redacted]'))
   }
 
   async #customToolSchema(attempt: Attempt): Promise<Record<string, unknown>> {
@@ -166,6 +171,7 @@ interface Search {
 
 interface Attempt {
   definition: ProviderDefinition
+  apiKey: string | undefined
   caller?: AbortSignal
   timeout: AbortSignal
 }
