@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
+import { isRecord } from '#shared/core/record.ts'
 import { isMissing } from '../core/contained-path.ts'
 
 /** Stands before each user message: the snapshot taken just before it. */
@@ -272,10 +273,6 @@ export function isSnapshotId(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{40}$/.test(value)
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
-}
-
 function isEntryId(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }
@@ -285,7 +282,7 @@ function isCount(value: unknown): value is number {
 }
 
 function isReapplyMap(value: unknown): value is Record<string, string> {
-  return isRecord(value) && !Array.isArray(value) && Object.values(value).every(isSnapshotId)
+  return isRecord(value) && Object.values(value).every(isSnapshotId)
 }
 
 function isTurnChange(value: unknown): value is TurnChange {
