@@ -25,23 +25,7 @@ test('a prompt becomes a running game, which shows every later edit', async () =
     expect(response.status, path).toBeLessThan(300)
     return (await response.json()) as T
   }
-  await ask('/settings/models/providers/custom', {
-    name: 'Scripted',
-    api: 'openai-completions',
-    baseUrl: model.baseUrl,
-    authentication: 'none',
-    models: [
-      {
-        id: 'scripted',
-        name: 'Scripted',
-        api: 'openai-completions',
-        contextWindow: 100_000,
-        maxTokens: 4096,
-        reasoning: false,
-        supportsImages: false,
-      },
-    ],
-  })
+  await ask('/settings/models/providers/custom', model.provider)
   const { id } = await ask<ProjectRecord>('/projects', { name: 'Leap' })
   const lease = () =>
     ask<{ preview: ProjectRecord['preview'] }>(`/projects/${id}/preview/leases/1`, {}, 'PUT')

@@ -12,16 +12,6 @@ beforeAll(async () => {
 })
 afterAll(() => app[Symbol.asyncDispose]())
 
-const MODEL = {
-  id: 'scripted',
-  name: 'Scripted',
-  api: 'openai-completions',
-  contextWindow: 100_000,
-  maxTokens: 4096,
-  reasoning: false,
-  supportsImages: false,
-}
-
 /** A new game's window, and the model that answers in it. */
 async function openGame() {
   const model = await startScriptedModelServer({
@@ -29,8 +19,7 @@ async function openGame() {
   })
   onTestFinished(() => model.close())
   const service = await startTestService()
-  const provider = { name: 'Scripted', api: MODEL.api, baseUrl: model.baseUrl, authentication: 'none' }
-  await service.request('/settings/models/providers/custom', { body: { ...provider, models: [MODEL] } })
+  await service.request('/settings/models/providers/custom', { body: model.provider })
   const answer = await service.request('/projects', { body: { name: 'Tidekeeper', type: 'web-game' } })
   const { id } = (await answer.json()) as { id: string }
   const line = await startLine(service.url)

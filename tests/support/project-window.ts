@@ -32,23 +32,7 @@ export async function openProjectWindow(
     return (await response.json().catch(() => undefined)) as T
   }
   await ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
-  await ask('/settings/models/providers/custom', {
-    name: 'Scripted',
-    api: 'openai-completions',
-    baseUrl: model.baseUrl,
-    authentication: 'none',
-    models: [
-      {
-        id: 'scripted',
-        name: 'Scripted',
-        api: 'openai-completions',
-        contextWindow: 100_000,
-        maxTokens: 4096,
-        reasoning: false,
-        supportsImages: false,
-      },
-    ],
-  })
+  await ask('/settings/models/providers/custom', model.provider)
   const workspacePath = await temporaryFolder()
   await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(workspacePath, name), text)))
   const project = await ask<ProjectRecord>('/projects', { workspacePath, type: 'web-game' })
