@@ -22,6 +22,7 @@ test('an image opens over the page, is copied as PNG, and any click closes it', 
   await picture.waitFor({ state: 'detached' })
 })
 
+// Drawn without a graphics card, which takes its time.
 test('a 3D model becomes a still picture, and plays in its details', async () => {
   const { page, errors } = await app.openPage('kit.html')
   await page.getByRole('button', { name: '3D models' }).click()
@@ -36,7 +37,7 @@ test('a 3D model becomes a still picture, and plays in its details', async () =>
   await dialog.getByRole('combobox', { name: 'Animation' }).click()
   expect(await page.getByRole('option').allTextContents()).toEqual(['turn around', 'hop'])
   expect(errors).toEqual([])
-})
+}, 60_000)
 
 test('a part of a video is chosen with the keyboard and saved as a new one', async () => {
   const { page, errors } = await app.openPage('kit.html')

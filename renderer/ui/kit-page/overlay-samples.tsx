@@ -125,7 +125,8 @@ function DialogSample({ label = 'Dialog' }: { label?: string }) {
           </>
         }
       >
-        <TextInput aria-label="Name" defaultValue="Harbour" />
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in */}
+        <TextInput aria-label="Name" defaultValue="Harbour" autoFocus />
         <DialogSample />
       </Dialog>
     </>

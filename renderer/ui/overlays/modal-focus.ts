@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
 /** The root elements of the open modals, in the order in which they opened. */
 export const openModals: HTMLElement[] = []
@@ -22,17 +22,19 @@ export function focusableElements(root: HTMLElement): HTMLElement[] {
   )
 }
 
-/** Keeps the focus inside a modal while it is open, and gives it back afterwards. The result goes on the modal's root. */
-export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(open: boolean, onClose: () => void) {
+/** Keeps the focus inside a modal for as long as it is drawn, and gives it back afterwards. The result goes on the modal's root. */
+export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose: () => void) {
   const root = useRef<Root>(null)
   const close = useEffectEvent(onClose)
+  const [focusedBefore] = useState(() => document.activeElement)
 
   useEffect(() => {
-    const modal = root.current
-    if (!open || !modal) return
-    const before = document.activeElement
+    const modal = root.current!
     openModals.push(modal)
-    if (!modal.contains(before)) firstFocus(modal).focus()
+    // One of its fields may have taken the focus while it was drawn.
+    const hasFocus = modal.contains(document.activeElement)
+    const before = hasFocus ? focusedBefore : document.activeElement
+    if (!hasFocus) firstFocus(modal).focus()
 
     const handleKey = (event: KeyboardEvent) => {
       if (modalForTarget(event.target) !== modal) return
@@ -48,7 +50,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(open: b
       openModals.splice(openModals.indexOf(modal), 1)
       if (before instanceof HTMLElement) before.focus()
     }
-  }, [open])
+  }, [focusedBefore])
   return root
 }
 

@@ -10,7 +10,7 @@ interface ModalProps extends HTMLAttributes<HTMLDivElement> {
 
 /** What every modal shares: the backdrop, the focus that stays inside, and closing by Escape or a press beside it. */
 export function Modal({ onClose, backdropClassName, ...dialog }: ModalProps) {
-  const root = useModalFocus(true, onClose)
+  const root = useModalFocus(onClose)
   const closeBesideDialog = ({ target, currentTarget }: PointerEvent) => {
     if (target === currentTarget) onClose()
   }

@@ -19,7 +19,7 @@ export function ProviderMark({ provider, name, size = 14 }: ProviderMarkProps) {
     return <img className={`provider-mark is-${mark.tone}`} src={mark.src} style={box} alt="" aria-hidden />
   if (pending) return <span className="provider-mark" style={box} />
 
-  const [initial] = (name ?? provider ?? '').trim()
+  const [initial] = name?.trim() || provider || ''
   if (!initial) return null
   return (
     <span
