@@ -22,11 +22,15 @@ export async function leaveProject(
   { keepFiles }: { keepFiles: boolean },
 ): Promise<{ movedTo?: string }> {
   const { projects, agents, writes, release, guardRemoval } = services
-  await agents.turnsClosed(project.id)
-  if (agents.isProjectBusy(project.id))
+  const refuseWhileWorking = () => {
+    if (!agents.isProjectBusy(project.id)) return
     throw new RequestError(409, 'Wait for the agent to finish before deleting this project')
+  }
+  await agents.turnsClosed(project.id)
+  refuseWhileWorking()
 
   return writes.exclusive(project.id, async () => {
+    refuseWhileWorking() // a message may have come in while the workspace was being taken
     const liftGuard = await guardRemoval?.(project.workspacePath)
     try {
       await release(project)
