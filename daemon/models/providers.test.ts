@@ -324,7 +324,18 @@ test('unknown things are refused with a sentence', async () => {
   ])
 })
 
-test('a damaged settings file keeps the service from starting with wrong settings', async () => {
-  await writeFile(join(folder, 'model-visibility.json'), '{"version":2}')
-  await expect(models.load(() => {})).rejects.toThrow('Invalid model visibility settings')
+test('a damaged settings file is told to the log, and stays as it is', async () => {
+  const file = join(folder, 'model-visibility.json')
+  await writeFile(file, '{"version":2}')
+  const warn = vi.fn()
+  await models.load(warn)
+  expect(warn.mock.calls).toEqual([
+    [new Error('Invalid model visibility settings'), 'Could not load model preferences'],
+  ])
+  const change = await call('PUT', `${PROVIDERS}/openai/transport`, { mode: 'sse' })
+  expect(change).toEqual({
+    status: 400,
+    body: { error: 'Model preferences are unreadable; fix or update the file before changing settings' },
+  })
+  expect(await readFile(file, 'utf8')).toBe('{"version":2}')
 })
