@@ -119,8 +119,8 @@ function changeByType(state: ConversationState, event: ProjectEvent): Conversati
 
     case 'prompt.queued': {
       if (turnId === undefined) return state
-      const { prompt, references, mentions = [], images = [], attachments = [] } = event.data
-      const waiting = { turnId, prompt, mentions, references, images, attachments }
+      const { prompt, references, mentions = [], images = [], attachments = [], contexts } = event.data
+      const waiting = { turnId, prompt, mentions, references, images, attachments, contexts }
       return { ...state, pendingPrompts: [...state.pendingPrompts, waiting] }
     }
     case 'prompt.steered': {

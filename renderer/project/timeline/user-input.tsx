@@ -218,8 +218,8 @@ export function ContextKindIcon({ kind }: Pick<ContextLabel, 'kind'>) {
 function ContextList({ contexts }: { contexts: readonly ContextLabel[] }) {
   return (
     <ul className="message-files" aria-label={t('timeline.editorContext')}>
-      {contexts.map(({ kind, label }) => (
-        <li key={`${kind} ${label}`} title={label}>
+      {contexts.map(({ kind, label }, at) => (
+        <li key={at} title={label}>
           <ContextKindIcon kind={kind} />
           <span>{label}</span>
         </li>
