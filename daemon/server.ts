@@ -4,11 +4,11 @@ import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debu
 import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
-import { NetworkSettingsService } from './core/network-settings.ts'
-import { stopWhenParentLeaves } from './core/process-lifecycle.ts'
+import { NetworkSettingsService } from './core/network/network-settings.ts'
+import { activateNetworkProxy } from './core/network/proxy.ts'
+import { requestSystemProxy } from './core/network/system-proxy.ts'
+import { stopWhenParentLeaves } from './core/processes/process-lifecycle.ts'
 import { acquireProfileOwnership } from './core/profile-lock.ts'
-import { activateNetworkProxy } from './core/proxy.ts'
-import { requestSystemProxy } from './core/system-proxy.ts'
 
 const DEFAULT_PORT = 43_110
 const DEVELOPMENT_ORIGINS = ['http://127.0.0.1:43120', 'http://localhost:43120']

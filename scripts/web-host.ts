@@ -5,7 +5,7 @@ import { createServer, request as httpRequest, type IncomingMessage, type Server
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
-import { isSentByAnotherSite } from '../daemon/core/access.ts'
+import { isSentByAnotherSite } from '../daemon/core/http/access.ts'
 import { isLoopbackHostname } from '../shared/core/local-debug.ts'
 import type { ServiceRuntime } from '../shared/core/runtime-service.ts'
 

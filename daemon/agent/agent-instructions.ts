@@ -4,8 +4,8 @@ import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import Type from 'typebox'
 import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
-import { isMissing } from '../core/contained-path.ts'
+import { writeFileAtomic } from '../core/files/atomic-file.ts'
+import { isMissing } from '../core/files/contained-path.ts'
 import { textContent } from './messages/message-content.ts'
 
 const checkFile = jsonCheck(Type.Object({ version: Type.Literal(1), text: Type.String() }))

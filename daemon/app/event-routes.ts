@@ -1,6 +1,6 @@
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import { streamCursor } from '../core/event-stream.ts'
-import type { HttpServer } from '../core/http-server.ts'
+import { streamCursor } from '../core/http/event-stream.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import type { Services } from './services.ts'
 
 type EventServices = Pick<Services, 'events' | 'streams' | 'projects' | 'activity' | 'agent' | 'openProjects'>

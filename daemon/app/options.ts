@@ -1,4 +1,4 @@
-import type { NetworkSettingsService } from '../core/network-settings.ts'
+import type { NetworkSettingsService } from '../core/network/network-settings.ts'
 
 export interface AppOptions {
   version: string

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseEnv } from 'node:util'
-import { isMissing } from './contained-path.ts'
+import { isMissing } from './files/contained-path.ts'
 
 const MAX_TOKEN_CHARS = 4096
 

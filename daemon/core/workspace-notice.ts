@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { writeFileAtomic } from './atomic-file.ts'
-import { isMissing } from './contained-path.ts'
+import { writeFileAtomic } from './files/atomic-file.ts'
+import { isMissing } from './files/contained-path.ts'
 
 interface NoticeProject {
   storagePath?: string

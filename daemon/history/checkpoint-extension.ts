@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { isMissing } from '../core/contained-path.ts'
+import { isMissing } from '../core/files/contained-path.ts'
 
 /** Stands before each user message: the snapshot taken just before it. */
 export const CHECKPOINT_ENTRY = 'brivalto-checkpoint'

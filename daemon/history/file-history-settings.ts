@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { Type } from 'typebox'
-import { SettingsFile } from '../core/settings-file.ts'
+import { SettingsFile } from '../core/settings/settings-file.ts'
 
 /** After how many days file history is cleared by itself; 0 keeps it. */
 export const FILE_HISTORY_AUTO_CLEAR_DAYS = [0, 7, 30, 90, 365] as const

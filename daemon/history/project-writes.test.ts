@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { createHttpServer } from '../core/http-server.ts'
+import { createHttpServer } from '../core/http/http-server.ts'
 import { ENTER_WAIT_MS, ProjectWrites } from './project-writes.ts'
 
 const busy = { code: 'workspace_busy', statusCode: 409 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { RouteHandlerMethod } from 'fastify'
-import type { HttpServer } from '../core/http-server.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 
 /** The longest a request waits for a snapshot or a restore before it is refused. */
 export const ENTER_WAIT_MS = 120_000

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
+import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { AgentSettings } from './agent-settings.ts'
 
 test.each([

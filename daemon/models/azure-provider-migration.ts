@@ -10,8 +10,8 @@ import {
   type ParseError,
 } from 'jsonc-parser'
 import { isRecord } from '#shared/core/record.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
-import { isMissing } from '../core/contained-path.ts'
+import { writeFileAtomic } from '../core/files/atomic-file.ts'
+import { isMissing } from '../core/files/contained-path.ts'
 
 const LEGACY_ID = 'azure-openai-responses'
 const CURRENT_ID = 'azure'

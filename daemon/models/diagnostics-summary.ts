@@ -1,5 +1,5 @@
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import { diagnosticSection } from '../core/diagnostics.ts'
+import { diagnosticSection } from '../core/logs/diagnostics.ts'
 
 interface Sources {
   providerSummaries: () => Promise<ProviderSummary[]>

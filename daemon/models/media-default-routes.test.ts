@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { createHttpServer } from '../core/http-server.ts'
+import { createHttpServer } from '../core/http/http-server.ts'
 import { mediaDefaultRoutes } from './media-default-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
 

@@ -1,7 +1,7 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
-import { RequestError, withErrorReplies } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 
 type Locale = 'en' | 'zh-CN'

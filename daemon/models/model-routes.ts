@@ -5,9 +5,9 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { OnboardingStatus, OnboardingStep } from '#shared/core/onboarding.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import { RequestError, withErrorReplies } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
-import type { OnboardingStore } from '../core/onboarding-store.ts'
+import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { AccountProfiles, ModelChoices } from './model-choices.ts'
 
 const IDEA_TIME_LIMIT = 30_000

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { isInside, isMissing } from '../core/contained-path.ts'
-import { packageManagerFromFiles } from '../core/package-manager.ts'
+import { isInside, isMissing } from '../core/files/contained-path.ts'
+import { packageManagerFromFiles } from '../core/processes/package-manager.ts'
 import { LOOPBACK } from './loopback.ts'
 
 type DevTool = [pattern: RegExp, options: (port: string) => string[]]

@@ -8,8 +8,8 @@ import {
   isWebRuntimeProjectType,
   projectEngaged,
 } from '#shared/projects/project-runtime.ts'
-import { RequestError, withErrorReplies } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectWorkspaceError } from '../projects/errors.ts'
 import { runSettingsSchema } from '../projects/routes/schemas.ts'

@@ -3,8 +3,8 @@ import { open, realpath, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { isLocalHost } from '../core/access.ts'
-import { isInside, isMissing } from '../core/contained-path.ts'
+import { isInside, isMissing } from '../core/files/contained-path.ts'
+import { isLocalHost } from '../core/http/access.ts'
 import { closeServer, listen } from './loopback.ts'
 
 export const MIME: Readonly<Record<string, string>> = {

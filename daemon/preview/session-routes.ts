@@ -1,8 +1,8 @@
 import Type from 'typebox'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError, withErrorReplies } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 
 interface Services {
   projects: { get(id: string): (ProjectRecord & { preview: PreviewState }) | undefined }

@@ -1,7 +1,7 @@
 import { glob, readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, matchesGlob, relative } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { isInside, isMissing } from '../core/contained-path.ts'
+import { isInside, isMissing } from '../core/files/contained-path.ts'
 
 export interface Manifest {
   /** From the install folder; "" for the folder itself. */

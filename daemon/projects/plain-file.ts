@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { open, readFile, rm, writeFile } from 'node:fs/promises'
-import { replaceFile } from '../core/atomic-file.ts'
-import { isMissing } from '../core/contained-path.ts'
+import { replaceFile } from '../core/files/atomic-file.ts'
+import { isMissing } from '../core/files/contained-path.ts'
 
 // Small files of the application in folders that the person owns: others may edit, link or remove them any time.
 

@@ -2,10 +2,10 @@ import { constants } from 'node:fs'
 import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
-import { isMissing } from '../core/contained-path.ts'
+import { writeFileAtomic } from '../core/files/atomic-file.ts'
+import { isMissing } from '../core/files/contained-path.ts'
+import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
-import { entryStatus, makeRealFolder } from '../core/real-folder.ts'
 
 /** The largest cover that is taken in; also the limit of every WebP upload. */
 export const MAX_PROJECT_COVER_BYTES = 5 * 1024 * 1024

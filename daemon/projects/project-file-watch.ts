@@ -1,4 +1,4 @@
-import { watchFolder } from '../core/folder-watch.ts'
+import { watchFolder } from '../core/files/folder-watch.ts'
 
 const DEBOUNCE_MS = 500
 /** The most paths that plugins hear of at once. */

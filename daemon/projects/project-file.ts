@@ -9,7 +9,7 @@ import {
   type ProjectFile,
   type ProjectFileResult,
 } from '#shared/projects/project-file.ts'
-import { writeFileAtomic } from '../core/atomic-file.ts'
+import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 
 /** `legacyStory`: the file names the former type "interactive-story", read as "general". */

@@ -3,7 +3,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import { isInside } from '../core/contained-path.ts'
+import { isInside } from '../core/files/contained-path.ts'
 import { ProjectWorkspaceError } from './errors.ts'
 import { isNonServerDevCommand } from './non-server-command.ts'
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
-import { containedPath } from '../core/contained-path.ts'
+import { containedPath } from '../core/files/contained-path.ts'
 import { closeServer, listen } from '../preview/loopback.ts'
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { createHttpServer } from '../core/http-server.ts'
+import { createHttpServer } from '../core/http/http-server.ts'
 import { canvasTextRoutes } from './canvas-text-routes.ts'
 import type { AnswerRequest, TextAnswer, TextModel } from './text-models/index.ts'
 

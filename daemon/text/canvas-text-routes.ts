@@ -3,8 +3,8 @@ import Type from 'typebox'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../core/error-reply.ts'
-import type { HttpServer } from '../core/http-server.ts'
+import { RequestError } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import {
   generateForCanvas,
   type CanvasRequest,

@@ -106,8 +106,10 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
   )
   await say('Make a lighthouse game')
   const card = page.getByRole('region', { name: 'Questions' })
-  await card.getByRole('button', { name: 'Stone' }).click()
-  await card.getByRole('button', { name: 'Submit' }).click()
+  await page.locator('.questionnaire:focus').waitFor() // in the place of the composer, which had it
+  await card.getByRole('button', { name: 'Stone' }).press('Enter')
+  await card.getByRole('button', { name: 'Submit' }).press('Enter')
+  await page.locator('.chat-input [role=textbox]:focus').waitFor()
   await lastTurn(page).getByText('Stone it is, and the sea').waitFor()
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Stone')
 
@@ -122,6 +124,27 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
     'Make a lighthouse game',
     'Then some fog',
   ])
+})
+
+test('the chat stays at its end while long answers and questions come in', async () => {
+  const { model, page, say } = await openGame()
+  const question = { id: 'look', prompt: 'How shall it look?', options: [] }
+  const wish = Array.from({ length: 40 }, (_, at) => `Wish ${at}`).join('\n\n')
+  model.reply(
+    { text: wish },
+    { text: wish, calls: [{ name: 'questionnaire', args: { questions: [question] } }] },
+  )
+  await say('What do you wish for?')
+  await lastTurn(page).getByText('Wish 39').waitFor()
+  await page.locator('.agent-body').evaluate((chat) => chat.scrollTo({ top: 0 }))
+  await page.getByRole('button', { name: 'Latest messages' }).waitFor()
+  await say('And what else?')
+  await page.getByRole('region', { name: 'Questions' }).waitFor()
+  await expect
+    .poll(() =>
+      page.locator('.agent-body').evaluate((chat) => chat.scrollHeight - chat.scrollTop - chat.clientHeight),
+    )
+    .toBeLessThan(2)
 })
 
 test('a failed turn says why, and can be tried again', async () => {

@@ -4,7 +4,7 @@ import { onTestFinished } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { AgentFolder } from '../../daemon/agent/built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from '../../daemon/agent/built-in-session/index.ts'
-import { writeFileAtomic } from '../../daemon/core/atomic-file.ts'
+import { writeFileAtomic } from '../../daemon/core/files/atomic-file.ts'
 import { scriptedModel } from './agent-fixture.ts'
 
 interface Options extends Partial<BuiltInSessionSetup> {

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isMissing } from '../../core/contained-path.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 
 const UNCLAIMED_ATTACHMENT_TTL_MS = 24 * 60 * 60 * 1000
 

@@ -17,7 +17,7 @@ import {
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { isMissing, realFolders } from '../../core/files/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { isPromptImageMediaType } from '../messages/message-content.ts'
 import { AgentAttachmentError } from './attachment-error.ts'

@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream'
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { AgentAttachmentStore } from './index.ts'
 
 const Upload = Type.Object(

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 const SKILL = 'plugin-creator'

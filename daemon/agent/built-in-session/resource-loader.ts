@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import type { ExtensionFactory, InlineExtension, PackageSource } from '@earendil-works/pi-coding-agent'
-import { isInside } from '../../core/contained-path.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import { introductionExtension } from './introduction.ts'

@@ -3,8 +3,8 @@ import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { PromptImage, PromptImageMediaType, ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import { replaceFile } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 
 const EXTENSIONS: Record<PromptImageMediaType, string> = {
   'image/png': 'png',

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readFileSync, readSync, renameSync, writeFileSync } from 'node:fs'
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import { isRecord } from '#shared/core/record.ts'
-import { pathBeside } from '../../core/atomic-file.ts'
+import { pathBeside } from '../../core/files/atomic-file.ts'
 import { mendSession } from './sound-entries.ts'
 
 /** Opens an existing session file to append to it, or to run an agent on it. */

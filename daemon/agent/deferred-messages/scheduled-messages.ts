@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 
 /** The longest wait between two looks at what is due. */
 const CHECK_MS = 30_000

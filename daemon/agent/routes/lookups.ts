@@ -1,6 +1,6 @@
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 
 export const ProjectParams = Type.Object({ projectId: Type.String() })

@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import type { HttpServer } from '../../core/http-server.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { AgentNoticeLog } from '../agent-notices.ts'
 
 /** What the shell and the sidebar ask again and again: is there anything to tell the person? */

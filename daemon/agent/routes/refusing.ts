@@ -1,4 +1,4 @@
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 
 /** Whatever keeps the agent from doing it now is told to the person. */
 export async function refusing<T>(operation: () => Promise<T>): Promise<T> {

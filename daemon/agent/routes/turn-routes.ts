@@ -1,6 +1,6 @@
 import Type from 'typebox'
-import { withErrorReplies } from '../../core/error-reply.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import { withErrorReplies } from '../../core/http/error-reply.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { MessageIntake } from '../message-intake/index.ts'
 import { TurnRequest } from '../message-intake/turn-request.ts'
 import { ConversationParams, findConversation, type LookupServices } from './lookups.ts'

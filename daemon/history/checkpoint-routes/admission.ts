@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import type { HttpServer } from '../../core/http-server.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import { failureReply } from './failures.ts'
 import type { HistoryServices } from './services.ts'

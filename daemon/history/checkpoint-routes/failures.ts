@@ -1,4 +1,4 @@
-import type { HttpServer } from '../../core/http-server.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { CheckpointConflictError } from '../checkpoint-store/undo.ts'
 

@@ -1,4 +1,4 @@
-import type { HttpServer } from '../../core/http-server.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import { admitProjectRequests } from './admission.ts'
 import { withFailureReplies } from './failures.ts'
 import { historyRoutes } from './history-routes.ts'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { chmod, readFile, readlink, rename, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isSnapshotId } from '../checkpoint-extension.ts'
 import {
   type FileSignature,

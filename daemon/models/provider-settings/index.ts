@@ -21,8 +21,8 @@ import type {
 } from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { SettingsWrites } from '../../core/settings-writes.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import {
   resolveCustomModelCapabilities,
   type CatalogModel,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import { editJsoncList } from './formatted-jsonc.ts'
 
 /** The model runtime's own file of providers and models. The person edits it too, comments and all. */

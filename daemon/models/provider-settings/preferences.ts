@@ -12,7 +12,7 @@ import {
   type Native3DProvider,
   type NativeModel3D,
 } from '#shared/media/model3d-presets.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import { normalizeThinkingLevelMap } from '../custom-model-capabilities.ts'
 
 export const MAX_3D_MODELS = 2000

@@ -2,10 +2,10 @@ import { readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { SettingsFileError } from '../../core/settings-file.ts'
+import { SettingsFileError } from '../../core/settings/settings-file.ts'
 
 export const OPENAI_BASE_URL = 'https://api.openai.com/v1'
 

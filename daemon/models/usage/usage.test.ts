@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { localDate } from '#shared/models/usage-stats.ts'
-import { createHttpServer } from '../../core/http-server.ts'
+import { createHttpServer } from '../../core/http/http-server.ts'
 import { UsageIndex, registerUsageRoutes } from './index.ts'
 
 const START = Date.parse('2026-03-11T12:00:00Z')

@@ -1,8 +1,8 @@
 import type { FastifyReply } from 'fastify'
 import Type from 'typebox'
 import { ModelRef } from '#shared/models/model-ref.ts'
-import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 
 const VoiceQuery = Type.Object({
   search: Type.Optional(Type.String({ maxLength: 200 })),

@@ -1,6 +1,6 @@
 import Type from 'typebox'
-import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { ModelCatalogRefresh } from '../runtime/model-catalog-refresh.ts'
 import { findVendor, type VendorConnection } from './vendor-connections.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createHttpServer } from '../../core/http-server.ts'
+import { createHttpServer } from '../../core/http/http-server.ts'
 import { providerSummaries } from '../provider-list.ts'
 import { providerSwitch, type VendorConnection } from './vendor-connections.ts'
 import { vendorRoutes } from './vendor-routes.ts'

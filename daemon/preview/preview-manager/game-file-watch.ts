@@ -1,4 +1,4 @@
-import { watchFolder } from '../../core/folder-watch.ts'
+import { watchFolder } from '../../core/files/folder-watch.ts'
 import { isGameTuningFile, isPreviewSourceChange, MADE_FOLDERS } from './game-files.ts'
 
 const TUNING_DELAY = 100

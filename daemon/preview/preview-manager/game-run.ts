@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { terminateProjectProcess } from '../../core/process-lifecycle.ts'
+import { terminateProjectProcess } from '../../core/processes/process-lifecycle.ts'
 import type { PreviewProxy } from '../preview-proxy/index.ts'
 
 /** Everything that one start of a game opened. Ending it leaves nothing behind. */

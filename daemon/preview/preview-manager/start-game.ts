@@ -10,9 +10,9 @@ import {
   packageManagerRunArguments,
   resolvePackageManager,
   resolvePackageManagerExecutable,
-} from '../../core/package-manager.ts'
-import { projectProcessEnvironment } from '../../core/project-environment.ts'
-import { startProjectCommand, startProjectProgram } from '../../core/project-process.ts'
+} from '../../core/processes/package-manager.ts'
+import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
+import { startProjectCommand, startProjectProgram } from '../../core/processes/project-process.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
 import { LOOPBACK } from '../loopback.ts'

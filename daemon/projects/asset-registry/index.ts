@@ -10,10 +10,10 @@ import {
   type ProjectAssets,
 } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE, PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
+import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { makeRealFolder } from '../../core/real-folder.ts'
 import { ProjectAssetError } from '../errors.ts'
 import { migrateRecords } from './migration.ts'
 import { parseOldRecords } from './old-records.ts'

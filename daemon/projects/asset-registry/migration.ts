@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { ownEntry, isRecord } from '#shared/core/record.ts'
 import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { readFileBounded } from '../../core/bounded-read.ts'
-import { isMissing, realFolders } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { readFileBounded } from '../../core/files/bounded-read.ts'
+import { isMissing, realFolders } from '../../core/files/contained-path.ts'
 import { firstCharacters, recordsByPath, type OldRecords } from './old-records.ts'
 
 const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024

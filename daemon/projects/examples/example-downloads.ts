@@ -12,8 +12,8 @@ import {
   type ExampleArchive,
   type ExampleFiles,
 } from '#shared/projects/examples.ts'
-import { extractArchive } from '../../core/archive-extraction/index.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { extractArchive } from '../../core/files/archive-extraction/index.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 
 const DOWNLOADS = 'https://updates.brivalto.example/desktop/examples-v1/'
 const MANIFEST_MAX_BYTES = 32 * 1024

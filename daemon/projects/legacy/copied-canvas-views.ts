@@ -1,8 +1,8 @@
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { realFolders } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
 
 const LAYOUTS_FOLDER = 'canvas/editor'
 

@@ -4,8 +4,8 @@ import { copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isRecord } from '#shared/core/record.ts'
-import { realFolders } from '../../core/contained-path.ts'
-import { entryStatus } from '../../core/real-folder.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 import { replaceUnchanged } from '../plain-file.ts'
 
 // Compatibility with stories from before beta.5.12, which may go from beta.7 and 2026-12-27.

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { STORY_GUIDES } from './story-guide-texts.ts'
 
 const EDITOR_GUIDE = '# Playable Nodes Project'

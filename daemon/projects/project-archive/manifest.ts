@@ -13,7 +13,7 @@ import {
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import type { CoverMode } from '../project-covers.ts'
 import { ProjectArchiveError } from './archive-error.ts'
 

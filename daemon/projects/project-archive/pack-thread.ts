@@ -1,9 +1,9 @@
 import { closeSync, lstatSync, openSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
-import { compressArchiveFile } from '../../core/archive-compression.ts'
+import { compressArchiveFile } from '../../core/files/archive-compression.ts'
+import { ZipWriter } from '../../core/files/zip-writer.ts'
 import { serveThread } from '../../core/threads.ts'
-import { ZipWriter } from '../../core/zip-writer.ts'
 import type { ArchiveLimits } from './archive-error.ts'
 import { excludedFromProjectArchive } from './archive-paths.ts'
 

@@ -2,9 +2,9 @@ import { mkdir, readdir, realpath, rename, rm, writeFile } from 'node:fs/promise
 import { basename, dirname, join } from 'node:path'
 import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { realFolders } from '../../core/contained-path.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { entryStatus } from '../../core/real-folder.ts'
 import {
   isWithin,
   readProjectAssets,

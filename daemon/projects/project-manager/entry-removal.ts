@@ -3,9 +3,9 @@ import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { pathBeside, writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing, realFolders } from '../../core/contained-path.ts'
-import { entryStatus } from '../../core/real-folder.ts'
+import { pathBeside, writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing, realFolders } from '../../core/files/contained-path.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 
 /** Notes of deletions under way, in the project's storage folder: a crash must not leave a file under a made-up name. */
 const NOTES_FOLDER = 'removals'

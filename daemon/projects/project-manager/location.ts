@@ -2,9 +2,9 @@ import { lstat, mkdir, readFile, realpath } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isInside } from '../../core/contained-path.ts'
-import { isRealFolder } from '../../core/real-folder.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isInside } from '../../core/files/contained-path.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
 
 const MAX_NUMBERED_FOLDERS = 100

@@ -11,9 +11,9 @@ import {
   PROJECT_MEDIA_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { pathBeside, replaceFile, writeFileAtomic } from '../../core/atomic-file.ts'
+import { pathBeside, replaceFile, writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { entryStatus, isRealFolder, makeRealFolder } from '../../core/real-folder.ts'
 import {
   projectAssetAt,
   readProjectAssets,

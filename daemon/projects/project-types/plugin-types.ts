@@ -7,7 +7,7 @@ import {
   projectTypePlugin,
 } from '#shared/projects/project-file.ts'
 import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
-import { entryStatus } from '../../core/real-folder.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 import { projectFolderKey, readProjectFile } from '../project-file.ts'
 import { projectKind, type NewTypedProject, type PluginProjectTypes } from './index.ts'
 import { contributionOf, type TypePlugin, type TypePlugins } from './plugins.ts'

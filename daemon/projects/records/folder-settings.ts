@@ -10,7 +10,7 @@ import {
   type FolderSettings,
 } from '#shared/projects/project-archive.ts'
 import { PROJECT_DATA_DIRECTORY, PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
-import { isRealFolder, makeRealFolder } from '../../core/real-folder.ts'
+import { isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { readPlainFile, replaceUnchanged } from '../plain-file.ts'
 import { parseMetadata } from './metadata.ts'

@@ -1,7 +1,7 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaModelDefaults, ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 
 export interface GenerationModelServices {

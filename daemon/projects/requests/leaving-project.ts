@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 
 export interface LeavingServices {

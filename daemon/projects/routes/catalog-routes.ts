@@ -1,6 +1,6 @@
 import Type from 'typebox'
-import { RequestError } from '../../core/error-reply.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { ExampleStore } from '../examples/index.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { availableProjectTypes, type PluginProjectTypes } from '../project-types/index.ts'

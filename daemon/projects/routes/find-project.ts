@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../../core/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 
 export function findProject(
   projects: { get(id: string): ProjectRecord | undefined },

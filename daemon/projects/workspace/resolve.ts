@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { mediaFileInfo, type MediaFileInfo } from '#shared/media/media-files.ts'
-import { isInside } from '../../core/contained-path.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 
 /** A workspace path that can't be used; "ENOENT" tells a missing file from a refused one. */
 export class WorkspaceError extends Error {

@@ -1,8 +1,8 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { JsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 /** Which images a provider already has as files: one small record each, whose changes follow one another. */

@@ -3,8 +3,8 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ImageContent } from '@earendil-works/pi-ai'
 import { sniffImageType } from '#shared/core/image-type.ts'
-import { writeFileAtomic } from '../../core/atomic-file.ts'
-import { isMissing } from '../../core/contained-path.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { isMissing } from '../../core/files/contained-path.ts'
 
 /** Shorter images aren't worth encoding again. */
 const MAX_UNCHANGED_LENGTH = 256 * 1024

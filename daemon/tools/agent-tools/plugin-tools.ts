@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import Type from 'typebox'
-import { isInside } from '../../core/contained-path.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { defineTool, textResult } from '../tool-definition.ts'
 
 /** What a plugin adds, by kind. */

@@ -1,6 +1,6 @@
 import Type from 'typebox'
-import { RequestError, withErrorReplies } from '../../core/error-reply.ts'
-import type { HttpServer } from '../../core/http-server.ts'
+import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
 import type { WebSearchSettingsStore } from './web-search-settings.ts'
 
 interface Services {

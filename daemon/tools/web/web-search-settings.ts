@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import Type from 'typebox'
 import type { WebSearchSettings, WebSearchSettingsUpdate } from '#shared/agent/web-search.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { SettingsFile } from '../../core/settings-file.ts'
+import { SettingsFile } from '../../core/settings/settings-file.ts'
 
 const filled = Type.String({ pattern: '\\S' })
 const StoredSettings = Type.Object({

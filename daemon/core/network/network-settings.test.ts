@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { NetworkSettingsService, normalizeNetworkSettings } from './network-settings.ts'
 import { createNetworkDispatcher, normalizeProxyUrl, resolveNetworkProxy, systemProxyUrl } from './proxy.ts'
 

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { INITIAL_ONBOARDING_STATE, OnboardingState } from '#shared/core/onboarding.ts'
-import { writeFileAtomic } from './atomic-file.ts'
-import { isMissing } from './contained-path.ts'
-import { KeyedQueue } from './keyed-queue.ts'
+import { writeFileAtomic } from '../files/atomic-file.ts'
+import { isMissing } from '../files/contained-path.ts'
+import { KeyedQueue } from '../keyed-queue.ts'
 
 const checkState = jsonCheck(OnboardingState)
 

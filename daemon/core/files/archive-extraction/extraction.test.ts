@@ -3,7 +3,7 @@ import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../zip-writer.ts'
 import { extractArchive, extractTarball, type ExtractionOptions } from './index.ts'
 

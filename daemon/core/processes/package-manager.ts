@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, readFile, stat } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { PROJECT_PACKAGE_MANAGERS, type ProjectPackageManager } from '#shared/core/contracts.ts'
-import { isMissing } from './contained-path.ts'
+import { isMissing } from '../files/contained-path.ts'
 
 export interface PackageManagerResolution {
   manager: ProjectPackageManager

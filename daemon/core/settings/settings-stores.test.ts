@@ -1,8 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { replaceFile } from './atomic-file.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { replaceFile } from '../files/atomic-file.ts'
 import { OnboardingStore } from './onboarding-store.ts'
 import { QuestionnaireSettingsStore } from './questionnaire-settings.ts'
 

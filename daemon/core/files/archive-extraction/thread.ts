@@ -1,5 +1,5 @@
 import { closeSync, openSync } from 'node:fs'
-import { serveThread } from '../threads.ts'
+import { serveThread } from '../../threads.ts'
 import {
   EntryCounter,
   EntryWriter,

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
-import { isProcessRunning } from '../../tests/support/processes.ts'
+import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { terminateProjectProcess } from './process-lifecycle.ts'
 import { startProjectCommand, startProjectProgram } from './project-process.ts'
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
-import { isMissing } from './contained-path.ts'
-import type { HttpServer } from './http-server.ts'
+import { isMissing } from '../files/contained-path.ts'
+import type { HttpServer } from '../http/http-server.ts'
 
 const LOG_FILE = /^(?:main|daemon)(?:\.\d+)?\.log$/
 const GIB = 1024 ** 3

@@ -1,4 +1,4 @@
-import { Threads } from '../threads.ts'
+import { Threads } from '../../threads.ts'
 import type { ExtractionFailure, ExtractionLimits } from './entry-writer.ts'
 import type { ExtractionWork, Refusable } from './thread.ts'
 

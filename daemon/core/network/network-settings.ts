@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from './atomic-file.ts'
-import { isMissing } from './contained-path.ts'
-import { KeyedQueue } from './keyed-queue.ts'
+import { writeFileAtomic } from '../files/atomic-file.ts'
+import { isMissing } from '../files/contained-path.ts'
+import { KeyedQueue } from '../keyed-queue.ts'
+import { SettingsFileError } from '../settings/settings-file.ts'
 import {
   createNetworkDispatcher,
   normalizeProxyUrl,
@@ -12,7 +13,6 @@ import {
   resolveNetworkProxy,
   type NetworkProxy,
 } from './proxy.ts'
-import { SettingsFileError } from './settings-file.ts'
 
 export interface NetworkSettings {
   mode: 'auto' | 'manual' | 'direct'

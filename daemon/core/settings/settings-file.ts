@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Static, TObject } from 'typebox'
 import { jsonCheck, type JsonCheck } from '#shared/core/json-check.ts'
-import { writeFileAtomic } from './atomic-file.ts'
-import { isMissing } from './contained-path.ts'
+import { writeFileAtomic } from '../files/atomic-file.ts'
+import { isMissing } from '../files/contained-path.ts'
 
 /** A settings file that this version can't read. It is left as it is, and changes are refused until it is mended. */
 export class SettingsFileError extends Error {
