@@ -4,6 +4,7 @@ import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import Type from 'typebox'
 import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { isMissing } from '../core/files/contained-path.ts'
 import { textContent } from './messages/message-content.ts'
@@ -80,14 +81,6 @@ export class AgentInstructionsStore {
     } catch (error) {
       if (!isMissing(error)) this.#problem = `${this.#path} can't be read.`
     }
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

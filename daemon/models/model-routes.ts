@@ -3,6 +3,7 @@ import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
 import { AGENT_REASONING_LEVELS, PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { OnboardingStatus, OnboardingStep } from '#shared/core/onboarding.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
@@ -103,17 +104,9 @@ export function modelRoutes(server: HttpServer, services: Services) {
 
 function accountProfiles(text: unknown): AccountProfiles | undefined {
   if (text === undefined) return undefined
-  const { value, problem } = checkProfiles(parsed(text))
+  const { value, problem } = checkProfiles(typeof text === 'string' && parseJson(text))
   if (problem !== undefined) throw new RequestError(400, 'Invalid account profile selections')
   return value as AccountProfiles
-}
-
-function parsed(text: unknown): unknown {
-  try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined
-  } catch {
-    return undefined
-  }
 }
 
 /** Who was here before there was a first set-up has done it already. */

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { isMissing } from '../core/files/contained-path.ts'
@@ -84,12 +85,8 @@ async function readMode(folder: string): Promise<CoverMode> {
 }
 
 function storedMode(text: string): CoverMode | undefined {
-  try {
-    const state: unknown = JSON.parse(text)
-    return isRecord(state) && (state.mode === 'auto' || state.mode === 'custom') ? state.mode : undefined
-  } catch {
-    return undefined
-  }
+  const state = parseJson(text)
+  return isRecord(state) && (state.mode === 'auto' || state.mode === 'custom') ? state.mode : undefined
 }
 
 function writeMode(folder: string, mode: CoverMode) {

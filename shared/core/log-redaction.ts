@@ -1,4 +1,5 @@
 import { removeCredentials } from './credential-text.ts'
+import { parseJson } from './parse-json.ts'
 
 /** The longest text that a log keeps, in characters. */
 export const MAX_LOG_LINE_LENGTH = 16_000
@@ -60,14 +61,6 @@ function redactNested(literal: string, level: number) {
   if (level >= MAX_NESTING) return '"[redacted nested value]"'
   const text = parseJson(literal)
   return typeof text === 'string' ? JSON.stringify(redactFields(text, level + 1)) : literal
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 function homePattern(home: string, platform: string) {

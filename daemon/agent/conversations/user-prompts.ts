@@ -5,6 +5,7 @@ import type {
   PromptImage,
   PromptReference,
 } from '#shared/agent/turns.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { parsePluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import { record } from '../messages/json-values.ts'
 import { imageContent, textContent } from '../messages/message-content.ts'
@@ -85,14 +86,6 @@ function splitReferences(value: string): { message: string; references: PromptRe
     references: (Array.isArray(paths) ? paths : [])
       .filter((path) => typeof path === 'string')
       .map((path) => ({ type: 'workspace-file', path })),
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { localDate } from '#shared/models/usage-stats.ts'
 
@@ -82,7 +83,7 @@ export function closedTurn(turn: OpenTurn | undefined): UsageRecord | undefined 
 }
 
 function usageOfLine(line: string): LineUsage | undefined {
-  const entry = parsed(line)
+  const entry = parseJson(line)
   if (!isRecord(entry)) return undefined
   if (entry.type === 'custom')
     return entry.customType === NATIVE_USAGE_ENTRY ? nativeUsage(entry.data) : undefined
@@ -133,12 +134,4 @@ function textAfter(head: string, label: string): string | undefined {
 
 function textOr(value: unknown, other: string): string {
   return typeof value === 'string' && value !== '' ? value : other
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
-  }
 }

@@ -1,4 +1,5 @@
 import type { Dispatcher } from 'undici'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { postsJson, withHeader } from '../json-request.ts'
 import {
@@ -328,12 +329,8 @@ export class OpenAISessionTransport {
 }
 
 function parseBody(text: string): ResponsesBody | undefined {
-  try {
-    const body: unknown = JSON.parse(text)
-    return isRecord(body) ? body : undefined
-  } catch {
-    return undefined
-  }
+  const body = parseJson(text)
+  return isRecord(body) ? body : undefined
 }
 
 function keepsContinuation({ transport, cacheRetention }: TransportOptions) {

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ResponseSocket } from './response-socket.ts'
 import { ConnectionError, SocketError } from './socket-errors.ts'
@@ -115,12 +116,8 @@ export function answerOverSocket(request: SocketRequest): Promise<Response> {
 }
 
 function parseEvent(data: unknown): Record<string, unknown> | undefined {
-  try {
-    const event: unknown = JSON.parse(String(data))
-    return isRecord(event) ? event : undefined
-  } catch {
-    return undefined
-  }
+  const event = parseJson(String(data))
+  return isRecord(event) ? event : undefined
 }
 
 type Failure = Record<string, unknown>

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { JsonCheck } from '#shared/core/json-check.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/contained-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -20,7 +21,7 @@ export class FileRecords<Record extends { id: string }> {
       if (isMissing(error)) return undefined
       throw error
     })
-    return text === undefined ? undefined : this.#check(parsed(text)).value
+    return text === undefined ? undefined : this.#check(parseJson(text)).value
   }
 
   /** Stores what `change` makes of the record as it is at that moment; nothing leaves it alone. */
@@ -38,13 +39,5 @@ export class FileRecords<Record extends { id: string }> {
     await this.#changes.run(path, async () => {
       if ((await this.read(path))?.id === id) await rm(path, { force: true })
     })
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

@@ -1,0 +1,8 @@
+/** The value of a JSON text; nothing when the text is damaged. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
