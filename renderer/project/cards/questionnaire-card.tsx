@@ -36,6 +36,12 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const [answers, setAnswers] = useState(() => readPendingAnswers(itemId))
   const [submitting, setSubmitting] = useState(false)
   const { seconds, hold } = useCountdown(autoAnswerAt, interact)
+  const card = useRef<HTMLElement>(null)
+  useEffect(() => {
+    // The composer, or a button of the question before, may have gone with the focus.
+    const { activeElement } = document
+    if (!activeElement || activeElement.matches('body, :disabled')) card.current?.focus()
+  }, [answers.index])
   const question = questions[answers.index]
   if (!question) return null
 
@@ -66,6 +72,8 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   return (
     // Any touch of the card counts as the beginning of an answer, before the control under it reacts.
     <section
+      ref={card}
+      tabIndex={-1}
       className="ask-card questionnaire"
       aria-label={t('questionnaire.label')}
       onPointerDownCapture={() => void hold()}

@@ -5,6 +5,7 @@ import { ApprovalCard } from '../cards/approval-card.tsx'
 import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
 import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
 import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
+import { thenWrite } from '../commands/next-message.ts'
 import { parts } from '../parts.ts'
 import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
 import {
@@ -79,7 +80,7 @@ function PendingApproval() {
       approval={approval}
       agentName={first ? agentName : firstNative?.title}
       waiting={own.length + native.length - 1}
-      decide={(decision) => decideApproval(window, approval.requestId, decision)}
+      decide={(decision) => thenWrite(window, decideApproval(window, approval.requestId, decision))}
     />
   )
 }
@@ -99,8 +100,8 @@ function PendingQuestion() {
     <QuestionnaireCard
       key={question.id}
       item={question}
-      submit={(answers) => answerQuestions(window, { requestId, answers })}
-      skip={() => answerQuestions(window, { requestId, cancelled: true })}
+      submit={(answers) => thenWrite(window, answerQuestions(window, { requestId, answers }))}
+      skip={() => thenWrite(window, answerQuestions(window, { requestId, cancelled: true }))}
       interact={() => holdQuestions(window, requestId)}
     />
   )

@@ -6,7 +6,7 @@ import { reviseLast } from '../commands/answers.ts'
 import { branchFrom } from '../commands/conversation-list.ts'
 import { changeControls } from '../commands/file-changes.ts'
 import { changeAutoContinue } from '../commands/limit-resume.ts'
-import { quote } from '../commands/next-message.ts'
+import { quote, thenWrite } from '../commands/next-message.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
@@ -41,7 +41,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     () => limitResume && { ...limitResume, onChange: (on: boolean) => void changeAutoContinue(window, on) },
     [window, limitResume],
   )
-  const onRevise = useCallback(async (text: string) => reviseLast(window, text), [window])
+  const onRevise = useCallback((text: string) => thenWrite(window, reviseLast(window, text)), [window])
   const onAddToChat = useCallback((text: string) => quote(window, text), [window])
   const onOpenWorkspaceFile = useCallback((path: string) => openWorkspaceFile(window, path), [window])
   const onBranch = useCallback(

@@ -46,9 +46,13 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
   })
   useEffect(() => {
     if (!body) return
+    let before = body.scrollTop
     const scrolled = () => {
       const distance = distanceToEnd(body)
-      followingRef.current = distance < NEAR_END
+      // New content also puts the end further away. Only who scrolls up leaves it.
+      const hasLeft = body.scrollTop < before
+      before = body.scrollTop
+      followingRef.current = distance < NEAR_END || (followingRef.current && !hasLeft)
       setFarFromEnd(distance > FAR_FROM_END)
       latestOnScrolled.current()
     }

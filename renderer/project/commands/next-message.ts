@@ -34,6 +34,19 @@ export function askForSkill(window: ProjectWindow, skillRequest: 'conversation' 
   writeMessage(window, (draft) => draft.update({ skillRequest, focusRequestId: crypto.randomUUID() }))
 }
 
+/** What was pressed to answer goes with the answer. Whoever uses the keyboard goes on in the composer. */
+export async function thenWrite(
+  { projectId, conversation }: ProjectWindow,
+  answering: boolean | Promise<boolean>,
+) {
+  const taken = await answering
+  const conversationId = conversation.conversation?.id
+  if (taken && conversationId) {
+    composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
+  }
+  return taken
+}
+
 function writeMessage(window: ProjectWindow, write: (draft: ComposerDraftSession) => void) {
   window.host.showPanel('chat')
   const writeNow = () => {

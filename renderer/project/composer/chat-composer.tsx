@@ -17,6 +17,7 @@ import {
   changeNativeReasoningLevel,
   changeReasoningLevel,
 } from '../commands/model-settings.ts'
+import { thenWrite } from '../commands/next-message.ts'
 import type { ChatComposerProps } from '../part-props.ts'
 import '../texts.ts'
 import { errorText, type WindowState } from '../window/project-window.ts'
@@ -188,7 +189,7 @@ export function ChatComposer(props: ChatComposerProps) {
                 title={t('composer.stop')}
                 aria-label={t('composer.stop')}
                 disabled={stopping}
-                onClick={() => void stopTurn(window)}
+                onClick={() => void thenWrite(window, stopTurn(window))}
               >
                 <StopIcon size="xs" style={{ fill: 'currentColor' }} />
               </button>

@@ -1,4 +1,5 @@
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type {
   ContextLabel,
   ConversationAttachment,
@@ -47,6 +48,7 @@ export const UserInput = memo(function UserInput({
   disabled,
 }: UserInputProps) {
   const [editing, setEditing] = useState(false)
+  const editButton = useRef<HTMLButtonElement>(null)
   const { text } = shownText(item)
   const { id, images = [], attachments = [], contexts = [], mentions = [] } = item
   const files = attachments.filter(({ relativePath }) => images.every(({ name }) => name !== relativePath))
@@ -63,7 +65,10 @@ export const UserInput = memo(function UserInput({
         <MessageEditor
           text={text}
           disabled={disabled}
-          onCancel={() => setEditing(false)}
+          onCancel={() => {
+            flushSync(() => setEditing(false))
+            editButton.current?.focus()
+          }}
           onSubmit={async (draft) => {
             if (await onRevise(draft)) setEditing(false)
           }}
@@ -85,6 +90,7 @@ export const UserInput = memo(function UserInput({
               </IconButton>
               {onRevise && (
                 <IconButton
+                  ref={editButton}
                   size="sm"
                   label={t('timeline.editMessage')}
                   title={t('common.edit')}
