@@ -87,6 +87,10 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
         <div id={bodyId}>
           {changes.cleared ? (
             <p className="changes-note">{t('checkpoints.cleared')}</p>
+          ) : list?.status === 'failed' ? (
+            <p className="changes-note is-error" role="alert">
+              {list.message}
+            </p>
           ) : rows.length > 0 ? (
             rows.map((change) => (
               <FileChangeRow
@@ -98,10 +102,6 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
                 load={controls.file}
               />
             ))
-          ) : list?.status === 'failed' ? (
-            <p className="changes-note is-error" role="alert">
-              {list.message}
-            </p>
           ) : (
             <p className="changes-note">
               {t(list?.status === 'ready' ? 'checkpoints.noChanges' : 'checkpoints.loadingChanges')}

@@ -35,7 +35,7 @@ addTexts({
   },
   later: {
     label: ['Scheduled messages', '定时消息'],
-    missed: ['Missed {{time}}', '已错过 {{time}}'],
+    missed: ['Not sent · {{time}}', '未发送 · {{time}}'],
     edit: ['Edit', '编辑'],
     remove: ['Remove', '移除'],
     planning: ['Leave plan mode to send a message later.', '请先退出计划模式再定时发送。'],

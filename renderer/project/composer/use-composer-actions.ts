@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { PluginMention } from '#shared/agent/turns.ts'
 import type { PendingPrompt, ScheduledMessage } from '../../client/requests/conversation-answers.ts'
 import { addAttachments, type AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
@@ -89,6 +90,13 @@ export function useComposerActions(
     await submit(() => schedule(window, message))
   }
 
+  /** Puts a message that waited into the box. What stood there is the newest of the earlier prompts. */
+  const takeBack = (prompt: string, mentions?: readonly PluginMention[]) => {
+    setError(undefined)
+    remember(session.getSnapshot())
+    replace(prompt, mentions)
+  }
+
   const compactNow = () => {
     const instructions = parseCompactCommand(session.getSnapshot().prompt)?.instructions
     replace('')
@@ -137,29 +145,26 @@ export function useComposerActions(
       }
     },
 
-    /** Takes a waiting message back into the box. */
     editQueued: async (message: PendingPrompt) => {
       if (blocked || !(await removeQueued(window, message.turnId))) return
+      takeBack(message.prompt, message.mentions)
       session.update({
         skillRequest: sentSkillRequest(message.contexts),
         attachments: [],
         reference: undefined,
         designReference: undefined,
       })
-      setError(undefined)
-      replace(message.prompt, message.mentions)
     },
 
     editScheduled: async (message: ScheduledMessage) => {
       if (blocked || !(await removeScheduled(window, message.id))) return
+      takeBack(message.missed ? message.prompt : laterCommandText(message))
       session.update({
         attachments: [],
         uploaded: undefined,
         reference: undefined,
         designReference: undefined,
       })
-      setError(undefined)
-      replace(message.missed ? message.prompt : laterCommandText(message))
     },
   }
 }

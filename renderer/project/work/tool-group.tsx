@@ -57,7 +57,7 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupP
             <ToolActivityRow
               key={item.id}
               item={item}
-              finished={!isOpenCall(item)}
+              finished={item.status === 'completed' || item.status === 'failed'}
               queued={busy && isQueuedToolCall(item)}
             />
           ))

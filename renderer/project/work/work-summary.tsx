@@ -69,7 +69,8 @@ export function WorkSummary({ display }: { display: TurnDisplay }) {
       )}
     </>
   )
-  if (status === 'cancelled' || status === 'failed') {
+  // What didn't end well is never folded away: it would look like an answer that is missing.
+  if (status !== 'completed') {
     return (
       <section className={`work is-${status === 'failed' ? 'failed' : 'stopped'}`}>
         <p className="work-line">
