@@ -69,7 +69,7 @@ function Element({ token }: { token: MarkedToken }) {
       return (
         // The keyboard scrolls a wide table once it has the focus.
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
-        <div className="markdown-table" role="region" aria-label={t('markdown.table')} tabIndex={0}>
+        <div className="markdown-table" role="group" aria-label={t('markdown.table')} tabIndex={0}>
           <table>
             <thead>
               <tr>
