@@ -15,7 +15,7 @@ import {
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
-import { lastUserPrompt } from '../conversations/user-prompts.ts'
+import { lastUserPrompt } from '../conversations/last-user-prompt.ts'
 import type { TurnMode } from './active-turn.ts'
 import type { AgentSession } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'

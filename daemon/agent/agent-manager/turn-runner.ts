@@ -3,12 +3,14 @@ import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { lastAssistantError, thrownAgentError } from '../agent-errors/index.ts'
+import { PLANNING_CONTEXT } from '../agent-prompts/common.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { LiveItems } from '../live-items/index.ts'
 import { toPiImage } from '../messages/message-content.ts'
 import { promptContextLabels, withProjectDesignContext } from '../messages/prompt-context.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
+import { wireText } from '../messages/wire-prompt.ts'
 import {
   emptyStreamState,
   type ActiveTurn,
@@ -24,7 +26,6 @@ import type { AgentManagerOptions, RunOutcome } from './options.ts'
 import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { RunEnd } from './run-end.ts'
 import type { SessionPool } from './session-pool.ts'
-import { PLANNING_CONTEXT, wireText } from './wire-prompt.ts'
 
 const BASE_TOOLS = ['read', 'write', 'edit', 'bash']
 /** Tools that look back in the conversation are part of every run that has them. */

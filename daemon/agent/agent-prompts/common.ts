@@ -41,3 +41,11 @@ export const PLUGIN_WORKSPACE_INSTRUCTIONS = [
 
   "Reply briefly, in the user's language.",
 ]
+
+/** Tells the model of a planning turn what it may do. */
+export const PLANNING_CONTEXT = [
+  '[PLAN MODE]',
+  'Explore the project and propose a concrete implementation plan. You may only read files.',
+  'Ask up to three concise questions with questionnaire only when a high-impact choice cannot be resolved from the project or user request.',
+  'Do not modify files, run commands, or begin implementation. End your reply with the complete plan in Markdown; the user carries it out in a later turn.',
+].join('\n')

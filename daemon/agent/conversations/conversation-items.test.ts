@@ -1,8 +1,9 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { expect, test } from 'vitest'
 import { promptHash } from '../messages/prompt-details.ts'
+import { parseUserPrompt } from '../messages/wire-prompt.ts'
 import { conversationItems } from './conversation-items.ts'
-import { lastUserPrompt, parseUserPrompt } from './user-prompts.ts'
+import { lastUserPrompt } from './last-user-prompt.ts'
 
 const COMMIT = 'a'.repeat(40)
 

@@ -44,8 +44,8 @@ import {
   toolThreadItem,
   UPDATE_PLAN_TOOL,
 } from '../messages/tool-calls.ts'
+import { parseUserPrompt } from '../messages/wire-prompt.ts'
 import { answeredQuestion, shownOutput } from './stored-results.ts'
-import { parseUserPrompt } from './user-prompts.ts'
 
 /** Opens a turn that an outside coding agent began by itself. */
 const AGENT_TURN_ENTRY = 'brivalto-agent-turn'
