@@ -339,3 +339,29 @@ test('a damaged settings file is told to the log, and stays as it is', async () 
   })
   expect(await readFile(file, 'utf8')).toBe('{"version":2}')
 })
+
+test.each(['{damaged', '[]', 'null'])(
+  'keys and sign-ins in a file with %s are told, left alone, and read again once mended',
+  async (damaged) => {
+    const file = join(folder, 'auth.json')
+    await writeFile(file, damaged)
+    const refusal = {
+      status: 409,
+      body: { error: `Keys and sign-ins cannot be read. Fix or remove ${file} and try again.` },
+    }
+    expect(await call('GET', '/models')).toEqual(refusal)
+    expect(await call('GET', '/settings/providers')).toEqual(refusal)
+    expect(await call('DELETE', `${PROVIDERS}/groq/credential`)).toEqual(refusal)
+    const signIn = await call('POST', `${PROVIDERS}/groq/login`, { method: 'api_key' })
+    await vi.waitFor(() =>
+      expect(models.modelAuth.eventsSince(signIn.body.operationId, 0)).toMatchObject([
+        { type: 'error', error: refusal.body.error },
+      ]),
+    )
+    expect(await readFile(file, 'utf8')).toBe(damaged)
+
+    await writeFile(file, JSON.stringify({ groq: { type: 'api_key', key: 'k' } }))
+    const { body } = await call('GET', '/models')
+    expect(body.models[0]).toMatchObject({ provider: 'groq' })
+  },
+)

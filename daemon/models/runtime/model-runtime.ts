@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { guardCredentialsFile } from './credentials-file.ts'
 import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
 import { prepareModelRequests } from './model-requests.ts'
@@ -21,7 +22,11 @@ export class ModelRuntimeHolder {
   }
 
   /** The first call loads the framework, which takes most of a second; every call gives the same runtime. */
-  get = (): Promise<ModelRuntime> => (this.#runtime ??= this.#create())
+  get = (): Promise<ModelRuntime> =>
+    (this.#runtime ??= this.#create().catch((error: unknown) => {
+      this.#runtime = undefined // a file that was damaged may be mended by the next call
+      throw error
+    }))
 
   /** The person's own OpenAI address gets API keys only: an account's token never leaves for another host. */
   syncOpenAIEndpoint = async (runtime: ModelRuntime): Promise<void> => {
@@ -48,10 +53,10 @@ export class ModelRuntimeHolder {
   async #create() {
     const { agentDirectory, catalogRefresh } = this.#collaborators
     const framework = await import('@earendil-works/pi-coding-agent')
-    const runtime = await framework.ModelRuntime.create({
-      authPath: join(agentDirectory, 'auth.json'),
-      modelsPath: join(agentDirectory, 'models.json'),
-    })
+    const authPath = join(agentDirectory, 'auth.json')
+    const modelsPath = join(agentDirectory, 'models.json')
+    const runtime = await framework.ModelRuntime.create({ authPath, modelsPath })
+    guardCredentialsFile(runtime, authPath)
     prepareModelRequests(runtime)
     await this.syncOpenAIEndpoint(runtime)
     catalogRefresh.schedule(runtime)
