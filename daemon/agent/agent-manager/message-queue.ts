@@ -1,7 +1,7 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { conversationKey } from '../conversation-key.ts'
 import { toPiImage } from '../messages/message-content.ts'
-import { promptContextLabels } from '../messages/prompt-context.ts'
+import { shownParts } from '../messages/user-message-items.ts'
 import type { QueuedPrompt } from './active-turn.ts'
 import type { AgentSession, HeldMessages } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
@@ -187,16 +187,8 @@ export class MessageQueue {
 
 /** What "prompt.queued" and "prompt.steered" say; images stay out of the replay. */
 export function queuedEventData(message: Omit<QueuedPrompt, 'queuedEventId'>) {
-  const { prompt, mentions, references, images, attachments, attachmentContext } = message
-  const contexts = promptContextLabels(attachmentContext)
-  const data = {
-    prompt,
-    ...(mentions.length > 0 && { mentions }),
-    references,
-    ...(images.length > 0 && { images }),
-    ...(attachments.length > 0 && { attachments }),
-    ...(contexts.length > 0 && { contexts }),
-  }
+  const { prompt, references, images } = message
+  const data = { prompt, references, ...shownParts(message) }
   return { data, replayData: images.length > 0 ? { prompt, references } : undefined }
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { QuestionnaireAnswer, QuestionnaireReply, QuestionnaireRequest } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { conversationKey } from '../conversation-key.ts'
+import { USER_INPUT_ENTRY } from '../conversations/conversation-items.ts'
 import type { LiveItems } from '../live-items/index.ts'
 import {
   questionnaireAnswers,
@@ -188,7 +189,7 @@ export class Questionnaires {
     if (waiting.options.persist)
       this.#sessions
         .loaded(key)
-        ?.session.sessionManager.appendCustomEntry('brivalto-user-input', { version: 1, item })
+        ?.session.sessionManager.appendCustomEntry(USER_INPUT_ENTRY, { version: 1, item })
     this.#items.completeItem(waiting.turn, item)
     waiting.reply.resolve(reply)
     return true

@@ -8,8 +8,9 @@ import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { LiveItems } from '../live-items/index.ts'
 import { toPiImage } from '../messages/message-content.ts'
-import { promptContextLabels, withProjectDesignContext } from '../messages/prompt-context.ts'
+import { withProjectDesignContext } from '../messages/prompt-context.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
+import { shownParts } from '../messages/user-message-items.ts'
 import { wireText } from '../messages/wire-prompt.ts'
 import {
   emptyStreamState,
@@ -114,7 +115,7 @@ export class TurnRunner {
     const started = events.publish(
       projectId,
       'agent.started',
-      { ...startedData(turn), ...revision },
+      { prompt: turn.prompt, ...shownParts(turn), ...revision },
       { conversationId, turnId },
       replayData,
     )
@@ -346,16 +347,4 @@ function completeMessage(message: NewMessage): TurnMessage {
     attachmentContext = '',
   } = message
   return { prompt, mentions, references, images, attachments, attachmentContext }
-}
-
-function startedData({ prompt, source, mentions, images, attachments, attachmentContext }: ActiveTurn) {
-  const contexts = promptContextLabels(attachmentContext)
-  return {
-    prompt,
-    ...(source && { source }),
-    ...(mentions.length > 0 && { mentions }),
-    ...(images.length > 0 && { images }),
-    ...(attachments.length > 0 && { attachments }),
-    ...(contexts.length > 0 && { contexts }),
-  }
 }

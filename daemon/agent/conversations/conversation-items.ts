@@ -27,7 +27,6 @@ import {
   textContent,
   threadItemStatus,
 } from '../messages/message-content.ts'
-import { promptContextLabels } from '../messages/prompt-context.ts'
 import {
   parseStoredPromptDetails,
   promptHash,
@@ -44,14 +43,16 @@ import {
   toolThreadItem,
   UPDATE_PLAN_TOOL,
 } from '../messages/tool-calls.ts'
+import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
 import { parseUserPrompt } from '../messages/wire-prompt.ts'
 import { answeredQuestion, shownOutput } from './stored-results.ts'
 
 /** Opens a turn that an outside coding agent began by itself. */
 const AGENT_TURN_ENTRY = 'brivalto-agent-turn'
 const NATIVE_COMPACTION_ENTRY = 'brivalto-native-compaction'
-const USER_INPUT_ENTRY = 'brivalto-user-input'
-const APPROVAL_ENTRY = 'brivalto-approval'
+/** Custom types of the entries that keep questions of outside coding agents, and approvals, with what was answered. */
+export const USER_INPUT_ENTRY = 'brivalto-user-input'
+export const APPROVAL_ENTRY = 'brivalto-approval'
 
 interface ReadOptions {
   /** Whether a turn left open was interrupted; not while an agent may still be working on it. */
@@ -158,35 +159,19 @@ class BranchReader {
     const parsed = parseUserPrompt(wirePrompt)
     const text = details?.prompt ?? parsed.text
     const { mentions, attachments, attachmentContext } = details ?? parsed
-    const contexts = promptContextLabels(attachmentContext)
-    const images = imageContent(content)
-    if (!text && !images.length && !attachments.length && !contexts.length) return
-
+    const parts = shownParts({
+      source: details?.source,
+      mentions,
+      images: imageContent(content),
+      attachments,
+      attachmentContext,
+    })
+    if (!text && !parts.images && !parts.attachments && !parts.contexts) return
     if (checkpoint && !this.#checkpoints.has(checkpoint.id))
       this.#checkpoints.set(checkpoint.id, { index: this.#items.length, time: checkpoint.time })
-    this.#items.push({
-      id,
-      turnId: id,
-      type: 'userMessage',
-      text,
-      ...(details?.source && { source: details.source }),
-      ...(mentions.length > 0 && { mentions }),
-      ...(images.length > 0 && { images }),
-      ...(attachments.length > 0 && { attachments }),
-      ...(contexts.length > 0 && { contexts }),
-      ...(checkpoint && { checkpointId: checkpoint.id }),
-      ...timestamp(time),
-    })
-    if (images.length === 0) return
-    const count = images.length
-    this.#items.push({
-      id: `${id}:images`,
-      turnId: id,
-      type: 'imageRead',
-      count,
-      status: 'completed',
-      ...timestamp(time),
-    })
+    this.#items.push(
+      ...userMessageItems({ id, turnId: id, text, parts, checkpointId: checkpoint?.id, timestamp: time }),
+    )
   }
 
   #readAssistantMessage(id: string, message: AssistantMessage, time: number | undefined) {

@@ -5,12 +5,10 @@ import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors/index.ts
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import type { AgentSessionEvent } from '../agent-manager/agent-session.ts'
 import type { LiveTurnHost } from '../agent-manager/live-turn-host.ts'
-import { promptContextLabels } from '../messages/prompt-context.ts'
+import { APPROVAL_ENTRY } from '../conversations/conversation-items.ts'
+import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
 import { closedItem, type RunStatus } from './closed-item.ts'
 import { applySessionEvent } from './session-events.ts'
-
-/** Custom type of the entry that keeps an approval and its decision. */
-export const APPROVAL_ENTRY = 'brivalto-approval'
 
 /** The items of the turns in progress. Nothing here waits, so an event always tells what the turn holds. */
 export class LiveItems {
@@ -127,9 +125,17 @@ export class LiveItems {
   activeItems(projectId: string, conversationId: string): ThreadItem[] {
     const turn = this.host.activeTurn(projectId, conversationId)
     if (!turn) return []
-    return turn.initiator === 'agent'
-      ? [...turn.items.values()]
-      : [...messageItems(turn), ...turn.items.values()]
+    if (turn.initiator === 'agent') return [...turn.items.values()]
+    const { turnId, prompt, checkpointId, startedAt } = turn
+    const message = userMessageItems({
+      id: `${turnId}:user`,
+      turnId,
+      text: prompt,
+      parts: shownParts(turn),
+      checkpointId,
+      timestamp: startedAt,
+    })
+    return [...message, ...turn.items.values()]
   }
 
   /** The event that began the running turn. */
@@ -156,26 +162,4 @@ export class LiveItems {
     const { projectId, conversationId, turnId } = turn
     return this.host.events.publish(projectId, type, data, { conversationId, turnId })
   }
-}
-
-function messageItems(turn: ActiveTurn): ThreadItem[] {
-  const { turnId, prompt, source, mentions, images, attachments, checkpointId, startedAt } = turn
-  const contexts = promptContextLabels(turn.attachmentContext)
-  const timestamp = startedAt !== undefined && { timestamp: startedAt }
-  const message: ThreadItem = {
-    id: `${turnId}:user`,
-    turnId,
-    type: 'userMessage',
-    text: prompt,
-    ...(source && { source }),
-    ...(mentions.length > 0 && { mentions }),
-    ...(images.length > 0 && { images }),
-    ...(attachments.length > 0 && { attachments }),
-    ...(contexts.length > 0 && { contexts }),
-    ...(checkpointId && { checkpointId }),
-    ...timestamp,
-  }
-  if (images.length === 0) return [message]
-  const id = `${turnId}:images`
-  return [message, { id, turnId, type: 'imageRead', count: images.length, status: 'completed', ...timestamp }]
 }

@@ -1,8 +1,8 @@
 import { CHECKPOINT_ENTRY, parseStoredCheckpoint } from '../../history/checkpoint-extension.ts'
 import { emptyStreamState, type ActiveTurn, type CheckpointSlot } from '../agent-manager/active-turn.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
-import { promptContextLabels } from '../messages/prompt-context.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
+import { shownParts } from '../messages/user-message-items.ts'
 import type { LiveItems } from './index.ts'
 
 /** A message of the run begins: the one it was started with, or a queued one, which becomes a turn of its own. */
@@ -42,14 +42,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
   })
   host.setState(projectId, conversationId, { status: turn.status })
   const scope = { conversationId, turnId }
-  const contexts = promptContextLabels(attachmentContext)
-  const data = {
-    prompt,
-    ...(mentions.length > 0 && { mentions }),
-    ...(images.length > 0 && { images }),
-    ...(attachments.length > 0 && { attachments }),
-    ...(contexts.length > 0 && { contexts }),
-  }
+  const data = { prompt, ...shownParts(next) }
   const replayData = images.length > 0 ? { prompt } : undefined
   const started = host.events.publish(projectId, 'agent.started', data, scope, replayData)
   turn.startedEventId = started.id
