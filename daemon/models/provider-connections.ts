@@ -90,7 +90,9 @@ export class ProviderConnections {
     const runtime = await this.#options.getModelRuntime()
     const vendor = findVendor(vendors, id)
     if (vendor?.retired) throw new RequestError(409, vendor.retired)
-    if ((!vendor || vendor.kind === 'elevenlabs') && !runtime.getProvider(id))
+    // The runtime forgets a custom provider that the person took out of its file; the key is still there.
+    const isKnown = runtime.getProvider(id) !== undefined || settings.isCustom(id)
+    if ((!vendor || vendor.kind === 'elevenlabs') && !isKnown)
       throw new RequestError(404, 'Model provider not found')
 
     catalogRefresh.invalidate(id)

@@ -195,6 +195,23 @@ describe('a custom provider', () => {
     expect((await call('DELETE', `${PROVIDERS}/${id}/custom`)).status).toBe(404)
   })
 
+  test('taken out of the model file by hand, it is in no list and can still be removed with its key', async () => {
+    const other = await call('POST', `${PROVIDERS}/custom`, relay({ name: 'Other', models: [model] }))
+    const file = join(folder, 'models.json')
+    const stored = JSON.parse(await readFile(file, 'utf8')) as { providers: Record<string, object> }
+    await writeFile(file, JSON.stringify({ providers: { [other.body.id]: stored.providers[other.body.id] } }))
+    await models.close()
+    await start()
+    const listed = (await call('GET', '/settings/providers')).body as { id: string; custom: boolean }[]
+    expect(listed.filter(({ custom }) => custom)).toMatchObject([{ id: other.body.id, status: 'connected' }])
+    expect((await call('GET', '/models')).body.models).toMatchObject([{ provider: other.body.id }])
+    expect((await call('GET', `${PROVIDERS}/${id}/custom`)).status).toBe(404)
+    expect((await call('DELETE', `${PROVIDERS}/${id}/custom`)).status).toBe(204)
+    expect(Object.keys(JSON.parse(await readFile(join(folder, 'auth.json'), 'utf8')))).toEqual([
+      other.body.id,
+    ])
+  })
+
   test('comes back whole when its key can not be removed', async () => {
     const runtime = await models.getModelRuntime()
     vi.spyOn(runtime, 'logout').mockRejectedValueOnce(new Error('disk'))

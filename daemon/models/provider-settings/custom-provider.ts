@@ -34,16 +34,16 @@ export function modelDefinition(model: CustomProviderModel, api?: string, baseUr
   }
 }
 
-/** Puts a provider together from both files. */
+/** Puts a provider together from both files; nothing when the model file has none of that id. */
 export function customProviderView(
   id: string,
   entry: CustomProviderEntry,
   hidden: readonly string[],
   file: ModelFile,
   catalog: CustomModelCatalog,
-): CustomProviderSettings {
+): CustomProviderSettings | undefined {
   const stored = ownEntry(file.providers, id)
-  if (!isRecord(stored)) throw new Error('Custom provider configuration is missing')
+  if (!isRecord(stored)) return undefined
   const api = String(stored.api) as CustomModelApi
   const baseUrl = String(stored.baseUrl)
   const definitions = providerModels(file, id)

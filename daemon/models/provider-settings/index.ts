@@ -59,7 +59,7 @@ interface FileChange {
   preferences: Preferences
   /**
    * What is written first. The process may end in between, and a custom provider of the preferences that the model file
-   * lacks would keep the person from all of them.
+   * lacks is in no list, so that the person couldn't remove its key.
    */
   first: 'models' | 'preferences'
   apply: Apply
@@ -239,6 +239,7 @@ export class ProviderModelSettingsStore {
     }))
   }
 
+  /** Nothing also when the person took the provider out of the model file by hand. */
   async customProvider(id: string, catalog = NO_CATALOG): Promise<CustomProviderSettings | undefined> {
     const entry = this.#customEntry(id)
     if (!entry) return undefined
@@ -249,7 +250,9 @@ export class ProviderModelSettingsStore {
     const entries = Object.entries(this.#preferences.customProviders ?? {})
     if (entries.length === 0) return []
     const file = await readModelFile(this.#modelsPath)
-    return entries.map(([id, entry]) => customProviderView(id, entry, this.#hidden(id), file, NO_CATALOG))
+    return entries.flatMap(
+      ([id, entry]) => customProviderView(id, entry, this.#hidden(id), file, NO_CATALOG) ?? [],
+    )
   }
 
   /** Models that were added by hand to a provider, built-in ones included. */
