@@ -11,7 +11,7 @@ import {
 } from 'jsonc-parser'
 import { isRecord } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 
 const LEGACY_ID = 'azure-openai-responses'
 const CURRENT_ID = 'azure'
@@ -40,10 +40,7 @@ export async function migrateAzureProviderId(agentDirectory: string, dataDirecto
 }
 
 async function updateJson(path: string, rule: EditRule) {
-  const file = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (isMissing(error)) return ''
-    throw error
-  })
+  const file = await readFile(path, 'utf8').catch(ifMissing(''))
   if (!file.includes(LEGACY_ID)) return
   const mark = file.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
   let text = file.slice(mark.length)

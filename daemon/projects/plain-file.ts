@@ -2,17 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { open, readFile, rm, writeFile } from 'node:fs/promises'
 import { replaceFile } from '../core/files/atomic-file.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 
 // Small files of the application in folders that the person owns: others may edit, link or remove them any time.
 
 /** The text of a regular file with one name, so that neither reading nor replacing it reaches another; nothing when it is missing. */
 export async function readPlainFile(path: string): Promise<string | undefined> {
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
-  const file = await open(path, flags).catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  const file = await open(path, flags).catch(ifMissing(undefined))
   if (!file) return undefined
   try {
     const status = await file.stat()
@@ -32,10 +29,7 @@ export async function replaceUnchanged(
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`
   try {
     await writeFile(temporary, text, { flag: 'wx', flush: true })
-    const current = await readFile(path, 'utf8').catch((error) => {
-      if (isMissing(error)) return undefined
-      throw error
-    })
+    const current = await readFile(path, 'utf8').catch(ifMissing(undefined))
     if (current !== expected) return false
     await replaceFile(temporary, path)
     return true

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 
@@ -121,8 +121,5 @@ async function ensureFolders(folder: string, file: string) {
 }
 
 async function readOptional(folder: string, file: string): Promise<Buffer | undefined> {
-  return readFile(join(folder, file)).catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  return readFile(join(folder, file)).catch(ifMissing(undefined))
 }

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 
 const UNCLAIMED_ATTACHMENT_TTL_MS = 24 * 60 * 60 * 1000
 
@@ -43,8 +43,5 @@ async function batchesOf(folder: string): Promise<string[]> {
 }
 
 async function entriesOf(folder: string, options?: { recursive: boolean }): Promise<Dirent[]> {
-  return readdir(folder, { withFileTypes: true, ...options }).catch((error: unknown) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  return readdir(folder, { withFileTypes: true, ...options }).catch(ifMissing([]))
 }

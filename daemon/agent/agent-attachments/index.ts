@@ -18,6 +18,7 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isMissing, realFolders } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { localAttachmentsBlock } from '../messages/local-attachments.ts'
 import { isPromptImageMediaType } from '../messages/message-content.ts'
@@ -258,13 +259,7 @@ function metadataPath(batch: string, id: string) {
 }
 
 async function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    (error: unknown) => {
-      if (isMissing(error)) return false
-      throw error
-    },
-  )
+  return lstat(path).then(() => true, ifMissing(false))
 }
 
 function publicAttachment(attachment: StoredAttachment): StoredAttachment {

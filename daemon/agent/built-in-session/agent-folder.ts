@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 const SKILL = 'plugin-creator'
@@ -35,19 +35,13 @@ export class AgentFolder {
 }
 
 async function writeChanged(path: string, text: string) {
-  const present = await readFile(path, 'utf8').catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  const present = await readFile(path, 'utf8').catch(ifMissing(undefined))
   if (present !== text) await writeFileAtomic(path, text)
 }
 
 /** References that an earlier release wrote. */
 async function removeStaleReferences(folder: string, files: SkillFiles) {
-  const names = await readdir(join(folder, 'references')).catch((error) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  const names = await readdir(join(folder, 'references')).catch(ifMissing([]))
   const stale = names.filter((name) => !Object.hasOwn(files, `references/${name}`))
   await Promise.all(
     stale.map((name) => rm(join(folder, 'references', name), { recursive: true, force: true })),

@@ -4,7 +4,8 @@ import { open, stat, type FileHandle } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FileEntry, SessionEntry, SessionHeader } from '@earendil-works/pi-coding-agent'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isInside, isMissing } from '../../core/files/contained-path.ts'
+import { isInside } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
 import { SessionInfoReader, type SessionInfo } from './session-info.ts'
@@ -193,10 +194,7 @@ async function fileStatus(path: string): Promise<Stats | undefined> {
 
 /** Nothing for a file that was archived or removed a moment ago. */
 async function openFile(path: string): Promise<FileHandle | undefined> {
-  return open(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  return open(path).catch(ifMissing(undefined))
 }
 
 function fileSignature({ ino, size, mtimeMs, ctimeMs }: Stats): string {

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import type { PromptImage, PromptImageMediaType, ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 
 const EXTENSIONS: Record<PromptImageMediaType, string> = {
   'image/png': 'png',
@@ -79,10 +79,7 @@ export class ConversationImageStore {
     if (!extension) return undefined
     const path = this.#path(projectId, imageId)
     await this.#writes.get(path)?.done.catch(() => {})
-    const data = await readFile(path).catch((error: unknown) => {
-      if (isMissing(error)) return undefined
-      throw error
-    })
+    const data = await readFile(path).catch(ifMissing(undefined))
     return (
       data && {
         data,
@@ -120,13 +117,7 @@ export class ConversationImageStore {
 }
 
 async function writeImage(path: string, data: string) {
-  const size = await stat(path).then(
-    (status) => status.size,
-    (error: unknown) => {
-      if (isMissing(error)) return undefined
-      throw error
-    },
-  )
+  const size = await stat(path).then((status) => status.size, ifMissing(undefined))
   if (size === Buffer.byteLength(data, 'base64')) return // named by its content, so it is the same image
 
   const temporary = `${path}.${randomUUID()}.tmp`

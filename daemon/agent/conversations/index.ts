@@ -8,7 +8,7 @@ import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import { ConversationCache } from './conversation-cache.ts'
@@ -368,10 +368,7 @@ function archiveDirectory(project: ProjectRecord) {
 }
 
 async function sessionFiles(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
-    if (isMissing(error)) return [] // a project without conversations
-    throw error
-  })
+  const names = await readdir(folder).catch(ifMissing([]))
   return names.filter((name) => name.endsWith(SESSION_FILE)).map((name) => join(folder, name))
 }
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { editJsoncList } from './formatted-jsonc.ts'
 
 /** The model runtime's own file of providers and models. The person edits it too, comments and all. */
@@ -11,10 +11,7 @@ export interface ModelFile {
 }
 
 export async function readModelFile(path: string): Promise<ModelFile> {
-  const text = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (isMissing(error)) return '{}\n'
-    throw error
-  })
+  const text = await readFile(path, 'utf8').catch(ifMissing('{}\n'))
   const root = parsed(text)
   const providers = isRecord(root) ? (root.providers ?? {}) : undefined
   if (!isRecord(providers)) throw new Error('Invalid models.json; fix it before editing models')

@@ -12,7 +12,7 @@ import {
   type Native3DProvider,
   type NativeModel3D,
 } from '#shared/media/model3d-presets.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { normalizeThinkingLevelMap } from '../custom-model-capabilities.ts'
 
 export const MAX_3D_MODELS = 2000
@@ -91,10 +91,7 @@ const PROBLEMS: [place: RegExp, message: string][] = [
 export async function readPreferences(
   path: string,
 ): Promise<{ preferences: Preferences; models3D: SavedModels3D }> {
-  const text = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (isMissing(error)) return JSON.stringify(NO_PREFERENCES)
-    throw error
-  })
+  const text = await readFile(path, 'utf8').catch(ifMissing(JSON.stringify(NO_PREFERENCES)))
   const preferences = checked(JSON.parse(text))
   for (const { reasoningCapabilities = {} } of Object.values(preferences.customProviders ?? {}))
     Object.values(reasoningCapabilities).forEach(normalizeThinkingLevelMap)

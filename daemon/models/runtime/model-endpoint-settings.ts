@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { SettingsFileError } from '../../core/settings/settings-file.ts'
 
@@ -27,13 +27,10 @@ export class ModelEndpointSettingsStore {
     this.#label = label
   }
 
-  /** A damaged file is left as it is: after a failed load every change is refused. */
+  /** A damaged file is left as it is: until it is mended, changes and requests with a key are refused. */
   async load(): Promise<void> {
     this.#isUnreadable = true
-    const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
-      if (isMissing(error)) return undefined
-      throw error
-    })
+    const text = await readFile(this.#path, 'utf8').catch(ifMissing(undefined))
     if (text !== undefined) this.#override = this.#stored(text)
     this.#isUnreadable = false
   }
@@ -44,6 +41,19 @@ export class ModelEndpointSettingsStore {
     if (!baseUrl || baseUrl === this.#defaultBaseUrl)
       throw new Error(`Invalid ${this.#label} endpoint settings: ${this.#path}`)
     return value.baseUrl
+  }
+
+  get isUnreadable(): boolean {
+    return this.#isUnreadable
+  }
+
+  /** The person may have mended the file since it was read. */
+  async requireReadable(): Promise<void> {
+    if (!this.#isUnreadable) return
+    await this.load().catch((cause: unknown) => {
+      const sentence = `${this.#label} endpoint settings cannot be read. Fix or remove ${basename(this.#path)} and try again.`
+      throw new SettingsFileError(sentence, { cause })
+    })
   }
 
   get(): { baseUrl: string } {
@@ -58,12 +68,7 @@ export class ModelEndpointSettingsStore {
     return this.#queue.run('file', async () => {
       const baseUrl = this.#normalized(value)
       if (!baseUrl) throw new Error(`${this.#label} Base URL is not valid`)
-      if (this.#isUnreadable) {
-        const file = basename(this.#path)
-        throw new SettingsFileError(
-          `${this.#label} endpoint settings cannot be read. Fix or remove ${file} before changing them.`,
-        )
-      }
+      await this.requireReadable()
       if (baseUrl === this.#defaultBaseUrl) {
         await rm(this.#path, { force: true })
         this.#override = undefined

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { addTotals, emptyTotals, type UsageRow, type UsageStats } from '#shared/models/usage-stats.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { readSessionFile, type FileState } from './session-file.ts'
 import { closedTurn, type UsageRecord } from './session-lines.ts'
@@ -70,10 +70,7 @@ export function registerUsageRoutes(
 }
 
 async function sessionFiles(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  const names = await readdir(folder).catch(ifMissing([]))
   return names.filter((name) => name.endsWith('.jsonl')).map((name) => join(folder, name))
 }
 

@@ -13,7 +13,7 @@ import {
   type ExampleFiles,
 } from '#shared/projects/examples.ts'
 import { extractArchive } from '../../core/files/archive-extraction/index.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 
 const DOWNLOADS = 'https://updates.brivalto.example/desktop/examples-v1/'
 const MANIFEST_MAX_BYTES = 32 * 1024
@@ -52,10 +52,7 @@ export class ExampleDownloads {
 
   /** Removes what earlier versions of the application downloaded. */
   async removeOtherRevisions(commit: string): Promise<void> {
-    const names = await readdir(this.#folder).catch((error) => {
-      if (isMissing(error)) return []
-      throw error
-    })
+    const names = await readdir(this.#folder).catch(ifMissing([]))
     const old = names.filter((name) => /^[0-9a-f]{40}$/.test(name) && name !== commit)
     await Promise.all(old.map((name) => rm(join(this.#folder, name), { recursive: true, force: true })))
   }
@@ -123,13 +120,7 @@ export class ExampleDownloads {
 
 /** Whether a folder holds its entry file, a regular one. */
 export async function hasExampleEntrypoint(folder: string, entry: string): Promise<boolean> {
-  return stat(join(folder, entry)).then(
-    (status) => status.isFile(),
-    (error) => {
-      if (isMissing(error)) return false
-      throw error
-    },
-  )
+  return stat(join(folder, entry)).then((status) => status.isFile(), ifMissing(false))
 }
 
 async function fetchBody(url: string, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {

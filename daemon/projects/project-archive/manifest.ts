@@ -13,7 +13,7 @@ import {
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import type { CoverMode } from '../project-covers.ts'
 import { ProjectArchiveError } from './archive-error.ts'
 
@@ -85,10 +85,7 @@ function checkVersion(
 
 /** Nothing for a missing file. */
 async function readJson(path: string, invalid: string): Promise<unknown> {
-  const text = await readFile(path, 'utf8').catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
   if (text === undefined) return undefined
   try {
     return JSON.parse(text)

@@ -4,7 +4,8 @@ import { dirname, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { pathBeside, writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing, realFolders } from '../../core/files/contained-path.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 
 /** Notes of deletions under way, in the project's storage folder: a crash must not leave a file under a made-up name. */
@@ -52,10 +53,7 @@ export async function removeEntry<T>(place: Place, path: string, release: () => 
 /** Ends deletions that a crash interrupted: the entry gets its name back, or goes for good. */
 export async function recoverRemovals(place: Place) {
   const folder = join(place.storagePath, NOTES_FOLDER)
-  const notes = await readdir(folder).catch((error) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  const notes = await readdir(folder).catch(ifMissing([]))
   for (const name of notes.filter((file) => file.endsWith('.json'))) {
     const note = join(folder, name)
     const removal = checkRemoval(JSON.parse(await readFile(note, 'utf8'))).value

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import type { JsonCheck } from '#shared/core/json-check.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 /** Which images a provider already has as files: one small record each, whose changes follow one another. */
@@ -17,10 +17,7 @@ export class FileRecords<Record extends { id: string }> {
 
   /** Nothing when there is no record, or none that can be understood. */
   async read(path: string): Promise<Record | undefined> {
-    const text = await readFile(path, 'utf8').catch((error: unknown) => {
-      if (isMissing(error)) return undefined
-      throw error
-    })
+    const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
     return text === undefined ? undefined : this.#check(parseJson(text)).value
   }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ImageContent } from '@earendil-works/pi-ai'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 
 /** Shorter images aren't worth encoding again. */
 const MAX_UNCHANGED_LENGTH = 256 * 1024
@@ -29,10 +29,7 @@ export async function imagePreview(
 }
 
 async function readCached(path: string): Promise<Buffer | undefined> {
-  return readFile(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  return readFile(path).catch(ifMissing(undefined))
 }
 
 async function encode(png: Buffer, path: string): Promise<Buffer | undefined> {

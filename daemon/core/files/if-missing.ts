@@ -1,0 +1,9 @@
+import { isMissing } from './contained-path.ts'
+
+/** For a promise's `catch`: gives this value when there is no such file or folder, and lets every other failure rise. */
+export function ifMissing<T>(value: T): (error: unknown) => T {
+  return (error) => {
+    if (isMissing(error)) return value
+    throw error
+  }
+}
