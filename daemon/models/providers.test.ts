@@ -311,6 +311,29 @@ test('OpenAI can have another address and its own transport', async () => {
   expect((await call('GET', `${PROVIDERS}/openai/transport`)).body).toEqual({ mode: 'auto' })
 })
 
+test("an OpenAI key goes only to the person's address, and nowhere while that can't be read", async () => {
+  const runtime = await models.getModelRuntime()
+  const older = runtime.getModels('openai').find(({ api }) => api === 'openai-responses')!
+  const context = { messages: [{ role: 'user' as const, content: 'Hi', timestamp: 0 }] }
+  await writeFile(join(folder, 'auth.json'), JSON.stringify({ openai: { type: 'api_key', key: 'k' } }))
+  await call('PUT', `${PROVIDERS}/openai/endpoint`, { baseUrl: `${endpoint.origin}/v1` })
+  expect(await runtime.completeSimple(older, context)).toMatchObject({ stopReason: 'stop' })
+
+  const file = join(folder, 'openai-endpoint.json')
+  const stored = await readFile(file, 'utf8')
+  await writeFile(file, '{damaged')
+  await models.close()
+  await start()
+  expect(await ask('openai', older.id)).toMatchObject({
+    stopReason: 'error',
+    errorMessage:
+      'OpenAI endpoint settings cannot be read. Fix or remove openai-endpoint.json and try again.',
+  })
+  await writeFile(file, stored)
+  expect(await ask('openai', older.id)).toMatchObject({ stopReason: 'stop' })
+  expect(endpoint.requests).toHaveLength(2)
+})
+
 test('the first set-up ends with a language model, or when it is skipped', async () => {
   expect((await call('GET', '/settings/onboarding')).body).toEqual({
     version: 1,

@@ -5,9 +5,11 @@ import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
 import { prepareModelRequests } from './model-requests.ts'
 
+type GetAuth = ModelRuntime['getAuth']
+
 interface Collaborators {
   agentDirectory: string
-  openAIEndpoint: Pick<ModelEndpointSettingsStore, 'override'>
+  openAIEndpoint: Pick<ModelEndpointSettingsStore, 'override' | 'isUnreadable' | 'requireReadable'>
   catalogRefresh: Pick<ModelCatalogRefresh, 'schedule' | 'invalidate' | 'refreshInBackground'>
 }
 
@@ -31,11 +33,10 @@ export class ModelRuntimeHolder {
   /** The person's own OpenAI address gets API keys only: an account's token never leaves for another host. */
   syncOpenAIEndpoint = async (runtime: ModelRuntime): Promise<void> => {
     const baseUrl = this.#collaborators.openAIEndpoint.override()
-    const credentials = baseUrl ? await runtime.listCredentials() : []
-    const isSignedIn = credentials.some(({ providerId, type }) => providerId === 'openai' && type === 'oauth')
-    if (baseUrl && !isSignedIn) runtime.registerProvider('openai', { baseUrl })
+    const isForKeys = baseUrl !== undefined && !(await hasOpenAIAccount(runtime))
+    if (isForKeys) runtime.registerProvider('openai', { baseUrl })
     else if (this.#hasOpenAIOverride) runtime.unregisterProvider('openai')
-    this.#hasOpenAIOverride = baseUrl !== undefined && !isSignedIn
+    this.#hasOpenAIOverride = isForKeys
   }
 
   /** After a sign-in or sign-out: a connected provider may have other models than before. */
@@ -57,9 +58,34 @@ export class ModelRuntimeHolder {
     const modelsPath = join(agentDirectory, 'models.json')
     const runtime = await framework.ModelRuntime.create({ authPath, modelsPath })
     guardCredentialsFile(runtime, authPath)
+    this.#guardOpenAIKey(runtime)
     prepareModelRequests(runtime)
     await this.syncOpenAIEndpoint(runtime)
     catalogRefresh.schedule(runtime)
     return runtime
   }
+  /** A key goes only where the settings say: a conversation may hold its model as it was before a change. */
+  #guardOpenAIKey(runtime: ModelRuntime) {
+    const getAuth: GetAuth = runtime.getAuth.bind(runtime)
+    runtime.getAuth = async (target: Parameters<GetAuth>[0] | string, overrides?: Parameters<GetAuth>[1]) => {
+      if (typeof target === 'string') return getAuth(target, overrides)
+      if (target.provider !== 'openai') return getAuth(target, overrides)
+      await this.#requireOpenAIEndpoint(runtime)
+      const result = await getAuth(target, overrides)
+      const baseUrl = runtime.getModel('openai', target.id)?.baseUrl
+      return result && { ...result, auth: { ...result.auth, baseUrl } }
+    }
+  }
+
+  async #requireOpenAIEndpoint(runtime: ModelRuntime) {
+    const { openAIEndpoint } = this.#collaborators
+    if (!openAIEndpoint.isUnreadable || (await hasOpenAIAccount(runtime))) return
+    await openAIEndpoint.requireReadable()
+    await this.syncOpenAIEndpoint(runtime)
+  }
+}
+
+async function hasOpenAIAccount(runtime: ModelRuntime): Promise<boolean> {
+  const credentials = await runtime.listCredentials()
+  return credentials.some(({ providerId, type }) => providerId === 'openai' && type === 'oauth')
 }
