@@ -2,7 +2,6 @@ import type { ExtensionFactory, ModelRuntime, ToolDefinition } from '@earendil-w
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { projectProcessEnvironment } from '../core/processes/project-environment.ts'
 import type { AgentInstructionsStore } from './agent-instructions.ts'
 import type { AgentSession } from './agent-manager/agent-session.ts'
 import type { ProjectInstructions } from './agent-prompts/index.ts'
@@ -80,7 +79,6 @@ async function openBuiltInAgent(
     tools,
     resolvePluginSkills: plugins && (() => plugins.skills(project)),
     snapshotBeforeMessage: snapshot && (() => snapshot(project)),
-    commandEnvironment: projectProcessEnvironment,
     attribution: services.attribution,
     requestFailures: services.requestFailures,
     toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal)),

@@ -46,7 +46,6 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
         agentFolder,
         modelRuntime,
         model: modelRuntime.getModel('test', 'scripted'),
-        commandEnvironment: (environment) => environment,
         ...session,
       }),
     ...manager,

@@ -32,9 +32,12 @@ test('the agent is told of its project, and a game folder runs nothing in the se
     JSON.stringify({ packages: ['npm:brivalto-test-pack'], npmCommand: ['true'] }),
   )
 
+  vi.stubEnv('BRIVALTO_SECRET', 'hidden')
   await using fixture = await startAgentFixture(folder, {
-    steps: [{ calls: [{ name: 'bash', args: { command: 'echo $BRIVALTO_SECRET-$HOME' } }] }, { text: 'Ok.' }],
-    session: { commandEnvironment: ({ HOME }) => ({ HOME, PATH: process.env.PATH }) },
+    steps: [
+      { calls: [{ name: 'bash', args: { command: 'echo secret:$BRIVALTO_SECRET.' } }] },
+      { text: 'Ok.' },
+    ],
   })
   const { agents, conversations, project, models } = fixture
   await writeWorkspaceNotice(project, 'Files went back to Monday.')
@@ -56,6 +59,7 @@ test('the agent is told of its project, and a game folder runs nothing in the se
     'read',
     'write',
   ])
+  expect(JSON.stringify(models.requests[1]!.body.messages.at(-1))).toContain('secret:.')
   expect(await readdir(folder)).not.toContain('ran')
   expect(await readFile(conversation.sessionPath, 'utf8')).not.toContain('went back to Monday')
 })
