@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
@@ -99,6 +99,17 @@ test('projects are made, shown, changed and removed', async () => {
   for (const [method, path, code, error, body] of refused)
     expect(await ask(method, path, body)).toEqual([code, expect.objectContaining({ error })])
   expect((await ask('POST', '/projects', { type: 'plugin' }))[0]).toBe(400)
+})
+
+test('a project says that its folder is gone, and that it is back', async () => {
+  const ask = client(await startTestService())
+  const folder = join(await temporaryFolder(), 'game')
+  await mkdir(folder)
+  const { id } = (await ask('POST', '/projects', { workspacePath: folder }))[1] as ProjectRecord
+  await rename(folder, `${folder} elsewhere`)
+  expect((await ask('GET', `/projects/${id}`))[1]).toMatchObject({ workspaceAvailable: false })
+  await rename(`${folder} elsewhere`, folder)
+  expect((await ask('GET', `/projects/${id}`))[1]).toMatchObject({ workspaceAvailable: true })
 })
 
 test('files are browsed and changed, and git says what is new', async () => {

@@ -18,6 +18,7 @@ import {
   type PageRename,
   type PublicationRecord,
 } from '#shared/publish/publish-v1.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectAssetError, ProjectWorkspaceError } from '../errors.ts'
 import { isAssetName } from '../names.ts'
 import { ProjectCovers, type CoverMode } from '../project-covers.ts'
@@ -236,6 +237,13 @@ export class ProjectManager {
       const status = workspace?.runnable ? 'stopped' : 'waiting'
       record.preview = { ...record.preview, status, issue: workspace?.issue }
     }
+    return record
+  }
+
+  /** Looks again for the project's folder: the person may have moved it away, or connected its disk. */
+  async refreshAvailability(id: string): Promise<ProjectRecord> {
+    const record = this.#registry.require(id)
+    record.workspaceAvailable = await isRealFolder(record.workspacePath)
     return record
   }
 

@@ -51,7 +51,9 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
     return type === undefined ? {} : { type }
   })
 
-  server.get(one, { schema: { params } }, async (request) => findProject(projects, request.params))
+  server.get(one, { schema: { params } }, async (request) =>
+    projects.refreshAvailability(findProject(projects, request.params).id),
+  )
   server.patch(one, { schema: { params, body: renameProjectSchema } }, async (request) => {
     const { id } = findProject(projects, request.params)
     return renamed(await refusing(projects.rename(id, request.body.name)))
