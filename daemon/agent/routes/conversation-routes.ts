@@ -4,19 +4,14 @@ import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { findProject } from '../../projects/routes/find-project.ts'
 import type { ConversationModels } from '../conversation-settings/conversation-models.ts'
 import { createConversation } from '../conversation-settings/new-conversation.ts'
 import type { OutsideAgents } from '../conversation-settings/outside-agents.ts'
 import type { StartingModels } from '../conversation-settings/starting-model.ts'
 import { readConversation, type ConversationViewServices } from '../conversation-view.ts'
 import type { PromptLocale } from '../message-intake/index.ts'
-import {
-  ConversationParams,
-  findConversation,
-  findProject,
-  ProjectParams,
-  type LookupServices,
-} from './lookups.ts'
+import { ConversationParams, findConversation, ProjectParams, type LookupServices } from './lookups.ts'
 import { refusing } from './refusing.ts'
 
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
@@ -40,16 +35,16 @@ const Reasoning = Type.Object({ level: Type.String({ minLength: 1, maxLength: 10
 const FastMode = Type.Object({ enabled: Type.Boolean() }, closed)
 
 export function conversationRoutes(server: HttpServer, services: ConversationRouteServices) {
-  const { conversations, agents, settings, images, events } = services
+  const { projects, conversations, agents, settings, images, events } = services
   const all = '/projects/:projectId/conversations'
   const one = `${all}/:conversationId`
 
   withErrorReplies(server, (scope) => {
     scope.get(all, { schema: { params: ProjectParams } }, ({ params }) =>
-      conversations.list(findProject(services, params.projectId)),
+      conversations.list(findProject(projects, params)),
     )
     scope.post(all, { schema: { params: ProjectParams } }, async ({ params, body }, reply) => {
-      const project = findProject(services, params.projectId)
+      const project = findProject(projects, params)
       const { summary } = await createConversation(services, project, body)
       return reply.code(201).send(summary)
     })
@@ -66,7 +61,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       '/projects/:projectId/conversation-images/:imageId',
       { schema: { params: Type.Object({ projectId: Type.String(), imageId: Type.String() }) } },
       async ({ params }, reply) => {
-        const { id } = findProject(services, params.projectId)
+        const { id } = findProject(projects, params)
         const image = await images.read(id, params.imageId)
         if (!image) throw new RequestError(404, 'Image not found')
         return reply.type(image.mediaType).header('cache-control', IMAGE_CACHE).send(image.data)
@@ -96,7 +91,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
     )
 
     scope.patch(one, { schema: { params: ConversationParams, body: Title } }, async ({ params, body }) => {
-      const project = findProject(services, params.projectId)
+      const project = findProject(projects, params)
       const { conversationId } = params
       const conversation = await conversations.rename(project, conversationId, body.title)
       if (!conversation) throw new RequestError(404, 'Conversation not found')
@@ -104,7 +99,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       return conversation
     })
     scope.get(`${all}/archived`, { schema: { params: ProjectParams } }, ({ params }) =>
-      conversations.archived(findProject(services, params.projectId)),
+      conversations.archived(findProject(projects, params)),
     )
     scope.post(`${one}/archive`, { schema: { params: ConversationParams } }, async ({ params }, reply) => {
       const { project, conversation } = await findConversation(services, params)
@@ -115,7 +110,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       return reply.code(204).send()
     })
     scope.post(`${one}/unarchive`, { schema: { params: ConversationParams } }, async ({ params }) => {
-      const project = findProject(services, params.projectId)
+      const project = findProject(projects, params)
       const conversation = await conversations.unarchive(project, params.conversationId)
       if (!conversation) throw new RequestError(404, 'Conversation not found')
       return conversation
@@ -124,7 +119,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       `${all}/archived/:conversationId`,
       { schema: { params: ConversationParams } },
       async ({ params }, reply) => {
-        const project = findProject(services, params.projectId)
+        const project = findProject(projects, params)
         if (!(await conversations.deleteArchived(project, params.conversationId)))
           throw new RequestError(404, 'Conversation not found')
         return reply.code(204).send()

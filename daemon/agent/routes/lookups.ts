@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../projects/routes/find-project.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 
 export const ProjectParams = Type.Object({ projectId: Type.String() })
@@ -11,22 +12,13 @@ export interface LookupServices {
   conversations: ConversationManager
 }
 
-export function findProject(
-  { projects }: Pick<LookupServices, 'projects'>,
-  projectId: string,
-): ProjectRecord {
-  const project = projects.get(projectId)
-  if (!project) throw new RequestError(404, 'Project not found')
-  return project
-}
-
 /** An archived conversation is not found. */
 export async function findConversation(
-  services: LookupServices,
-  { projectId, conversationId }: { projectId: string; conversationId: string },
+  { projects, conversations }: LookupServices,
+  params: { projectId: string; conversationId: string },
 ): Promise<{ project: ProjectRecord; conversation: StoredConversation }> {
-  const project = findProject(services, projectId)
-  const conversation = await services.conversations.get(project, conversationId)
+  const project = findProject(projects, params)
+  const conversation = await conversations.get(project, params.conversationId)
   if (!conversation) throw new RequestError(404, 'Conversation not found')
   return { project, conversation }
 }
