@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import { notifyModelsChanged } from '../../client/models-changed.ts'
+import { notifyModelsChanged, onModelsChanged } from '../../client/models-changed.ts'
 import { listAgentAccountProfiles, type AgentAccountProfile } from '../../client/requests/agent-runtimes.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
@@ -47,12 +47,20 @@ function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
   const [profiles, setProfiles] = useState<AgentAccountProfile[]>([])
   useEffect(() => {
     let isCurrent = true
-    listAgentAccountProfiles(runtime).then(
-      (listed) => isCurrent && setProfiles(listed),
-      () => undefined, // without a list there is nothing to choose
-    )
+    const read = () => {
+      listAgentAccountProfiles(runtime).then(
+        (listed) => isCurrent && setProfiles(listed),
+        () => undefined, // without a list there is nothing to choose
+      )
+    }
+    read()
+    // Accounts are also added elsewhere: in the settings, or in the agent's own program.
+    const stop = onModelsChanged(read)
+    addEventListener('focus', read)
     return () => {
       isCurrent = false
+      stop()
+      removeEventListener('focus', read)
     }
   }, [runtime, generation])
   if (profiles.length < 2) return null
