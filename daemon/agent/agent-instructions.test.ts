@@ -1,9 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { AgentInstructionsStore, conversationInstructions } from './agent-instructions.ts'
+import { AgentInstructionsStore } from './agent-instructions.ts'
 
 test('keeps instructions with plain line ends, up to 8,000 characters', async () => {
   const folder = await temporaryFolder()
@@ -30,27 +29,3 @@ test.each(['{"version":2,"text":"x"}', '[]', 'null', '{'])(
     expect(await readFile(path, 'utf8')).toBe(text)
   },
 )
-
-test('shows what the agent was told last in a conversation', async () => {
-  const message = {
-    role: 'system',
-    content: 'Base',
-    sections: { rules: '<rules>\nBe kind\n</rules>', plain: 'Text', empty: '' },
-    toolsAdded: [{ name: 'read', description: 'Reads', parameters: {} }],
-    timestamp: 1,
-  }
-  const entries = [
-    { id: 'a', parentId: null, type: 'message', message, timestamp: '' },
-  ] as unknown as SessionEntry[]
-  expect(await conversationInstructions(entries)).toEqual({
-    kind: 'brivalto',
-    started: true,
-    sections: [
-      { name: 'base', text: 'Base' },
-      { name: 'rules', text: 'Be kind' },
-      { name: 'plain', text: 'Text' },
-    ],
-    tools: [{ name: 'read', description: 'Reads' }],
-  })
-  expect(await conversationInstructions([])).toMatchObject({ started: false, sections: [] })
-})

@@ -1,13 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import Type from 'typebox'
 import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { isMissing } from '../core/files/contained-path.ts'
-import { textContent } from './messages/message-content.ts'
 
 const checkFile = jsonCheck(Type.Object({ version: Type.Literal(1), text: Type.String() }))
 
@@ -82,44 +80,4 @@ export class AgentInstructionsStore {
       if (!isMissing(error)) this.#problem = `${this.#path} can't be read.`
     }
   }
-}
-
-/** What the built-in agent was told last in a conversation. */
-export interface ConversationInstructions {
-  kind: 'brivalto'
-  /** False until the agent got its first request. */
-  started: boolean
-  sections: { name: string; text: string }[]
-  tools: { name: string; description: string }[]
-}
-
-/** Read from the conversation's current branch. */
-export async function conversationInstructions(
-  branch: readonly SessionEntry[],
-): Promise<ConversationInstructions> {
-  const [{ buildSessionContext }, { getCurrentSystemMessage, getCurrentTools }] = await Promise.all([
-    import('@earendil-works/pi-coding-agent'),
-    import('@earendil-works/pi-ai'),
-  ])
-  const messages = buildSessionContext([...branch]).messages.filter(
-    ({ role }) => role === 'system',
-  ) as Parameters<typeof getCurrentSystemMessage>[0]
-  const prompt = getCurrentSystemMessage(messages)
-  if (!prompt) return { kind: 'brivalto', started: false, sections: [], tools: [] }
-  const sections = Object.entries({ base: textContent(prompt.content).trim(), ...prompt.sections })
-  return {
-    kind: 'brivalto',
-    started: true,
-    sections: sections.flatMap(([name, text]) => (text ? [{ name, text: withoutMarking(name, text) }] : [])),
-    tools: getCurrentTools(messages).map(({ name, description }) => ({ name, description })),
-  }
-}
-
-/** Sections are marked for the model by a tag of their name around them. */
-function withoutMarking(name: string, text: string) {
-  const opening = `<${name}>\n`
-  const closing = `\n</${name}>`
-  const isMarked =
-    text.startsWith(opening) && text.endsWith(closing) && text.length >= opening.length + closing.length
-  return isMarked ? text.slice(opening.length, -closing.length) : text
 }

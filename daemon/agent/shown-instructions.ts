@@ -1,9 +1,11 @@
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readWorkspaceNotice } from '../core/workspace-notice.ts'
-import { conversationInstructions, type AgentInstructionsStore } from './agent-instructions.ts'
+import type { AgentInstructionsStore } from './agent-instructions.ts'
 import { appendSystemPromptForProject, type ProjectInstructions } from './agent-prompts/index.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
+import { textContent } from './messages/message-content.ts'
 
 /** How an outside coding agent is told of the application's tools. */
 const OUTSIDE_AGENT_NOTE =
@@ -41,6 +43,46 @@ export async function shownInstructions(
   return shown
 }
 
-export function nativeAgentInstructions(text: string): string {
+function nativeAgentInstructions(text: string): string {
   return `${text}\n\n${OUTSIDE_AGENT_NOTE}`
+}
+
+/** What the built-in agent was told last in a conversation. */
+interface ConversationInstructions {
+  kind: 'brivalto'
+  /** False until the agent got its first request. */
+  started: boolean
+  sections: { name: string; text: string }[]
+  tools: { name: string; description: string }[]
+}
+
+/** Read from the conversation's current branch. */
+export async function conversationInstructions(
+  branch: readonly SessionEntry[],
+): Promise<ConversationInstructions> {
+  const [{ buildSessionContext }, { getCurrentSystemMessage, getCurrentTools }] = await Promise.all([
+    import('@earendil-works/pi-coding-agent'),
+    import('@earendil-works/pi-ai'),
+  ])
+  const messages = buildSessionContext([...branch]).messages.filter(
+    ({ role }) => role === 'system',
+  ) as Parameters<typeof getCurrentSystemMessage>[0]
+  const prompt = getCurrentSystemMessage(messages)
+  if (!prompt) return { kind: 'brivalto', started: false, sections: [], tools: [] }
+  const sections = Object.entries({ base: textContent(prompt.content).trim(), ...prompt.sections })
+  return {
+    kind: 'brivalto',
+    started: true,
+    sections: sections.flatMap(([name, text]) => (text ? [{ name, text: withoutMarking(name, text) }] : [])),
+    tools: getCurrentTools(messages).map(({ name, description }) => ({ name, description })),
+  }
+}
+
+/** Sections are marked for the model by a tag of their name around them. */
+function withoutMarking(name: string, text: string) {
+  const opening = `<${name}>\n`
+  const closing = `\n</${name}>`
+  const isMarked =
+    text.startsWith(opening) && text.endsWith(closing) && text.length >= opening.length + closing.length
+  return isMarked ? text.slice(opening.length, -closing.length) : text
 }
