@@ -43,7 +43,7 @@ export async function shownInstructions(
   return shown
 }
 
-function nativeAgentInstructions(text: string): string {
+export function nativeAgentInstructions(text: string): string {
   return `${text}\n\n${OUTSIDE_AGENT_NOTE}`
 }
 

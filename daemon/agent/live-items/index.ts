@@ -1,14 +1,30 @@
 import type { AgentError } from '#shared/agent/agent-error.ts'
 import { terminalAgentItemId, type ThreadItem } from '#shared/agent/turns.ts'
-import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { RuntimeEvent, RuntimeEventBus } from '#shared/core/events.ts'
 import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors/index.ts'
-import type { ActiveTurn } from '../agent-manager/active-turn.ts'
-import type { AgentSessionEvent } from '../agent-manager/agent-session.ts'
-import type { LiveTurnHost } from '../agent-manager/live-turn-host.ts'
+import type { ActiveTurn, AgentState, QueuedPrompt } from '../agent-manager/active-turn.ts'
+import type { AgentSession, AgentSessionEvent } from '../agent-manager/agent-session.ts'
 import { APPROVAL_ENTRY } from '../conversations/conversation-items.ts'
 import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
 import { closedItem, type RunStatus } from './closed-item.ts'
 import { applySessionEvent } from './session-events.ts'
+
+/** What the agent manager gives. */
+interface LiveTurnHost {
+  events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>
+  activeTurn(projectId: string, conversationId: string): ActiveTurn | undefined
+  loadedSession(projectId: string, conversationId: string): AgentSession | undefined
+  /** The waiting message that begins with this text. */
+  nextQueued(projectId: string, conversationId: string, text: string): QueuedPrompt | undefined
+  /** Takes that message off its list. */
+  takeQueued(projectId: string, conversationId: string, message: QueuedPrompt): void
+  /** The conversation's file has the turn's message from here on. */
+  messageStored?(turnId: string): void
+  setState(projectId: string, conversationId: string, state: AgentState, limitReached?: boolean): void
+  onMcpToolFailed?: (server: string, tool: string, message: string) => void
+  errorDiagnostics?: () => Record<string, unknown>
+  warn?: (message: string, error?: unknown) => void
+}
 
 /** The items of the turns in progress. Nothing here waits, so an event always tells what the turn holds. */
 export class LiveItems {
