@@ -30,7 +30,7 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await later.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
   await later.waitFor({ state: 'detached' })
-  await page.keyboard.press('Escape') // the suggestions lie over the queue
+  await prompt.fill('Half a thought') // what a waiting message replaces isn't lost
   await queue.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => prompt.textContent()).toBe('Add fog')
   await queue.waitFor({ state: 'detached' })
@@ -43,6 +43,9 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Add fog at dawn')
   await page.keyboard.press('ArrowUp')
   await expect.poll(() => prompt.textContent()).toBe('Add fog at dawn')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
   expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // a new project has no cover
 })
 
