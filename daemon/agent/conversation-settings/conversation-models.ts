@@ -63,10 +63,6 @@ export class ConversationModels {
     return this.#services.agentSettings.configuredDefaultModel()
   }
 
-  startingReasoningLevel(model: Model<string>): Promise<AgentReasoningLevel> {
-    return this.reasoningLevel(model)
-  }
-
   /** The level wanted, else the default that holds in a folder, as far as the model has it. */
   async reasoningLevel(
     model: Model<string>,

@@ -88,7 +88,6 @@ async function createForBuiltInAgent(
   if (model && reasoningLevel && !supportedReasoningLevels(model).includes(reasoningLevel))
     throw new RequestError(400, NO_LEVEL)
   // A model that was named keeps following the default level.
-  const level =
-    reasoningLevel ?? (model && !requested ? await models.startingReasoningLevel(model) : undefined)
+  const level = reasoningLevel ?? (model && !requested ? await models.reasoningLevel(model) : undefined)
   return conversations.create(project, model && { provider: model.provider, id: model.id }, level)
 }

@@ -13,7 +13,7 @@ function choose({ visible = [small, large], configured = large, agents }: Setup 
   const builtIn = {
     visible: async () => visible,
     configuredDefault: async () => configured,
-    startingReasoningLevel: async () => 'medium' as const,
+    reasoningLevel: async () => 'medium' as const,
   }
   return new StartingModels(builtIn, agents).choose()
 }

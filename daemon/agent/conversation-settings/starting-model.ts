@@ -10,8 +10,8 @@ export interface BuiltInModels<Model extends ModelRef> {
   /** Those that the person can choose, in the order shown. */
   visible(): Promise<Model[]>
   configuredDefault(): Promise<ModelRef | undefined>
-  /** The level of a conversation that begins on the model. */
-  startingReasoningLevel(model: Model): Promise<AgentReasoningLevel>
+  /** The default level, as far as the model has it. */
+  reasoningLevel(model: Model): Promise<AgentReasoningLevel>
 }
 
 type CodingAgents = Pick<OutsideAgents, 'defaultModel' | 'model' | 'models' | 'defaultProfileId'>
@@ -58,7 +58,7 @@ export class StartingModels<Model extends ModelRef> {
     const builtIn = await this.defaultPiModel()
     if (builtIn) {
       const { provider, id } = builtIn
-      return { model: { provider, id }, reasoningLevel: await this.#builtIn.startingReasoningLevel(builtIn) }
+      return { model: { provider, id }, reasoningLevel: await this.#builtIn.reasoningLevel(builtIn) }
     }
     const first = await this.firstAgentModel()
     return first && { model: first, ...this.#account(first) }
