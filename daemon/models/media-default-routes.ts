@@ -1,5 +1,6 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { isSameModel, ModelRef } from '#shared/models/model-ref.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
@@ -26,7 +27,6 @@ const FAMILIES = [
   { path: '/video-models', usage: 'video' },
   { path: '/model3d-models', usage: '3d' },
 ] as const
-const AUDIO_KINDS = ['speech', 'sound-effect', 'music'] as const
 
 /** The media models on offer, the default for each usage, and the usages that the agent leaves alone. */
 export function mediaDefaultRoutes(server: HttpServer, { settings, catalogs, migrated }: Services) {
@@ -88,6 +88,6 @@ export function mediaDefaultRoutes(server: HttpServer, { settings, catalogs, mig
   })
 }
 
-function find({ models }: MediaCatalog, { provider, id }: ModelRef) {
-  return models.find((model) => model.provider === provider && model.id === id)
+function find({ models }: MediaCatalog, wanted: ModelRef) {
+  return models.find((model) => isSameModel(model, wanted))
 }

@@ -3,7 +3,7 @@ import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { findAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/models/provider-views.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { RequestError } from '../core/http/error-reply.ts'
@@ -91,10 +91,10 @@ export class ModelChoices {
       ...(loadingProviders.length > 0 && { loadingProviders }),
       ...(agents.loading.length > 0 && { loadingRuntimes: agents.loading }),
       ...(hidden.length > 0 && { hiddenModels: hidden }),
-      ...(defaultModel && { defaultModel: reference(defaultModel) }),
+      ...(defaultModel && { defaultModel: modelRef(defaultModel) }),
       ...(agentDefault &&
         stored?.nativeReasoningLevel && { defaultNativeReasoningLevel: stored.nativeReasoningLevel }),
-      ...(request.withAgents && textDefault && { textDefaultModel: reference(textDefault) }),
+      ...(request.withAgents && textDefault && { textDefaultModel: modelRef(textDefault) }),
       defaultReasoningLevel,
     }
   }
@@ -120,7 +120,7 @@ export class ModelChoices {
     if (nativeReasoningLevel && !offered.nativeReasoningLevels.includes(nativeReasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
     await codingAgents.setDefaultModel({
-      model: reference(model),
+      model: modelRef(model),
       ...(nativeReasoningLevel && { nativeReasoningLevel }),
     })
   }
@@ -135,7 +135,7 @@ export class ModelChoices {
     if (!offered) throw new RequestError(400, 'Model is not available')
     if (!supportedReasoningLevels(offered).includes(reasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
-    await agentSettings.setDefault(reference(model), reasoningLevel)
+    await agentSettings.setDefault(modelRef(model), reasoningLevel)
     await codingAgents?.setDefaultModel(undefined)
   }
 
@@ -167,8 +167,4 @@ function summary(runtime: ModelRuntime, model: Model<Api>): ChatModelSummary {
     name: model.name,
     reasoningLevels: supportedReasoningLevels(model),
   }
-}
-
-function reference({ provider, id }: ModelRef): ModelRef {
-  return { provider, id }
 }

@@ -1,4 +1,4 @@
-import type { ModelRef } from '../models/model-ref.ts'
+import { isSameModel, type ModelRef } from '../models/model-ref.ts'
 
 /** The model to start with after a provider is connected. */
 const RECOMMENDED_AGENT_MODEL_IDS: Record<string, string> = {
@@ -14,7 +14,7 @@ export function findAgentModel<Model extends ModelRef>(
   models: readonly Model[],
   reference: ModelRef | undefined,
 ): Model | undefined {
-  return models.find(({ provider, id }) => provider === reference?.provider && id === reference.id)
+  return models.find((model) => isSameModel(model, reference))
 }
 
 /** The chosen model while it is offered, else the default, else the first. */

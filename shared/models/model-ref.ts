@@ -13,6 +13,15 @@ export const ModelRef = Type.Object(
 )
 export type ModelRef = Type.Static<typeof ModelRef>
 
+/** The reference of a model that carries more. */
+export function modelRef({ provider, id }: ModelRef): ModelRef {
+  return { provider, id }
+}
+
+export function isSameModel(one: ModelRef, other: ModelRef | undefined): boolean {
+  return one.provider === other?.provider && one.id === other.id
+}
+
 /** Whether a person or an endpoint may call a new model so. */
 export function isModelId(id: string): boolean {
   return id.length <= MAX_ID_LENGTH && /^\S+$/.test(id) && !hasControlCharacter(id)

@@ -7,7 +7,7 @@ import {
 } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { parseReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -98,7 +98,7 @@ export class ConversationSettingsService {
     return this.#change(project, conversation, async () => {
       const model = await this.#services.conversations.model(project, conversation)
       if (!model) throw new RequestError(409, 'Select a model before changing reasoning')
-      if (expected && (expected.provider !== model.provider || expected.id !== model.id))
+      if (expected && !isSameModel(expected, model))
         throw new RequestError(409, 'Model changed; refresh the settings')
       const applied = isAgentRuntimeId(model.provider)
         ? await this.#applyEffort(project, conversation, model, level, authorize)
@@ -153,15 +153,15 @@ export class ConversationSettingsService {
       ? undefined
       : replacementModel(offered, runtime, outsideAgents.defaultModel()?.model)
     await agents.replaceSession(project.id, conversation.summary.id, async () => {
-      if (replacement) await conversations.setModel(project, conversation, reference(replacement))
+      if (replacement) await conversations.setModel(project, conversation, modelRef(replacement))
       await conversations.setAccountProfile(project, conversation, runtime, profileId)
     })
     if (!replacement) return chosen
-    this.#announceModel(project, conversation, reference(replacement), replacement.name)
+    this.#announceModel(project, conversation, modelRef(replacement), replacement.name)
     const { accountProfiles: _accounts, ...settings } = await this.#nativeSettings(
       project,
       conversation,
-      reference(replacement),
+      modelRef(replacement),
       replacement,
       {},
     )
@@ -291,8 +291,4 @@ function accountOf(accounts: AccountProfiles, provider: string): string | undefi
 function replacementModel(offered: OutsideAgentModel[] | undefined, runtime: string, preferred?: ModelRef) {
   const byDefault = offered?.find(({ id }) => preferred?.provider === runtime && id === preferred.id)
   return byDefault ?? offered?.[0]
-}
-
-function reference({ provider, id }: ModelRef): ModelRef {
-  return { provider, id }
 }

@@ -2,7 +2,7 @@ import Type from 'typebox'
 import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, modelRef, ModelRef } from '#shared/models/model-ref.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -62,7 +62,7 @@ async function createForOutsideAgent(
   if (!offered) throw new RequestError(400, 'Model is not available')
   if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
   const preferred = outsideAgents?.defaultModel()
-  const isPreferred = preferred?.model.provider === model.provider && preferred.model.id === model.id
+  const isPreferred = preferred && isSameModel(preferred.model, model)
   const effort = nativeReasoningLevel ?? (isPreferred ? preferred.nativeReasoningLevel : undefined)
   if (effort && !offered.nativeReasoningLevels?.includes(effort)) throw new RequestError(400, NO_LEVEL)
 
@@ -89,5 +89,5 @@ async function createForBuiltInAgent(
     throw new RequestError(400, NO_LEVEL)
   // A model that was named keeps following the default level.
   const level = reasoningLevel ?? (model && !requested ? await models.reasoningLevel(model) : undefined)
-  return conversations.create(project, model && { provider: model.provider, id: model.id }, level)
+  return conversations.create(project, model && modelRef(model), level)
 }

@@ -1,7 +1,7 @@
 import { preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 import type { OutsideAgents } from './outside-agents.ts'
@@ -43,7 +43,7 @@ export class StartingModels<Model extends ModelRef> {
 
   async firstAgentModel(): Promise<ModelRef | undefined> {
     const [first] = (await this.#agents?.models()) ?? []
-    return first && { provider: first.provider, id: first.id }
+    return first && modelRef(first)
   }
 
   /** Nothing when no model is available anywhere. */
@@ -57,8 +57,7 @@ export class StartingModels<Model extends ModelRef> {
     }
     const builtIn = await this.defaultPiModel()
     if (builtIn) {
-      const { provider, id } = builtIn
-      return { model: { provider, id }, reasoningLevel: await this.#builtIn.reasoningLevel(builtIn) }
+      return { model: modelRef(builtIn), reasoningLevel: await this.#builtIn.reasoningLevel(builtIn) }
     }
     const first = await this.firstAgentModel()
     return first && { model: first, ...this.#account(first) }

@@ -1,5 +1,5 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaModelDefaults, ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
@@ -32,8 +32,7 @@ export async function setGenerationModels(
   for (const usage of usages) {
     const model = choices[usage]!
     if (model === 'off') continue
-    const current = project.mediaModelDefaults?.[usage]
-    const isCurrent = current?.provider === model.provider && current.id === model.id
+    const isCurrent = isSameModel(model, project.mediaModelDefaults?.[usage])
     if (!isCurrent && !(await mediaModelAvailable?.(usage, model)))
       throw new RequestError(400, `The selected ${LABELS[usage]} model is not available`)
     models[usage] = model

@@ -4,7 +4,7 @@ import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
 import { findAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { assistantMessageError, fixableModelError, thrownAgentError } from '../../agent/agent-errors/index.ts'
@@ -218,7 +218,7 @@ export function agentTextModel(model: CodingAgentModel): TextModel {
 }
 
 function findTextModel(models: readonly TextModel[], wanted: ModelRef | undefined): TextModel | undefined {
-  return models.find(({ ref }) => ref.provider === wanted?.provider && ref.id === wanted.id)
+  return models.find(({ ref }) => isSameModel(ref, wanted))
 }
 
 function answerOptions(model: Model<Api>, request: AnswerRequest) {
