@@ -4,7 +4,7 @@ import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { fileForEach } from './provider-files/file-for-each.ts'
-import { FileRecords } from './provider-files/file-records.ts'
+import { FileRecords, isExpiring, type UsedFile } from './provider-files/file-records.ts'
 import { SharedWork } from './provider-files/shared-work.ts'
 import { wireImages, type WireImage } from './session-images/wire-images.ts'
 
@@ -13,7 +13,6 @@ export const OPENAI_ORIGIN = 'https://api.openai.com'
 const FILE_TTL_SECONDS = 7 * 24 * 60 * 60
 /** A file that OpenAI confirmed more recently is used without asking again. */
 const VERIFICATION_MS = 5 * 60_000
-const EXPIRY_MARGIN_SECONDS = 60
 const RESOLUTION_TIMEOUT = 120_000
 const MAX_IMAGES = 1500
 const MAX_IMAGE_BYTES = 512 * 1024 * 1024
@@ -29,13 +28,6 @@ const FileRecord = Type.Object({
 type FileRecord = Type.Static<typeof FileRecord>
 
 const checkMetadata = jsonCheck(Type.Pick(FileRecord, ['id', 'bytes']))
-
-/** An uploaded image that a request names. */
-export interface UsedFile {
-  /** Of its record. */
-  path: string
-  id: string
-}
 
 type Fetch = typeof fetch
 
@@ -130,10 +122,6 @@ interface FileRequest {
   headers: Record<string, string>
   delegate: Fetch
   signal: AbortSignal
-}
-
-function isExpiring(expiresAt: number) {
-  return expiresAt <= Date.now() / 1000 + EXPIRY_MARGIN_SECONDS
 }
 
 /** The record as OpenAI confirms it; nothing when the image has to be uploaded again. */

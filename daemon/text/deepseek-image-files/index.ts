@@ -4,9 +4,10 @@ import type { AgentSession } from '@earendil-works/pi-coding-agent'
 import { isRecord } from '#shared/core/record.ts'
 import { postsJson, withBody } from '../json-request.ts'
 import { fileForEach } from '../provider-files/file-for-each.ts'
+import type { UsedFile } from '../provider-files/file-records.ts'
 import { collectImages, type ImagePart } from './collect-images.ts'
 import { DEEPSEEK_ORIGIN, isDeepSeekFileModel, officialUrl } from './file-models.ts'
-import { rejectedFiles, type UsedFile } from './rejected-files.ts'
+import { rejectedFiles } from './rejected-files.ts'
 import { DeepSeekUploads, FilesUnavailableError } from './uploads.ts'
 
 const MIB = 1024 * 1024
@@ -106,7 +107,7 @@ export class DeepSeekImageFiles {
       signal.throwIfAborted()
       if (rejected.length === 0) return response
       try {
-        await Promise.all(rejected.map(({ cachePath, id }) => this.#uploads.expire(cachePath, id)))
+        await Promise.all(rejected.map(({ path, id }) => this.#uploads.expire(path, id)))
       } catch (error) {
         signal.throwIfAborted()
         return localError(error)
@@ -124,9 +125,9 @@ export class DeepSeekImageFiles {
     const folder = join(this.#cacheDir, accountFolder(authorization))
     const images = [...new Map(parts.map((part) => [part.hash, part])).values()]
     const found = await fileForEach(images, signal, async (image, limit) => {
-      const cachePath = join(folder, `${image.hash}.json`)
-      const { id } = await this.#uploads.file(cachePath, image, { authorization, delegate, signal: limit })
-      return { hash: image.hash, cachePath, id }
+      const path = join(folder, `${image.hash}.json`)
+      const { id } = await this.#uploads.file(path, image, { authorization, delegate, signal: limit })
+      return { hash: image.hash, path, id }
     })
     const ids = new Map(found.map(({ hash, id }) => [hash, id]))
     for (const { block, hash, responses } of parts) {
@@ -134,7 +135,7 @@ export class DeepSeekImageFiles {
       if (!responses) block.type = 'file'
       block.file_id = ids.get(hash)
     }
-    return found.map(({ cachePath, id }) => ({ cachePath, id }))
+    return found.map(({ path, id }) => ({ path, id }))
   }
 }
 

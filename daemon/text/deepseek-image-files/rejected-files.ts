@@ -1,11 +1,5 @@
 import { isRecord } from '#shared/core/record.ts'
-
-/** An uploaded image that a request names. */
-export interface UsedFile {
-  /** Of its record. */
-  cachePath: string
-  id: string
-}
+import type { UsedFile } from '../provider-files/file-records.ts'
 
 const STATUSES = new Set([400, 404, 410, 422])
 const FILE_ID = /file-api-[a-zA-Z0-9_-]+/g

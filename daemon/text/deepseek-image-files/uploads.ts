@@ -1,7 +1,7 @@
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { FileRecords } from '../provider-files/file-records.ts'
+import { FileRecords, isExpiring } from '../provider-files/file-records.ts'
 import { SharedWork } from '../provider-files/shared-work.ts'
 import type { ImagePart } from './collect-images.ts'
 import { DEEPSEEK_ORIGIN } from './file-models.ts'
@@ -10,7 +10,6 @@ import { DEEPSEEK_ORIGIN } from './file-models.ts'
 export const DEEPSEEK_FILE_VERIFICATION_TTL_MS = 5 * 60_000
 const FILE_LIFETIME_SECONDS = 7 * 24 * 60 * 60
 const FILE_TIMEOUT_MS = 120_000
-const EXPIRY_MARGIN_SECONDS = 60
 
 const FileRecord = Type.Object({
   id: Type.String({ pattern: '^file-api-[a-zA-Z0-9_-]+$' }),
@@ -42,12 +41,12 @@ export class DeepSeekUploads {
   readonly #uploads = new SharedWork<FileRecord>()
 
   /** The file of an image, uploaded when DeepSeek doesn't have it; everybody who waits for it shares one upload. */
-  file(cachePath: string, image: Image, request: FileRequest): Promise<FileRecord> {
-    return this.#uploads.run(cachePath, request.signal, async (unused) => {
+  file(path: string, image: Image, request: FileRequest): Promise<FileRecord> {
+    return this.#uploads.run(path, request.signal, async (unused) => {
       const timeout = AbortSignal.timeout(FILE_TIMEOUT_MS)
       const signal = AbortSignal.any([unused, timeout])
       try {
-        return await this.#loadOrUpload(cachePath, image, { ...request, signal })
+        return await this.#loadOrUpload(path, image, { ...request, signal })
       } catch (error) {
         if (signal.reason !== undefined && signal.reason === timeout.reason)
           throw new FilesUnavailableError('DeepSeek image file resolution timed out.', { cause: error })
@@ -57,33 +56,29 @@ export class DeepSeekUploads {
   }
 
   /** The next use uploads the image again, unless that has happened meanwhile. */
-  async expire(cachePath: string, id: string): Promise<void> {
-    await this.#records.update(cachePath, (current) =>
+  async expire(path: string, id: string): Promise<void> {
+    await this.#records.update(path, (current) =>
       current?.id === id ? { ...current, expiresAt: 0, verifiedAt: 0 } : undefined,
     )
   }
 
-  async #loadOrUpload(cachePath: string, image: Image, request: FileRequest): Promise<FileRecord> {
-    const record = await this.#records.read(cachePath)
+  async #loadOrUpload(path: string, image: Image, request: FileRequest): Promise<FileRecord> {
+    const record = await this.#records.read(path)
     request.signal.throwIfAborted()
     const isUsable = record?.bytes === image.bytes.length && !isExpiring(record.expiresAt)
     if (isUsable && isFresh(record)) return record
     const verified = isUsable && (await verify(record, request))
     if (verified) {
-      await this.#records.update(cachePath, (current) =>
+      await this.#records.update(path, (current) =>
         current?.id === verified.id && !isExpiring(current.expiresAt) ? verified : undefined,
       )
       return verified
     }
     request.signal.throwIfAborted()
     const uploaded = await upload(image, request)
-    await this.#records.update(cachePath, () => uploaded)
+    await this.#records.update(path, () => uploaded)
     return uploaded
   }
-}
-
-function isExpiring(expiresAt: number) {
-  return expiresAt <= Date.now() / 1000 + EXPIRY_MARGIN_SECONDS
 }
 
 function isFresh({ verifiedAt }: FileRecord) {

@@ -7,8 +7,8 @@ import {
   openAIRequestScope,
   rejectedOpenAIFiles,
   type OpenAISessionFiles,
-  type UsedFile,
 } from '../openai-session-files.ts'
+import type { UsedFile } from '../provider-files/file-records.ts'
 import {
   ImageBudgetError,
   localImageError,

@@ -6,6 +6,20 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
+/** An uploaded image that a request names. */
+export interface UsedFile {
+  /** Of its record. */
+  path: string
+  id: string
+}
+
+const EXPIRY_MARGIN_SECONDS = 60
+
+/** Whether a file may be gone before a request has used it; in seconds, as providers count. */
+export function isExpiring(expiresAt: number): boolean {
+  return expiresAt <= Date.now() / 1000 + EXPIRY_MARGIN_SECONDS
+}
+
 /** Which images a provider already has as files: one small record each, whose changes follow one another. */
 export class FileRecords<Record extends { id: string }> {
   readonly #check: JsonCheck<Record>
