@@ -1,4 +1,5 @@
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { untilAborted } from '../../core/until-aborted.ts'
 
 const OPENROUTER_REFRESH_INTERVAL_MS = 4 * 60 * 60 * 1000
 const CHECK_INTERVAL_MS = 60_000
@@ -96,7 +97,7 @@ export class ModelCatalogRefresh {
     try {
       const signal = AbortSignal.any([refresh.cancel.signal, AbortSignal.timeout(REFRESH_TIMEOUT_MS)])
       const options = { providers: [provider], allowNetwork: true, force: refresh.force, signal }
-      const { aborted, errors } = await abortable(runtime.refresh(options), signal)
+      const { aborted, errors } = await untilAborted(runtime.refresh(options), signal)
       if (aborted || errors.size > 0) throw new Error(MODEL_CATALOG_REFRESH_ERROR)
       // This catalog is the account's own, and the framework doesn't space its requests.
       if (provider === 'openrouter') interval = OPENROUTER_REFRESH_INTERVAL_MS
@@ -117,12 +118,4 @@ export class ModelCatalogRefresh {
   #now() {
     return (this.#options.now ?? Date.now)()
   }
-}
-
-/** The runtime may go on reading a reply after the signal; nobody waits for that. */
-function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  const aborted = new Promise<never>((_, reject) =>
-    signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
-  )
-  return Promise.race([work, aborted])
 }

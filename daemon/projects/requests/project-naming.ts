@@ -1,5 +1,6 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { untilAborted } from '../../core/until-aborted.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 
 const NAMING_TIMEOUT = 45_000
@@ -56,18 +57,5 @@ export class ProjectNaming {
     if (!name) return
     const project = await this.#projects.nameAutomatically(id, name)
     if (project) this.#renamed(project)
-  }
-}
-
-/** The work's result, or nothing once the signal fires, even when the work goes on. */
-async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T | undefined> {
-  const aborted = Promise.withResolvers<undefined>()
-  const stop = () => aborted.resolve(undefined)
-  signal.addEventListener('abort', stop)
-  try {
-    const result = await Promise.race([work, aborted.promise])
-    return signal.aborted ? undefined : result
-  } finally {
-    signal.removeEventListener('abort', stop)
   }
 }

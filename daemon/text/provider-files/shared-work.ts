@@ -1,3 +1,5 @@
+import { untilAborted } from '../../core/until-aborted.ts'
+
 interface Pending<Result> {
   stop: AbortController
   waiting: number
@@ -38,17 +40,5 @@ export class SharedWork<Result> {
 
   #forget(key: string, pending: Pending<Result>) {
     if (this.#pending.get(key) === pending) this.#pending.delete(key)
-  }
-}
-
-/** Gives up waiting as soon as the signal fires, also when the work doesn't heed it. */
-async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  const { promise, reject } = Promise.withResolvers<never>()
-  const stop = () => reject(signal.reason)
-  signal.addEventListener('abort', stop, { once: true })
-  try {
-    return await Promise.race([work, promise])
-  } finally {
-    signal.removeEventListener('abort', stop)
   }
 }
