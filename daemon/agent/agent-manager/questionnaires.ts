@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { QuestionnaireAnswer, QuestionnaireReply, QuestionnaireRequest } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { conversationKey } from '../conversation-key.ts'
@@ -13,6 +12,7 @@ import {
 } from '../messages/questionnaire.ts'
 import type { ActiveTurn } from './active-turn.ts'
 import type { LiveState } from './live-state.ts'
+import { onAbort, OpenRequests } from './open-requests.ts'
 import { AgentRefusal, CLOSING } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
 
@@ -42,7 +42,7 @@ export class Questionnaires {
   readonly #sessions: SessionPool
   readonly #items: LiveItems
   readonly #timeoutSeconds: () => number
-  readonly #waiting = new Map<string, Map<string, Waiting>>()
+  readonly #waiting = new OpenRequests<Waiting>()
 
   constructor(
     state: LiveState,
@@ -70,7 +70,7 @@ export class Questionnaires {
     signal?.throwIfAborted()
     validateQuestionnaire(request.questions)
 
-    const requestId = this.#waiting.get(key)?.has(toolCallId) ? `${toolCallId}:${randomUUID()}` : toolCallId
+    const requestId = this.#waiting.freeId(key, toolCallId)
     const questions = shownQuestions(request.questions)
     const delay = this.#timeoutSeconds() * 1000
     const recommended =
@@ -92,7 +92,7 @@ export class Questionnaires {
       delivering: false,
       unlisten: onAbort(signal, () => this.#finish(key, waiting, { cancelled: true, answers: [] })),
     }
-    this.#waiting.set(key, (this.#waiting.get(key) ?? new Map<string, Waiting>()).set(requestId, waiting))
+    this.#waiting.add(key, waiting)
     if (recommended) {
       waiting.timer = setTimeout(() => {
         if (this.#state.turns.get(key) !== turn || turn.ended) return
@@ -113,8 +113,7 @@ export class Questionnaires {
   }
 
   holdAll() {
-    for (const requests of this.#waiting.values())
-      for (const waiting of requests.values()) this.#hold(waiting)
+    for (const waiting of this.#waiting.all()) this.#hold(waiting)
   }
 
   async answer(
@@ -141,23 +140,18 @@ export class Questionnaires {
 
   /** The run is over: nobody waits for the answers. */
   cancelAll(key: string) {
-    for (const waiting of this.#waiting.get(key)?.values() ?? [])
-      this.#finish(key, waiting, { cancelled: true, answers: [] })
+    for (const waiting of this.#waiting.of(key)) this.#finish(key, waiting, { cancelled: true, answers: [] })
   }
 
   close() {
-    for (const requests of this.#waiting.values()) {
-      for (const { timer, unlisten, reply } of requests.values()) {
-        clearTimeout(timer)
-        unlisten()
-        reply.reject(new AgentRefusal(CLOSING))
-      }
+    for (const { timer, reply } of this.#waiting.takeAll()) {
+      clearTimeout(timer)
+      reply.reject(new AgentRefusal(CLOSING))
     }
-    this.#waiting.clear()
   }
 
   #get(key: string, requestId: string): Waiting {
-    const waiting = this.#waiting.get(key)?.get(requestId)
+    const waiting = this.#waiting.get(key, requestId)
     if (!waiting || !this.#state.turns.has(key)) throw new AgentRefusal(INACTIVE)
     return waiting
   }
@@ -172,12 +166,8 @@ export class Questionnaires {
 
   /** Every end of a questionnaire comes here; false when another one came first. */
   #finish(key: string, waiting: Waiting, reply: QuestionnaireReply): boolean {
-    const requests = this.#waiting.get(key)
-    if (requests?.get(waiting.item.requestId) !== waiting) return false
-    requests.delete(waiting.item.requestId)
-    if (requests.size === 0) this.#waiting.delete(key)
+    if (!this.#waiting.take(key, waiting)) return false
     clearTimeout(waiting.timer)
-    waiting.unlisten()
 
     const { autoAnswerAt: _, ...asked } = waiting.item
     const item: UserInputRequestItem = {
@@ -203,10 +193,4 @@ function recommendedAnswers(questions: UserInputRequestItem['questions']): Answe
     return choice && !multiSelect ? [{ questionId: id, value: choice.value }] : []
   })
   return answers.length === questions.length ? answers : undefined
-}
-
-/** Gives the function that stops listening. */
-export function onAbort(signal: AbortSignal | undefined, listener: () => void): () => void {
-  signal?.addEventListener('abort', listener, { once: true })
-  return () => signal?.removeEventListener('abort', listener)
 }

@@ -54,7 +54,7 @@ export class ProjectNaming {
 
   async #name(id: string, prompt: string, model: ModelRef | undefined, signal: AbortSignal) {
     const name = await untilAborted(this.#generate(prompt, model, signal), signal)
-    if (!name) return
+    if (!name || signal.aborted) return
     const project = await this.#projects.nameAutomatically(id, name)
     if (project) this.#renamed(project)
   }
