@@ -31,9 +31,9 @@ export class ZipWriter {
   /** The block being packed, the data before it, and a byte that shows a file that grew. */
   #buffer = Buffer.allocUnsafe(WINDOW + BLOCK + 1)
 
-  /** Fails with `tooLarge` when the archive becomes longer than `maxBytes`. */
-  constructor(file: number, maxBytes: number, tooLarge: () => Error) {
-    this.#output = new Output(file, maxBytes, tooLarge)
+  /** `check` gets the archive's length before it grows to that, and ends the work by throwing. */
+  constructor(file: number, check: (length: number) => void = () => {}) {
+    this.#output = new Output(file, check)
   }
 
   addText(entry: ZipEntry, text: string) {
@@ -123,19 +123,17 @@ function deflate(block: Buffer, isLast: boolean, dictionary: Buffer | undefined)
 class Output {
   position = 0
   #file: number
-  #maxBytes: number
-  #tooLarge: () => Error
+  #check: (length: number) => void
   #buffer = Buffer.allocUnsafe(BLOCK)
   #buffered = 0
 
-  constructor(file: number, maxBytes: number, tooLarge: () => Error) {
+  constructor(file: number, check: (length: number) => void) {
     this.#file = file
-    this.#maxBytes = maxBytes
-    this.#tooLarge = tooLarge
+    this.#check = check
   }
 
   append(data: Buffer) {
-    if (this.position + data.length > this.#maxBytes) throw this.#tooLarge()
+    this.#check(this.position + data.length)
     if (this.#buffered + data.length > BLOCK) this.flush()
     if (data.length > BLOCK) writeAll(this.#file, data, this.position)
     else this.#buffered += data.copy(this.#buffer, this.#buffered)

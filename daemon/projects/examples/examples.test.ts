@@ -93,7 +93,7 @@ test.each([
 async function zipped(files: Record<string, string>) {
   const path = join(await temporaryFolder(), 'a.zip')
   const file = openSync(path, 'wx')
-  const zip = new ZipWriter(file, 1e9, () => new Error())
+  const zip = new ZipWriter(file)
   for (const [name, text] of Object.entries(files))
     zip.addText({ path: name, mode: 0o100644, compress: true }, text)
   zip.end()

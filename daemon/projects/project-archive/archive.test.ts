@@ -1,11 +1,13 @@
 import { closeSync, openSync } from 'node:fs'
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../../core/files/zip-writer.ts'
+import { createHttpServer } from '../../core/http/http-server.ts'
 import { ProjectManager } from '../project-manager/index.ts'
+import { archiveRoutes } from '../routes/archive-routes.ts'
 import { exportProjectArchive } from './export.ts'
 import { importProjectArchive } from './import.ts'
 
@@ -35,7 +37,7 @@ async function filesOf(folder: string) {
 async function zip(files: Record<string, string>): Promise<Buffer> {
   const path = join(await temporaryFolder(), 'a.zip')
   const file = openSync(path, 'wx')
-  const writer = new ZipWriter(file, 1e9, () => new Error())
+  const writer = new ZipWriter(file)
   for (const [name, text] of Object.entries(files))
     writer.addText({ path: name, mode: 0o100644, compress: true }, text)
   writer.end()
@@ -96,6 +98,27 @@ test.each([
   const project = await projects.create('Large')
   await write(project.workspacePath, { 'a.txt': 'a'.repeat(1000), 'b.txt': 'b'.repeat(1000) })
   await expect(exportProjectArchive(project, { limits })).rejects.toMatchObject({ statusCode: 409 })
+})
+
+test('an export ends when its client goes', async () => {
+  const projects = await openProjects()
+  const temporary = await temporaryFolder()
+  vi.stubEnv('TMPDIR', temporary)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { id, workspacePath } = await projects.create('Large')
+  await write(workspacePath, { 'large.txt': '' })
+  await truncate(join(workspacePath, 'large.txt'), 9e9) // takes no room, but most of a minute to pack
+  const server = createHttpServer()
+  onTestFinished(() => server.close())
+  archiveRoutes(server, { projects, agents: { isProjectBusy: () => false } })
+  const url = await server.listen()
+
+  const client = new AbortController()
+  const answer = fetch(`${url}/projects/${id}/export`, { method: 'POST', signal: client.signal })
+  await vi.waitFor(async () => expect(await readdir(temporary, { recursive: true })).toHaveLength(2))
+  client.abort()
+  await expect(answer).rejects.toThrow('aborted')
+  await vi.waitFor(async () => expect(await readdir(temporary)).toEqual([]), 10_000)
 })
 
 test.each<{ what: string; files: Record<string, string>; project: object; paths: string[] }>([

@@ -21,7 +21,7 @@ const threads = new Threads<PackWork>(new URL('pack-thread.ts', import.meta.url)
  */
 export async function exportProjectArchive(
   project: ProjectRecord,
-  { limits = DEFAULT_LIMITS }: { limits?: ArchiveLimits } = {},
+  { limits = DEFAULT_LIMITS, signal }: { limits?: ArchiveLimits; signal?: AbortSignal } = {},
 ): Promise<Readable> {
   const { workspacePath: workspace, workspaceAvailable } = project
   // The folder may have gone since the projects were loaded.
@@ -31,9 +31,14 @@ export async function exportProjectArchive(
   const settings = projectSettingsFileText(projectSettings(project))
   const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-project-export-'))
+  const stop = new Int32Array(new SharedArrayBuffer(4)) // a thread at work hears no signal
+  const onAbort = () => void Atomics.store(stop, 0, 1)
+  signal?.addEventListener('abort', onAbort)
   try {
+    signal?.throwIfAborted()
     const archive = join(folder, 'project.zip')
-    const result = await threads.run('pack', { workspace, settings, extraFiles, archive, limits })
+    const result = await threads.run('pack', { workspace, settings, extraFiles, archive, limits, stop })
+    signal?.throwIfAborted()
     if (result === 'too-large') {
       throw new ProjectArchiveError(
         'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
@@ -47,6 +52,8 @@ export async function exportProjectArchive(
   } catch (error) {
     await rm(folder, { recursive: true, force: true })
     throw error
+  } finally {
+    signal?.removeEventListener('abort', onAbort)
   }
 }
 

@@ -15,14 +15,17 @@ export interface PackRequest {
   extraFiles: string[]
   archive: string
   limits: ArchiveLimits
+  /** Shared with who asks: packing ends when its number is no longer 0. */
+  stop: Int32Array<SharedArrayBuffer>
 }
 
 class TooLarge extends Error {}
+class Stopped extends Error {}
 
 const SETTINGS_FILE_MODE = 0o100664
 const byName = new Intl.Collator().compare
 
-function pack({ workspace, settings, extraFiles, archive, limits }: PackRequest) {
+function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRequest) {
   const paths = listFiles(workspace, '').filter((path) => path !== PROJECT_SETTINGS_FILE)
   paths.push(...extraFiles)
   if (paths.length + 1 > limits.maxEntries) throw new TooLarge()
@@ -37,7 +40,10 @@ function pack({ workspace, settings, extraFiles, archive, limits }: PackRequest)
 
   const output = openSync(archive, 'wx', 0o600)
   try {
-    const zip = new ZipWriter(output, limits.maxBytes, () => new TooLarge())
+    const zip = new ZipWriter(output, (length) => {
+      if (length > limits.maxBytes) throw new TooLarge()
+      if (Atomics.load(stop, 0) !== 0) throw new Stopped()
+    })
     zip.addText({ path: PROJECT_SETTINGS_FILE, mode: SETTINGS_FILE_MODE, compress: true }, settings)
     for (const { path, size, mode } of files)
       zip.addFile({ path, mode, compress: compressArchiveFile(path) }, join(workspace, path), size)
@@ -62,12 +68,13 @@ function listFiles(workspace: string, folder: string): string[] {
 
 const work = {
   /** Packs a project's folder into a new file. */
-  pack(request: PackRequest): 'packed' | 'too-large' {
+  pack(request: PackRequest): 'packed' | 'too-large' | 'stopped' {
     try {
       pack(request)
       return 'packed'
     } catch (error) {
       if (error instanceof TooLarge) return 'too-large'
+      if (error instanceof Stopped) return 'stopped'
       throw error
     }
   },

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { exportProjectArchive } from '../project-archive/export.ts'
@@ -49,7 +50,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
     await projects.readySettings(project.id).catch((error: Error) => {
       throw new RequestError(409, error.message)
     })
-    const archive = await exportProjectArchive(project)
+    const archive = await exportProjectArchive(project, { signal: clientSignal(reply) })
     return reply
       .type('application/zip')
       .header('content-disposition', projectZipDisposition(project.name))

@@ -2,6 +2,7 @@ import Type from 'typebox'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { setGenerationModels, type GenerationModelServices } from '../requests/generation-models.ts'
@@ -40,8 +41,8 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
     return project
   }
 
-  server.post('/projects', { schema: { body: createProjectSchema } }, async ({ body, signal }, reply) => {
-    const { project, isNew } = await startProject(services, body, signal)
+  server.post('/projects', { schema: { body: createProjectSchema } }, async ({ body }, reply) => {
+    const { project, isNew } = await startProject(services, body, clientSignal(reply))
     return reply.code(isNew ? 201 : 200).send(project)
   })
   server.get('/projects', async () => projects.list().filter(({ type }) => type !== 'plugin'))

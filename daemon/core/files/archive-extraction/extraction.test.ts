@@ -19,7 +19,7 @@ const options: ExtractionOptions = {
 async function zip(files: File[], change: (archive: Buffer) => void = () => {}) {
   const path = join(await temporaryFolder(), 'a.zip')
   const file = openSync(path, 'wx')
-  const writer = new ZipWriter(file, 1e9, () => new Error())
+  const writer = new ZipWriter(file)
   for (const [name, text, mode = 0o100644] of files)
     writer.addText({ path: name, mode, compress: text.length > 100 }, text)
   writer.end()
