@@ -1,17 +1,12 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { PromptImage, PromptImageMediaType, ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import { replaceFile } from '../../core/files/atomic-file.ts'
+import { pathBeside, replaceFile } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 
-const EXTENSIONS: Record<PromptImageMediaType, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-}
 const IMAGE_ID = /^[0-9a-f]{64}\.(png|jpg|webp|gif)$/
 
 const ITEM_EVENTS: ReadonlySet<string> = new Set(['item.started', 'item.updated', 'item.completed'])
@@ -39,7 +34,7 @@ export class ConversationImageStore {
     const known = references.get(projectId)
     if (known) return known
 
-    const imageId = `${sha256(image.data)}.${EXTENSIONS[image.mediaType]}`
+    const imageId = `${hash('sha256', image.data)}.${IMAGE_EXTENSIONS[image.mediaType]}`
     const reference: PromptImage = {
       mediaType: image.mediaType,
       data: '',
@@ -99,7 +94,7 @@ export class ConversationImageStore {
 
   async removeProject(projectId: string): Promise<void> {
     await this.flush(projectId)
-    await rm(join(this.#folder, sha256(projectId)), { recursive: true, force: true })
+    await rm(join(this.#folder, hash('sha256', projectId)), { recursive: true, force: true })
   }
 
   #write(projectId: string, imageId: string, data: string): Promise<void> {
@@ -112,7 +107,7 @@ export class ConversationImageStore {
   }
 
   #path(projectId: string, imageId: string) {
-    return join(this.#folder, sha256(projectId), imageId)
+    return join(this.#folder, hash('sha256', projectId), imageId)
   }
 }
 
@@ -120,7 +115,7 @@ async function writeImage(path: string, data: string) {
   const size = await stat(path).then((status) => status.size, ifMissing(undefined))
   if (size === Buffer.byteLength(data, 'base64')) return // named by its content, so it is the same image
 
-  const temporary = `${path}.${randomUUID()}.tmp`
+  const temporary = pathBeside(path, 'tmp')
   await mkdir(dirname(path), { recursive: true })
   try {
     await writeFile(temporary, Buffer.from(data, 'base64'), { flag: 'wx' })
@@ -128,8 +123,4 @@ async function writeImage(path: string, data: string) {
   } finally {
     await rm(temporary, { force: true })
   }
-}
-
-function sha256(text: string) {
-  return createHash('sha256').update(text).digest('hex')
 }

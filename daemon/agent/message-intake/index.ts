@@ -9,6 +9,7 @@ import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/
 import type { AgentAttachmentStore, ResolvedAttachment } from '../agent-attachments/index.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
+import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 import { promptContextBlock, type EditorContext } from '../messages/prompt-context.ts'
 import type { TurnRequest } from './turn-request.ts'
 
@@ -59,12 +60,6 @@ export interface DesignDocuments {
 
 const NO_DOCUMENT = 'This project does not have a game design document yet'
 const DOCUMENT_PATH = /^canvas\/documents\/([A-Za-z0-9_-]{1,100})\.md$/
-const IMAGE_EXTENSIONS = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-}
 
 /** Takes a person's message in: checks it, makes of it what the agent gets, and hands it over. */
 export class MessageIntake {

@@ -32,6 +32,14 @@ export function isPromptImageMediaType(value: unknown): value is PromptImageMedi
   return PROMPT_IMAGE_MEDIA_TYPES.some((known) => known === value)
 }
 
+/** For the files that images are kept in. */
+export const IMAGE_EXTENSIONS: Record<PromptImageMediaType, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+}
+
 /** A prompt's image as the framework takes it. */
 export function toPiImage({ mediaType, data }: PromptImage): ImageContent {
   return { type: 'image', mimeType: mediaType, data }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
 import Type from 'typebox'
 import {
@@ -70,7 +70,7 @@ export function appendPromptDetails(
 }
 
 export function promptHash(value: string): string {
-  return createHash('sha256').update(value).digest('hex')
+  return hash('sha256', value)
 }
 
 export function parseStoredPromptDetails(value: unknown): PromptDetails | undefined {

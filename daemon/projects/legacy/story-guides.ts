@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
@@ -40,5 +40,5 @@ async function isWebStory(folder: string) {
 
 /** A checkout may have given the file Windows line ends. */
 function digest(text: string) {
-  return createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('hex')
+  return hash('sha256', text.replaceAll('\r\n', '\n'))
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 
 export type ResponsesBody = Record<string, unknown>
 
@@ -45,5 +45,5 @@ function parametersOf(body: ResponsesBody): string {
 }
 
 function hashOf(input: readonly unknown[]): string {
-  return createHash('sha256').update(JSON.stringify(input)).digest('hex')
+  return hash('sha256', JSON.stringify(input))
 }
