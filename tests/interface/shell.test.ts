@@ -30,8 +30,8 @@ test('a first project begins on Home, and back leads there again', async () => {
   expect(await accessibilityProblems(page)).toEqual([])
   expect(await overflowingElements(page)).toEqual([])
 
-  await page.getByRole('button', { name: /^Asset canvas/ }).click()
-  const dialog = page.getByRole('dialog', { name: 'Asset canvas' })
+  await page.getByRole('button', { name: /^Game project/ }).click()
+  const dialog = page.getByRole('dialog', { name: 'Game project' })
   expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
   await dialog.getByRole('radio', { name: 'Web game' }).click()
   await page.getByRole('button', { name: 'Start blank' }).click()

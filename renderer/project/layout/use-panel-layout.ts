@@ -16,6 +16,7 @@ import {
   saveWorkspaceLayout,
   type WorkspaceLayout,
 } from '../workspace-layout.ts'
+import { isPanelBuilt } from './built-panels.ts'
 
 /** Which panels a project offers, where they stand, and how they are brought forward. */
 export function usePanelLayout(project: ProjectRecord | undefined) {
@@ -23,8 +24,8 @@ export function usePanelLayout(project: ProjectRecord | undefined) {
   const [gameRequested, setGameRequested] = useState(false)
   if (!project) return undefined
 
-  const offered = availablePanels(project, gameRequested).filter(isBuilt)
-  const listed = availablePanels(project, true).filter(isBuilt)
+  const offered = availablePanels(project, gameRequested).filter(isPanelBuilt)
+  const listed = availablePanels(project, true).filter(isPanelBuilt)
   const onRequest = new Set(initiallyClosedPanels(project))
   const stored = saved ?? loadDockLayout(project.id, offered, undefined, onRequest)
   if (!saved) setSaved(stored)
@@ -59,13 +60,6 @@ export function usePanelLayout(project: ProjectRecord | undefined) {
     applyPreset: (preset: LayoutPreset) =>
       keep(defaultDockLayout(preset, offered, undefined, onRequest), offered),
   }
-}
-
-/** The other panels come with the parts that fill them. */
-const BUILT_PANELS = ['chat', 'game']
-
-function isBuilt(panel: string) {
-  return BUILT_PANELS.includes(panel)
 }
 
 export type PanelLayoutControls = NonNullable<ReturnType<typeof usePanelLayout>>
