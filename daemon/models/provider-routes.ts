@@ -5,6 +5,7 @@ import type { ModelAuthEvent } from '#shared/models/sign-in.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
 import { streamCursor, type EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { refusedAs } from '../core/http/refused-as.ts'
 import type { ModelAuthManager } from './model-auth.ts'
 import type { ProviderConnections } from './provider-connections.ts'
 import type { ProviderLocale } from './provider-list.ts'
@@ -70,16 +71,16 @@ function connectionRoutes(server: HttpServer, services: Services) {
     { schema: { params: Provider, body: EnabledSwitch } },
     ({ params, body }) => connections.setEnabled(params.providerId, body.enabled),
   )
-  server.post(`${ROOT}/discover`, ({ body }) => badRequest(connections.discover(body)))
+  server.post(`${ROOT}/discover`, ({ body }) => connections.discover(body).catch(refusedAs(400)))
   const bodyLimit = MAX_PROVIDER_BYTES
   server.post(`${ROOT}/custom`, { bodyLimit }, async ({ body }, reply) =>
-    reply.code(201).send(await badRequest(connections.createCustomProvider(body))),
+    reply.code(201).send(await connections.createCustomProvider(body).catch(refusedAs(400))),
   )
   server.get(`${ROOT}/:providerId/custom`, { schema: { params: Provider } }, ({ params }) =>
     connections.customProvider(params.providerId),
   )
   server.put(`${ROOT}/:providerId/custom`, { bodyLimit, schema: { params: Provider } }, ({ params, body }) =>
-    badRequest(connections.updateCustomProvider(params.providerId, body)),
+    connections.updateCustomProvider(params.providerId, body).catch(refusedAs(400)),
   )
   server.delete(`${ROOT}/:providerId/custom`, { schema: { params: Provider } }, async ({ params }, reply) => {
     await connections.removeCustomProvider(params.providerId)
@@ -92,7 +93,7 @@ function connectionRoutes(server: HttpServer, services: Services) {
   })
   server.get(`${ROOT}/openai/endpoint`, async () => openAIEndpoint.get())
   server.put(`${ROOT}/openai/endpoint`, { schema: { body: Endpoint } }, ({ body }) =>
-    badRequest(connections.setOpenAIEndpoint(body.baseUrl)),
+    connections.setOpenAIEndpoint(body.baseUrl).catch(refusedAs(400)),
   )
   server.get(`${ROOT}/:providerId/transport`, { schema: { params: Provider } }, ({ params }) =>
     connections.responsesTransport(params.providerId),
@@ -100,7 +101,8 @@ function connectionRoutes(server: HttpServer, services: Services) {
   server.put(
     `${ROOT}/:providerId/transport`,
     { schema: { params: Provider, body: Transport } },
-    ({ params, body }) => badRequest(connections.setResponsesTransport(params.providerId, body.mode)),
+    ({ params, body }) =>
+      connections.setResponsesTransport(params.providerId, body.mode).catch(refusedAs(400)),
   )
 }
 
@@ -118,20 +120,20 @@ function providerModelRoutes(server: HttpServer, services: Services) {
     }
   })
   server.put(`${models}/visibility`, { schema: { params: Provider, body: Visibility } }, ({ params, body }) =>
-    badRequest(providerModels.setVisibility(params.providerId, body.ids, body.visible)),
+    providerModels.setVisibility(params.providerId, body.ids, body.visible).catch(refusedAs(400)),
   )
   server.post(`${models}/custom`, { schema: { params: Provider } }, async ({ params, body }, reply) =>
-    reply.code(201).send(await badRequest(providerModels.add(params.providerId, body))),
+    reply.code(201).send(await providerModels.add(params.providerId, body).catch(refusedAs(400))),
   )
   server.put(`${models}/:modelId`, { schema: { params: ProviderModel } }, ({ params, body }) =>
-    badRequest(providerModels.edit3D(params.providerId, params.modelId, body)),
+    providerModels.edit3D(params.providerId, params.modelId, body).catch(refusedAs(400)),
   )
   server.delete(`${models}/:modelId/overrides`, { schema: { params: ProviderModel } }, ({ params }) =>
     providerModels.resetOfficial3D(params.providerId, params.modelId),
   )
   server.delete(`${models}/custom/:modelId`, { schema: { params: ProviderModel } }, async ({ params }) => {
     refusePluginProvider(services, params.providerId)
-    return badRequest(providerModels.remove(params.providerId, params.modelId))
+    return providerModels.remove(params.providerId, params.modelId).catch(refusedAs(400))
   })
 }
 
@@ -185,13 +187,6 @@ function signInRoutes(server: HttpServer, services: Services) {
 
 function isEnd(event: ModelAuthEvent | undefined) {
   return event?.type === 'completed' || event?.type === 'cancelled' || event?.type === 'error'
-}
-
-/** What a check or a store refuses is the person's to correct, and its sentence says how. */
-async function badRequest<T>(work: Promise<T>): Promise<T> {
-  return work.catch((error: Error & { statusCode?: number }) => {
-    throw error.statusCode ? error : new RequestError(400, error.message)
-  })
 }
 
 function refusePluginProvider({ isPluginProvider }: Services, provider: string) {

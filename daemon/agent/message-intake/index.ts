@@ -5,6 +5,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
 import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/resolve.ts'
 import type { AgentAttachmentStore, ResolvedAttachment } from '../agent-attachments/index.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
@@ -156,7 +157,7 @@ export class MessageIntake {
     if (!first) return []
     const { plugins } = this.#services
     if (!plugins) throw new RequestError(400, `Plugin ${first.displayName} is not installed`)
-    const mentions = await plugins.validateMentions(given).catch(badRequest)
+    const mentions = await plugins.validateMentions(given).catch(refusedAs(400))
     if (!mentions.every((mention) => hasPluginMentionToken(prompt, mention)))
       throw new RequestError(400, 'Plugin mention is missing from the prompt')
     const active = await plugins.activeIn(project).catch((): ReadonlySet<string> => new Set())
@@ -190,14 +191,14 @@ export class MessageIntake {
 
   #attachments(project: ProjectRecord, given: { id: string; batchId: string }[]) {
     return Promise.all(given.map((each) => this.#services.attachments.resolve(project, each))).catch(
-      badRequest,
+      refusedAs(400),
     )
   }
 
   async #attachmentImages(attachments: ResolvedAttachment[]): Promise<PromptImage[]> {
     const images = await Promise.all(
       attachments.map((attachment) => this.#services.attachments.promptImage(attachment)),
-    ).catch(badRequest)
+    ).catch(refusedAs(400))
     return images.filter((image) => image !== undefined)
   }
 
@@ -210,7 +211,7 @@ export class MessageIntake {
         { bytes: Buffer.from(image.data, 'base64') },
         { placement: 'reference' },
       )
-    await Promise.all(images.map(add)).catch(badRequest)
+    await Promise.all(images.map(add)).catch(refusedAs(400))
   }
 
   /** Says whether this is the first use of a project from elsewhere, which starts its preview. */
@@ -275,10 +276,4 @@ function referenceName({ name = '', mediaType }: PromptImage, index: number): st
   const file = posix.basename(name.replaceAll('\\', '/'))
   const stem = file.slice(0, file.length - posix.extname(file).length).trim()
   return `${stem || `Image ${index + 1}`}.${IMAGE_EXTENSIONS[mediaType]}`
-}
-
-/** What a service refuses keeps its status; whatever else goes wrong with a message's content is the message's fault. */
-function badRequest(error: unknown): never {
-  if (error instanceof Error && 'statusCode' in error) throw error
-  throw new RequestError(400, error instanceof Error ? error.message : String(error))
 }

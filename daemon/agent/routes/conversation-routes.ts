@@ -4,6 +4,7 @@ import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
 import { findProject } from '../../projects/routes/find-project.ts'
 import type { ConversationModels } from '../conversation-settings/conversation-models.ts'
 import { createConversation } from '../conversation-settings/new-conversation.ts'
@@ -12,7 +13,6 @@ import type { StartingModels } from '../conversation-settings/starting-model.ts'
 import { readConversation, type ConversationViewServices } from '../conversation-view.ts'
 import type { PromptLocale } from '../message-intake/index.ts'
 import { ConversationParams, findConversation, ProjectParams, type LookupServices } from './lookups.ts'
-import { refusing } from './refusing.ts'
 
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
   models: ConversationModels
@@ -131,7 +131,9 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: Account } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return refusing(() => settings.changeAccount(project, conversation, body.runtime, body.profileId))
+        return settings
+          .changeAccount(project, conversation, body.runtime, body.profileId)
+          .catch(refusedAs(409))
       },
     )
     scope.put(
@@ -139,7 +141,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: ModelRef } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return refusing(() => settings.changeModel(project, conversation, body))
+        return settings.changeModel(project, conversation, body).catch(refusedAs(409))
       },
     )
     scope.put(
@@ -147,7 +149,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: Reasoning } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return refusing(() => settings.changeReasoning(project, conversation, body.level))
+        return settings.changeReasoning(project, conversation, body.level).catch(refusedAs(409))
       },
     )
     scope.put(
@@ -155,7 +157,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       { schema: { params: ConversationParams, body: FastMode } },
       async ({ params, body }) => {
         const { project, conversation } = await findConversation(services, params)
-        return refusing(() => settings.changeFastMode(project, conversation, body.enabled))
+        return settings.changeFastMode(project, conversation, body.enabled).catch(refusedAs(409))
       },
     )
   })

@@ -2,6 +2,7 @@ import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
 import type { AgentInstructionsStore } from '../agent-instructions.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
 import type { ProjectInstructions } from '../agent-prompts/index.ts'
@@ -13,7 +14,6 @@ import type { ScheduledMessages } from '../deferred-messages/scheduled-messages.
 import { checkReference, type MessageIntake } from '../message-intake/index.ts'
 import { shownInstructions } from '../shown-instructions.ts'
 import { ConversationParams, findConversation, type LookupServices } from './lookups.ts'
-import { refusing } from './refusing.ts'
 
 export interface TurnControlServices extends LookupServices {
   projects: LookupServices['projects'] & { touch(id: string): Promise<void> }
@@ -110,12 +110,9 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       async ({ params, body }, reply) => {
         const { project, conversation } = await findConversation(services, params)
         await intake.assertProviderEnabled(project, conversation)
-        await refusing(async () => {
-          const instructions = body.instructions?.trim() || undefined
-          await (
-            await agents.compact(project, conversation, instructions)
-          ).result
-        })
+        const instructions = body.instructions?.trim() || undefined
+        const compaction = agents.compact(project, conversation, instructions)
+        await compaction.then(({ result }) => result).catch(refusedAs(409))
         return reply.code(204).send()
       },
     )
@@ -133,7 +130,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       },
       async ({ params, query }) => {
         const { project, conversation } = await findConversation(services, params)
-        return refusing(() => readContextUsage(services, project, conversation, query.passive === '1'))
+        return readContextUsage(services, project, conversation, query.passive === '1').catch(refusedAs(409))
       },
     )
 
@@ -151,9 +148,9 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       async ({ params, body }, reply) => {
         await findConversation(services, params)
         const { requestId, answers, cancelled } = body
-        await refusing(() =>
-          agents.answerQuestionnaire(params.projectId, params.conversationId, requestId, answers, cancelled),
-        )
+        await agents
+          .answerQuestionnaire(params.projectId, params.conversationId, requestId, answers, cancelled)
+          .catch(refusedAs(409))
         return reply.code(204).send()
       },
     )
@@ -171,7 +168,9 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       { schema: { params: paramsWith('taskId') } },
       async ({ params }, reply) => {
         await findConversation(services, params)
-        await refusing(() => agents.cancelNativeTask(params.projectId, params.conversationId, params.taskId))
+        await agents
+          .cancelNativeTask(params.projectId, params.conversationId, params.taskId)
+          .catch(refusedAs(409))
         return reply.code(204).send()
       },
     )
@@ -183,15 +182,9 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
         const { project, conversation } = await findConversation(services, params)
         await intake.assertProviderEnabled(project, conversation)
         if (!prompt.trim()) throw new RequestError(400, 'Prompt is required')
-        const { turnId } = await refusing(() =>
-          agents.rewind.reviseLast(
-            project,
-            conversation,
-            prompt,
-            (reference) => checkReference(project, reference),
-            mode,
-          ),
-        )
+        const { turnId } = await agents.rewind
+          .reviseLast(project, conversation, prompt, (reference) => checkReference(project, reference), mode)
+          .catch(refusedAs(409))
         await projects.touch(project.id)
         return reply.code(202).send({ turnId, queued: false })
       },
@@ -202,7 +195,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       async ({ params }, reply) => {
         await findConversation(services, params)
         const { projectId, conversationId, turnId } = params
-        if (!(await refusing(() => agents.removePending(projectId, conversationId, turnId))))
+        if (!(await agents.removePending(projectId, conversationId, turnId).catch(refusedAs(409))))
           throw alreadyStarted()
         return reply.code(204).send()
       },
@@ -213,7 +206,7 @@ export function turnControlRoutes(server: HttpServer, services: TurnControlServi
       async ({ params }, reply) => {
         await findConversation(services, params)
         const { projectId, conversationId, turnId } = params
-        if (!(await refusing(() => agents.steerPending(projectId, conversationId, turnId))))
+        if (!(await agents.steerPending(projectId, conversationId, turnId).catch(refusedAs(409))))
           throw alreadyStarted()
         return reply.code(204).send()
       },

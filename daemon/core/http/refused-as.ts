@@ -1,0 +1,12 @@
+import { RequestError } from './error-reply.ts'
+
+/**
+ * For a promise's `catch`, where whatever goes wrong is the person's to know: a failure that has a status keeps it, and
+ * every other is answered with this one and its sentence.
+ */
+export function refusedAs(status: number) {
+  return (error: unknown): never => {
+    if (error instanceof Error && 'statusCode' in error && error.statusCode) throw error
+    throw new RequestError(status, error instanceof Error ? error.message : String(error))
+  }
+}
