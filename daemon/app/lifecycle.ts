@@ -12,7 +12,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await networkSettings.load()
   await onboarding.load().catch(warn('Could not load onboarding state'))
   await Promise.all([
-    projects.load((path, err) => log.warn({ err, path }, 'Could not load project; skipped during startup')),
+    projects.load((path, err, message) => log.warn({ err, path }, message)),
     models.load((err, message) => log.warn({ err }, message)),
   ])
   const readVersions = projects.list().map(async (project) => {

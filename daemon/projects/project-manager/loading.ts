@@ -18,7 +18,7 @@ const PROJECT_LOAD_CONCURRENCY = 8
 const PROJECT_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
 /** Told about a file or folder that can't be used; the rest goes on without it. */
-export type OnLoadProblem = (path: string, cause: unknown) => void
+export type OnLoadProblem = (path: string, cause: unknown, message: string) => void
 
 /** Registers every project of the storage folder. One that can't be read is left as it is and reported. */
 export async function loadProjects(
@@ -36,7 +36,7 @@ export async function loadProjects(
     try {
       return await loadProject(id, registry, covers, onProblem)
     } catch (error) {
-      onProblem(join(registry.storage, id), error)
+      onProblem(join(registry.storage, id), error, 'Could not load project; skipped during startup')
       return undefined
     }
   })
@@ -64,7 +64,8 @@ async function loadProject(
   const workspacePath = workspaceOf(metadata, storagePath)
   const workspaceAvailable = await isRealFolder(workspacePath)
   if (workspaceAvailable) {
-    const report = (error: unknown) => onProblem(storagePath, error)
+    const report = (error: unknown) =>
+      onProblem(storagePath, error, "Could not bring the project's folder up to date")
     await covers.migrate(storagePath, join(workspacePath, PROJECT_DATA_DIRECTORY)).catch(report)
     await migrateProjectLayout(workspacePath).catch(report)
     await recoverRemovals({ storagePath, workspacePath }).catch(report)

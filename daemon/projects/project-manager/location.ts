@@ -6,6 +6,7 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
+import type { OnLoadProblem } from './loading.ts'
 
 const MAX_NUMBERED_FOLDERS = 100
 const MAX_FOLDER_NAME_LENGTH = 80
@@ -29,13 +30,18 @@ export class ProjectLocation {
   }
 
   /** A damaged file costs this setting, not the start of the service. */
-  async load(onProblem: (path: string, cause: unknown) => void) {
+  async load(onProblem: OnLoadProblem) {
     try {
       const { value, problem } = checkLocationFile(JSON.parse(await readFile(this.#path, 'utf8')))
       if (problem !== undefined) throw new Error(`The project location ${problem}`)
       if (value.location !== undefined && isAbsolute(value.location)) this.#folder = value.location
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') onProblem(this.#path, error)
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+        onProblem(
+          this.#path,
+          error,
+          'Could not read the project location; new projects go to the data folder',
+        )
     }
   }
 

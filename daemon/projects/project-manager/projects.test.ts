@@ -7,8 +7,8 @@ import { ProjectManager } from './index.ts'
 
 async function start(dataDirectory: string, options: object = {}) {
   const projects = new ProjectManager({ dataDirectory, ...options })
-  const problems: { path: string; cause: unknown }[] = []
-  await projects.load((path, cause) => problems.push({ path, cause }))
+  const problems: { path: string; message: string }[] = []
+  await projects.load((path, _, message) => problems.push({ path, message }))
   return { projects, problems }
 }
 
@@ -164,7 +164,12 @@ describe('the project location', () => {
   test('a damaged file costs the setting, not the start', async () => {
     const data = await folderWith({ 'project-location.json': '{"version":1,"loc' })
     const { projects, problems } = await start(data)
-    expect(problems.map(({ path }) => path)).toEqual([join(data, 'project-location.json')])
+    expect(problems).toEqual([
+      {
+        path: join(data, 'project-location.json'),
+        message: 'Could not read the project location; new projects go to the data folder',
+      },
+    ])
     expect(projects.location).toBeUndefined()
   })
 })
@@ -246,7 +251,9 @@ describe('loading', () => {
     const data = await folderWith({ [`projects/${id}/project.json`]: text })
     const { projects, problems } = await start(data)
     expect(projects.list()).toEqual([])
-    expect(problems.map(({ path }) => path)).toEqual([join(data, 'projects', id)])
+    expect(problems).toEqual([
+      { path: join(data, 'projects', id), message: 'Could not load project; skipped during startup' },
+    ])
     expect(await readFile(join(data, 'projects', id, 'project.json'), 'utf8')).toBe(text)
   })
 
