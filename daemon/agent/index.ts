@@ -61,7 +61,7 @@ interface Options extends ManagerHooks, SessionParts, MessageParts {
   warn: (message: string, error?: unknown) => void
 }
 
-export type AgentServices = ReturnType<typeof createAgentServices>
+type AgentServices = ReturnType<typeof createAgentServices>
 
 /** Conversations and the agents behind them, in the order in which their parts need each other. */
 export function createAgentServices(options: Options) {

@@ -48,7 +48,7 @@ interface ListRequest {
   profiles?: AccountProfiles
 }
 
-export interface DefaultChoice {
+interface DefaultChoice {
   model: ModelRef
   reasoningLevel?: AgentReasoningLevel
   nativeReasoningLevel?: string

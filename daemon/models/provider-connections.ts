@@ -14,7 +14,7 @@ import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 import { OPENAI_BASE_URL, type ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
 import { findVendor, switchedTogether, type VendorConnection } from './vendors/vendor-connections.ts'
 
-export interface ProviderConnectionsOptions {
+interface ProviderConnectionsOptions {
   getModelRuntime: () => Promise<ModelRuntime>
   settings: ProviderModelSettingsStore
   catalogRefresh: Pick<ModelCatalogRefresh, 'invalidate'>

@@ -12,7 +12,7 @@ import type { VendorConnection } from './vendors/vendor-connections.ts'
 
 export type ProviderLocale = 'en' | 'zh-CN'
 
-export interface ProviderSources {
+interface ProviderSources {
   modelAuth: Pick<ModelAuthManager, 'providers'>
   settings: Pick<ProviderModelSettingsStore, 'customProviderCatalog'>
   isEnabled: (provider: string) => boolean

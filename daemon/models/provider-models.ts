@@ -22,7 +22,7 @@ import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 import { findVendor, type VendorConnection } from './vendors/vendor-connections.ts'
 
-export interface ProviderModelsOptions {
+interface ProviderModelsOptions {
   getModelRuntime: () => Promise<ModelRuntime>
   settings: ProviderModelSettingsStore
   catalogRefresh: ModelCatalogRefresh

@@ -13,7 +13,7 @@ import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 
 /** `legacyStory`: the file names the former type "interactive-story", read as "general". */
-export type ProjectFileReading = ProjectFileResult & { legacyStory?: true }
+type ProjectFileReading = ProjectFileResult & { legacyStory?: true }
 
 const writes = new KeyedQueue()
 

@@ -18,4 +18,3 @@ A plugin in the project needs no icon and nothing to allow. Saved changes apply 
 
 Panels in \`.brivalto/panels/\` no longer load. When asked, rewrite one as a project plugin: its page goes in \`ui\`, and the title, area and capabilities of its \`panel.json\` move to the manifest, with its network hosts as \`network\`.`,
 } as const
-export type ProjectGuideTopic = keyof typeof PROJECT_GUIDES

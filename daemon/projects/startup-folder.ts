@@ -7,13 +7,13 @@ import { isInside } from '../core/files/contained-path.ts'
 import { ProjectWorkspaceError } from './errors.ts'
 import { isNonServerDevCommand } from './non-server-command.ts'
 
-export type StartupSettings = Pick<
+type StartupSettings = Pick<
   ProjectRecord,
   'workspacePath' | 'startupDirectory' | 'startupScript' | 'previewMode' | 'previewCommand'
 >
 
 /** `error` says to the person why the folder can't run, `issue` says it to programs. */
-export interface PreviewWorkspaceStatus {
+interface PreviewWorkspaceStatus {
   runnable: boolean
   error?: string
   issue?: string

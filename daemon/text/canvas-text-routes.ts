@@ -37,7 +37,7 @@ const ResourceRequest = Type.Object(
 )
 const params = Type.Object({ projectId: Type.String() })
 
-export interface CanvasTextRouteServices extends CanvasRequestServices {
+interface CanvasTextRouteServices extends CanvasRequestServices {
   projects: { get(id: string): ProjectRecord | undefined }
 }
 

@@ -14,8 +14,6 @@ interface Options {
   codingAgents?: CodingAgents
 }
 
-export type TextServices = ReturnType<typeof createTextServices>
-
 /** One-off answers of language models, and what the built-in agent's own requests pass on their way. */
 export function createTextServices({ agentDirectory, models, codingAgents }: Options) {
   const { settings, agentSettings, getModelRuntime } = models

@@ -38,13 +38,13 @@ interface Options {
   now?: () => number
 }
 
-export interface PluginModelSummary extends ModelRef {
+interface PluginModelSummary extends ModelRef {
   name: string
   images: boolean
   default?: true
 }
 
-export interface PluginModelAnswer {
+interface PluginModelAnswer {
   text: string
   model: ModelRef
   usage: { input: number; output: number }

@@ -1,5 +1,5 @@
 /** The outside coding agents that the application knows; plugins add more. */
-export const BUILT_IN_AGENT_RUNTIME_IDS = ['claude-code-cli', 'codex-cli', 'opencode-cli'] as const
+const BUILT_IN_AGENT_RUNTIME_IDS = ['claude-code-cli', 'codex-cli', 'opencode-cli'] as const
 /** Those that a person can have several accounts for. */
 export const ACCOUNT_RUNTIME_IDS = ['claude-code-cli', 'codex-cli'] as const
 export type AccountRuntimeId = (typeof ACCOUNT_RUNTIME_IDS)[number]

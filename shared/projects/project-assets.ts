@@ -1,7 +1,7 @@
 import Type from 'typebox'
 
 export const PROJECT_ASSET_ID_PATTERN = '^[a-zA-Z0-9_-]{1,120}$'
-export const MAX_PROJECT_ASSETS = 10_000
+const MAX_PROJECT_ASSETS = 10_000
 export const MAX_ASSET_NAME_LENGTH = 200
 
 export const ASSET_ORIGINS = ['generated', 'uploaded', 'workspace', 'builtin', 'unknown'] as const

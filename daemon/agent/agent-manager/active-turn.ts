@@ -66,7 +66,7 @@ export interface ActiveTurn extends TurnMessage, StreamState {
 }
 
 /** Bookkeeping of the streamed answer; begins anew with each turn. */
-export interface StreamState {
+interface StreamState {
   items: Map<string, ThreadItem>
   assistantItemIds: Map<number, string>
   assistantTextNormalizers: Map<number, AssistantTextStreamNormalizer>

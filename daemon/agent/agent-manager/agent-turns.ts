@@ -101,7 +101,7 @@ export class AgentTurns {
 }
 
 /** The session event that announces such a turn; `done` settles when its run is over. */
-export interface AgentTurnStartEvent {
+interface AgentTurnStartEvent {
   type: 'agent_turn_start'
   done: Promise<void>
 }

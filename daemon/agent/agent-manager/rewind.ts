@@ -34,9 +34,9 @@ export class CheckpointNotFoundError extends Error {
 }
 
 /** Puts the whole workspace back to a commit; calls `rewind` before that is final, and takes it back when it fails. */
-export type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>
+type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>
 
-export type UndoDirection = 'undo' | 'reapply'
+type UndoDirection = 'undo' | 'reapply'
 
 /** What undoing a turn's changes, or putting them back, came to. */
 export interface UndoResult {

@@ -9,7 +9,7 @@ import { AgentRefusal, ARCHIVING, CLOSING } from './refusal.ts'
 const IDLE_SESSION = 15 * 60_000
 const IDLE_SWEEP = 60_000
 
-export interface ManagedSession {
+interface ManagedSession {
   session: AgentSession
   project: ProjectRecord
   conversation: StoredConversation

@@ -50,7 +50,7 @@ interface SessionParts {
 }
 
 /** What lies between a session and its model provider. */
-export interface RequestHandling {
+interface RequestHandling {
   tools: ToolDefinition[]
   /** Wraps the session's model requests. */
   install: (session: FrameworkSession) => void

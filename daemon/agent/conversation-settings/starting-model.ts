@@ -6,7 +6,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 
-export interface BuiltInModels<Model extends ModelRef> {
+interface BuiltInModels<Model extends ModelRef> {
   /** Those that the person can choose, in the order shown. */
   visible(): Promise<Model[]>
   configuredDefault(): Promise<ModelRef | undefined>

@@ -45,7 +45,7 @@ interface PendingConversation {
   titled: boolean
 }
 
-export class ConversationError extends Error {
+class ConversationError extends Error {
   statusCode = 400
 }
 

@@ -20,7 +20,7 @@ export interface LimitSnapshot {
 }
 
 /** What the card of the stopped turn tells. */
-export interface LimitStatus {
+interface LimitStatus {
   at: number
   state: 'armed' | 'skipped' | 'off'
 }

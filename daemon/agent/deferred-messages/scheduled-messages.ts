@@ -46,7 +46,7 @@ interface ScheduledMessagesOptions {
 }
 
 /** The file can't be read by this version. It is left as it is, and nothing is scheduled until it is mended. */
-export class ScheduledMessagesError extends Error {
+class ScheduledMessagesError extends Error {
   statusCode = 409
 }
 

@@ -42,7 +42,7 @@ export interface MessageIntakeServices {
   warn: (message: string, error: unknown) => void
 }
 
-export interface PluginMessages {
+interface PluginMessages {
   /** The mentions with the names that the plugins go by; refuses a plugin that isn't there or is off. */
   validateMentions(mentions: readonly PluginMention[]): Promise<PluginMention[]>
   /** Ids ("publisher/name") of the plugins that are on in a project. */
@@ -54,7 +54,7 @@ export interface PluginMessages {
   ): Promise<{ message?: string; panel: string } | undefined>
 }
 
-export interface DesignDocuments {
+interface DesignDocuments {
   /** A snapshot of a canvas document, of the project's main one when no id is given. */
   snapshot(project: ProjectRecord, id?: string): Promise<{ id: string; context: EditorContext } | undefined>
 }

@@ -15,7 +15,7 @@ import { checkReference, type MessageIntake } from '../message-intake/index.ts'
 import { shownInstructions } from '../shown-instructions.ts'
 import { ConversationParams, findConversation, type LookupServices } from './lookups.ts'
 
-export interface TurnControlServices extends LookupServices {
+interface TurnControlServices extends LookupServices {
   projects: LookupServices['projects'] & { touch(id: string): Promise<void> }
   agents: AgentManager
   intake: MessageIntake

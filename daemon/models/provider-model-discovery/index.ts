@@ -23,7 +23,7 @@ const PAGE_SIZE = 100
 const TIME_LIMIT = 15_000
 const MAX_PAGE_BYTES = 32 * 1024 * 1024
 
-export interface MediaConnection {
+interface MediaConnection {
   baseUrl: string
   apiKey: string
   headers: Record<string, string>

@@ -13,7 +13,7 @@ export interface VendorConnection {
   retired?: string
 }
 
-export interface VendorKeys {
+interface VendorKeys {
   get(): { configured: boolean }
   update(apiKey: string): Promise<{ configured: boolean }>
   clear(): Promise<unknown>

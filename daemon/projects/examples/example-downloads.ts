@@ -19,7 +19,7 @@ const DOWNLOADS = 'https://updates.brivalto.example/desktop/examples-v1/'
 const MANIFEST_MAX_BYTES = 32 * 1024
 const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 
-export interface ExamplePayload {
+interface ExamplePayload {
   commit: string
   id: string
   files: ExampleFiles

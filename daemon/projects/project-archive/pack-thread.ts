@@ -7,7 +7,7 @@ import { serveThread } from '../../core/threads.ts'
 import type { ArchiveLimits } from './archive-error.ts'
 import { excludedFromProjectArchive } from './archive-paths.ts'
 
-export interface PackRequest {
+interface PackRequest {
   workspace: string
   /** The text of the archive's settings file. */
   settings: string

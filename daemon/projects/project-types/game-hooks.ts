@@ -3,7 +3,7 @@ import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'
 import { contributionOf, type TypePlugins } from './plugins.ts'
 
 /** A game that runs outside the application, through the plugin of its type. */
-export interface ProjectGameUse {
+interface ProjectGameUse {
   /** The project's type, "publisher/name:type". */
   provider: string
   version: string

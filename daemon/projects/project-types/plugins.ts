@@ -32,7 +32,7 @@ export interface TypePlugin {
   }
 }
 
-export interface HookCall {
+interface HookCall {
   folder: string
   input?: unknown
   signal?: AbortSignal

@@ -7,7 +7,7 @@ import type { PluginProjectTypes } from './index.ts'
 import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'
 import type { TypePlugins } from './plugins.ts'
 
-export interface WebBuild {
+interface WebBuild {
   directory: string
   /** The page in it. */
   entry: string

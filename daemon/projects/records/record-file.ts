@@ -30,7 +30,7 @@ import {
   type ProjectMetadata,
 } from './metadata.ts'
 
-export const RECORD_FILE = 'project.json'
+const RECORD_FILE = 'project.json'
 
 /**
  * Where a project's portable settings are now. "folder": in the project's folder. "pending": in `project.json`,
@@ -38,7 +38,7 @@ export const RECORD_FILE = 'project.json'
  */
 export type SettingsLocation = 'folder' | 'pending' | 'unknown'
 
-export interface StoredProject {
+interface StoredProject {
   metadata: ProjectMetadata
   settingsLocation: SettingsLocation
   /** What is stored has an older form. */

@@ -22,7 +22,7 @@ export interface NewProjectServices {
   pluginTypes?: PluginProjectTypes
 }
 
-export interface ProjectRequest {
+interface ProjectRequest {
   name?: string
   type?: ProjectType
   exampleId?: string

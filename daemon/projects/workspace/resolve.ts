@@ -14,7 +14,7 @@ export class WorkspaceError extends Error {
   }
 }
 
-export interface WorkspaceEntry {
+interface WorkspaceEntry {
   absolutePath: string
   /** From the workspace's root, with "/". */
   relativePath: string

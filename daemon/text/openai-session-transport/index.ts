@@ -56,7 +56,7 @@ const PLATFORM_KEY = /^bearer\s+sk-/i
 
 type Fetch = typeof fetch
 
-export interface TransportOptions extends TransportChoice {
+interface TransportOptions extends TransportChoice {
   /** The only address that is handled. */
   endpoint?: string
   cacheRetention?: string

@@ -36,12 +36,10 @@ interface Incomplete<Status extends string> {
   error: string
   errorCode?: AgentErrorCode
 }
-export type DocumentResult =
+type DocumentResult =
   | { status: 'complete'; markdown: string }
   | (Incomplete<'incomplete' | 'empty'> & { markdown: string })
-export type TableResult =
-  | { status: 'complete'; table: CanvasTable }
-  | Incomplete<'incomplete' | 'empty' | 'invalid'>
+type TableResult = { status: 'complete'; table: CanvasTable } | Incomplete<'incomplete' | 'empty' | 'invalid'>
 
 /** A new or revised design document, or as much of it as came. */
 export async function generateDesignDocumentMarkdown(

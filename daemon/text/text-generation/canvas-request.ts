@@ -11,13 +11,13 @@ import { generateCreativeText, ModelAnswerError } from './canvas-text.ts'
 import type { Effort, Reference } from './references.ts'
 
 /** A node of a board, whose references go with the instruction. */
-export interface ReferenceSource {
+interface ReferenceSource {
   boardId: string
   nodeId: string
 }
 
 /** What is read of the Canvas; its failures carry their own status. */
-export interface CanvasTexts {
+interface CanvasTexts {
   read(
     projectId: string,
     documentId: string,

@@ -10,7 +10,7 @@ export interface TextMessage {
   images?: TextImage[]
 }
 
-export interface TextImage {
+interface TextImage {
   /** Base64. */
   data: string
   mimeType: string
