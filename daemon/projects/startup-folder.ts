@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
+import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
@@ -40,7 +41,7 @@ export function isValidStartupDirectory(value: unknown): value is string {
 }
 
 export function normalizeStartupScript(value: unknown): string | undefined {
-  const name = typeof value === 'string' ? value.trim() : ''
+  const name = trimmedText(value)
   return /^[a-zA-Z0-9][a-zA-Z0-9:._-]*$/.test(name) ? name : undefined
 }
 

@@ -1,3 +1,4 @@
+import { trimmedText } from '../core/outside-values.ts'
 import { isRecord } from '../core/record.ts'
 
 export const GODOT_MCP_SERVER_ID = 'brivalto-godot'
@@ -46,5 +47,5 @@ function withoutPrefix(name: string, server: string) {
 }
 
 function text(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined
+  return trimmedText(value) || undefined
 }

@@ -1,4 +1,5 @@
 import { hasControlCharacter } from '../core/control-characters.ts'
+import { trimmedText } from '../core/outside-values.ts'
 import { isRecord } from '../core/record.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '../models/custom-models/index.ts'
 import { normalizeModelUsages } from '../models/custom-models/normalize.ts'
@@ -90,8 +91,8 @@ export function normalizeNativeModel3D(
   mode: 'edit' | 'restore' = 'edit',
 ): NativeModel3D {
   if (!isRecord(value)) throw new Error('Invalid 3D model')
-  const id = trimmed(value.id)
-  const name = trimmed(value.name) || id
+  const id = trimmedText(value.id)
+  const name = trimmedText(value.name) || id
   if (!isModelId(id) || name.length > 200 || hasControlCharacter(name))
     throw new Error('Enter a model ID and name (up to 200 characters)')
   const settings = normalizeModelUsages({ '3d': value.settings ?? null })!['3d']!
@@ -152,8 +153,4 @@ function tripo(id: string, name: string, polycount: Partial<PolycountRange>): Na
 
 function detailed(max: number): PolycountRange {
   return { min: 100, max, default: 30_000, presets: TRIPO_DETAILED_PRESETS }
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '../core/record.ts'
+
 /** The order is fixed for good: a project without a chosen icon picks one from it by its id. */
 export const PROJECT_ICONS = [
   'planet',
@@ -48,11 +50,11 @@ const CHECKS: Record<keyof ProjectAppearance, (value: unknown) => boolean> = {
 
 /** The appearance as it is saved, or nothing when the value holds anything that isn't allowed. */
 export function parseProjectAppearance(value: unknown): ProjectAppearance | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
+  if (!isRecord(value)) return undefined
   if (Object.keys(value).some((key) => !Object.hasOwn(CHECKS, key))) return undefined
 
   const given = Object.entries(CHECKS).flatMap(([key, check]) => {
-    const item: unknown = Reflect.get(value, key)
+    const item = value[key]
     return item === undefined ? [] : [{ key, item, valid: check(item) }]
   })
   if (given.some(({ valid }) => !valid)) return undefined

@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import { MODEL3D_OPERATIONS } from '../media/model3d-operations.ts'
 
 export const PROJECT_ASSET_ID_PATTERN = '^[a-zA-Z0-9_-]{1,120}$'
 const MAX_PROJECT_ASSETS = 10_000
@@ -19,7 +20,7 @@ export const ProjectModel3D = Type.Object(
     animations: Type.Optional(Type.Array(Type.String())),
     forwardAxis: Type.Optional(Type.Enum([...FORWARD_AXES])),
     provider: Type.Optional(Type.String()),
-    operation: Type.Optional(Type.Enum(['image', 'text', 'retexture', 'remesh', 'animate'])),
+    operation: Type.Optional(Type.Enum([...MODEL3D_OPERATIONS])),
   },
   closed,
 )

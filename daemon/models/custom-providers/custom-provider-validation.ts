@@ -1,5 +1,6 @@
 import { CUSTOM_MODEL_APIS, DISCOVERED_LANGUAGE_FIELDS } from '#shared/core/contracts.ts'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
+import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import { normalizeEndpoint, normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
@@ -36,7 +37,7 @@ export function normalizeCustomProvider(
   catalog: CustomModelCatalog = NO_CATALOG,
 ): CustomProviderInput {
   if (!isRecord(value)) throw new Error('Invalid custom provider')
-  const name = trimmed(value.name)
+  const name = trimmedText(value.name)
   if (!name || name.length > 100 || hasControlCharacter(name))
     throw new Error('Provider name is required (up to 100 characters)')
   const { api, authentication, preset, modelConfigurationVersion } = value
@@ -47,7 +48,7 @@ export function normalizeCustomProvider(
   if (preset !== undefined && !isOneOf(PROVIDER_PRESETS, preset)) throw new Error('Invalid provider preset')
   if (modelConfigurationVersion !== undefined && modelConfigurationVersion !== 2)
     throw new Error('Unsupported model configuration version')
-  const apiKey = trimmed(value.apiKey)
+  const apiKey = trimmedText(value.apiKey)
   if (!/^[ -~]*$/.test(apiKey)) throw new Error('API key must contain printable ASCII characters')
 
   const models = value.models === undefined ? undefined : providerModels(value.models, api, baseUrl, catalog)
@@ -99,8 +100,8 @@ export function normalizeCustomProviderModel(
   catalog: CustomModelCatalog = NO_CATALOG,
 ): CustomProviderModel {
   if (!isRecord(value)) throw new Error('Invalid custom model')
-  const id = trimmed(value.id)
-  const name = trimmed(value.name)
+  const id = trimmedText(value.id)
+  const name = trimmedText(value.name)
   if (!isModelId(id) || !name || name.length > 200)
     throw new Error('Model ID and name are required (up to 200 characters)')
   const api = typeof value.api === 'string' ? value.api : defaultApi
@@ -185,12 +186,4 @@ function reportedLevels(value: unknown): ThinkingLevelMap | undefined {
   )
     throw new Error('Invalid reasoning capabilities')
   return value.source === 'provider' ? normalizeThinkingLevelMap(value.thinkingLevelMap) : undefined
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
-}
-
-function isOneOf<T>(list: readonly T[], value: unknown): value is T {
-  return list.includes(value as T)
 }

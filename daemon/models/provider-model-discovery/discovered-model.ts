@@ -1,4 +1,5 @@
 import { IMAGE_MAX_REFERENCE_IMAGES, type CustomModelApi } from '#shared/core/contracts.ts'
+import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { imageModelDefinition, type ImageGenerationOption } from '#shared/media/image-models.ts'
 import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
@@ -63,7 +64,8 @@ export function discoveredModel(entry: unknown, context: Context): DiscoveredMod
   const kinds = declaredKinds(entry)
   const isOtherKind = kinds.some((kind) => NOT_CHAT_KINDS.includes(kind)) && !isChat(kinds)
   if (isOtherKind || chatsElsewhere(entry, api)) return undefined
-  const id = api === 'google-generative-ai' ? text(entry.name).replace(/^models\//, '') : text(entry.id)
+  const id =
+    api === 'google-generative-ai' ? trimmedText(entry.name).replace(/^models\//, '') : trimmedText(entry.id)
   if (!isModelId(id)) return undefined
 
   const known = knownCustomModel(id, api, catalog)
@@ -129,7 +131,7 @@ function chatsElsewhere({ supported_endpoints: endpoints }: Entry, api: CustomMo
 }
 
 function displayName(entry: Entry): string {
-  const name = text(entry.displayName) || text(entry.display_name) || text(entry.name)
+  const name = trimmedText(entry.displayName) || trimmedText(entry.display_name) || trimmedText(entry.name)
   return name.slice(0, MAX_NAME_LENGTH)
 }
 
@@ -244,8 +246,4 @@ function reportedImageInput({ architecture, input }: Entry, capabilities: Entry)
 
 function thinkingTypes({ thinking }: Entry): Entry {
   return isRecord(thinking) && isRecord(thinking.types) ? thinking.types : {}
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

@@ -1,4 +1,5 @@
 import type { CustomModelApi } from '#shared/core/contracts.ts'
+import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageGenerationOption } from '#shared/media/image-models.ts'
 import { MODEL_3D_PRESETS, isNative3DProvider, usesModel3DPresets } from '#shared/media/model3d-presets.ts'
@@ -200,15 +201,11 @@ async function readJson(response: Response): Promise<unknown> {
 }
 
 function nextCursor(api: CustomModelApi, body: Record<string, unknown>): string | undefined {
-  if (api === 'google-generative-ai') return filledText(body.nextPageToken)
+  if (api === 'google-generative-ai') return trimmedText(body.nextPageToken) || undefined
   if (api !== 'anthropic-messages' || body.has_more !== true) return undefined
-  const last = filledText(body.last_id)
+  const last = trimmedText(body.last_id)
   if (!last) throw invalidPage()
   return last
-}
-
-function filledText(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined
 }
 
 function invalidPage() {

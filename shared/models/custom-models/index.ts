@@ -1,4 +1,4 @@
-import { IMAGE_SIZES } from '../../core/contracts.ts'
+import { IMAGE_SIZES, VIDEO_REFERENCE_MODES } from '../../core/contracts.ts'
 import { hyper3DCredits } from '../../media/cloud-models.ts'
 import { generationOptions, type ImageGenerationOption } from '../../media/image-models.ts'
 import { knownImageReferenceLimit } from '../../media/image-reference-limits.ts'
@@ -46,7 +46,7 @@ export interface VideoUsageSettings {
   /** The first one is the model's default. */
   referenceModes: VideoReferenceMode[]
 }
-export type VideoReferenceMode = 'frame' | 'reference'
+export type VideoReferenceMode = (typeof VIDEO_REFERENCE_MODES)[number]
 
 export interface Model3DUsageSettings {
   /** What the model does besides turning images into 3D. */

@@ -8,6 +8,7 @@ import {
   VIDEO_REFERENCE_MODES,
   VIDEO_RESOLUTIONS,
 } from '../../core/contracts.ts'
+import { isOneOf, trimmedText } from '../../core/outside-values.ts'
 import { isRecord } from '../../core/record.ts'
 import {
   MODEL3D_PROTOCOLS,
@@ -56,7 +57,7 @@ export function normalizeModelUsages(value: unknown): ModelUsages | undefined {
 
 /** A base URL without trailing slashes, otherwise as it was typed. */
 export function normalizeEndpoint(value: unknown): string {
-  const text = typeof value === 'string' ? value.trim() : ''
+  const text = trimmedText(value)
   if (!text) throw new Error('Base URL is required')
   const { protocol, username, password } = new URL(text)
   if (!['http:', 'https:'].includes(protocol) || username || password || /[?#]/.test(text))
@@ -212,10 +213,6 @@ function choices<T>(value: unknown, allowed: readonly T[], label: string): T[] {
 
 function ascending(values: number[]): number[] {
   return [...new Set(values)].toSorted((one, other) => one - other)
-}
-
-function isOneOf<T>(list: readonly T[], value: unknown): value is T {
-  return list.includes(value as T)
 }
 
 function isKeyOf<Key extends string>(record: Record<Key, string>, value: unknown): value is Key {
