@@ -1,4 +1,4 @@
-import { isSameModel, type ModelRef } from '../models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 
 /** The model to start with after a provider is connected. */
 const RECOMMENDED_AGENT_MODEL_IDS: Record<string, string> = {

@@ -1,5 +1,5 @@
-import { trimmedText } from '../core/outside-values.ts'
-import { isRecord } from '../core/record.ts'
+import { trimmedText } from '#shared/core/outside-values.ts'
+import { isRecord } from '#shared/core/record.ts'
 
 export const GODOT_MCP_SERVER_ID = 'brivalto-godot'
 /** What agent sessions call the server "godot" of the plugin "brivalto/godot": a hash of the plugin's id. */

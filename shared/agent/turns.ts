@@ -1,4 +1,4 @@
-import type { ModelRef } from '../models/model-ref.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { AgentError } from './agent-error.ts'
 import type { ApprovalDecision, ApprovalRequest, Question, QuestionnaireAnswer } from './requests.ts'
 

@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { jsonCheck } from '../core/json-check.ts'
+import { jsonCheck } from '#shared/core/json-check.ts'
 
 export const MAX_TABLE_COLUMNS = 100
 export const MAX_TABLE_ROWS = 1000

@@ -1,4 +1,4 @@
-import { IMAGE_SIZES } from '../core/contracts.ts'
+import { IMAGE_SIZES } from '#shared/core/contracts.ts'
 import { knownImageReferenceLimit } from './image-reference-limits.ts'
 
 export interface ImageGenerationOption {

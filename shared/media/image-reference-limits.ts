@@ -1,4 +1,4 @@
-import { ownEntry } from '../core/record.ts'
+import { ownEntry } from '#shared/core/record.ts'
 
 export const SEEDREAM_REFERENCE_LIMITS: Record<string, number> = {
   'doubao-seedream-5-0-pro-260628': 10,

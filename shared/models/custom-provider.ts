@@ -1,4 +1,4 @@
-import type { CustomModelApi, DISCOVERED_LANGUAGE_FIELDS } from '../core/contracts.ts'
+import type { CustomModelApi, DISCOVERED_LANGUAGE_FIELDS } from '#shared/core/contracts.ts'
 import type { ModelUsages } from './custom-models/index.ts'
 import type { ReasoningCapabilities, ThinkingLevelMap } from './reasoning.ts'
 

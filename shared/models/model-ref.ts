@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { hasControlCharacter } from '../core/control-characters.ts'
+import { hasControlCharacter } from '#shared/core/control-characters.ts'
 
 const MAX_ID_LENGTH = 200
 

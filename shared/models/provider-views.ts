@@ -1,5 +1,5 @@
-import type { AgentReasoningLevel } from '../core/contracts.ts'
-import type { NativeModel3D } from '../media/model3d-presets.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { NativeModel3D } from '#shared/media/model3d-presets.ts'
 import type { ProviderPreset } from './custom-provider.ts'
 import type { ModelRef } from './model-ref.ts'
 import type { SignInMethod } from './sign-in.ts'

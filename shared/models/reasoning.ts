@@ -1,4 +1,4 @@
-import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '../core/contracts.ts'
+import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '#shared/core/contracts.ts'
 
 /** What a request sends for each level; null takes the level away. */
 export type ThinkingLevelMap = Partial<Record<AgentReasoningLevel, string | null>>

@@ -1,4 +1,4 @@
-import type { PluginMention } from '../agent/turns.ts'
+import type { PluginMention } from '#shared/agent/turns.ts'
 
 export interface PluginMentionRange {
   start: number

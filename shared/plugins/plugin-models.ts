@@ -1,5 +1,5 @@
-import { isRecord } from '../core/record.ts'
-import type { ModelRef } from '../models/model-ref.ts'
+import { isRecord } from '#shared/core/record.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 
 /** What a plugin may ask of the person's language models. Texts are counted in UTF-16 units. */
 export const PLUGIN_MODEL_LIMITS = {

@@ -1,4 +1,4 @@
-import { ownEntry } from '../core/record.ts'
+import { ownEntry } from '#shared/core/record.ts'
 
 /** Where a project may keep its tuning values, from its workspace; the first that exists counts. */
 export const GAME_TUNING_FILES = ['public/tuning.json', 'tuning.json'] as const

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/record.ts'
+import { isRecord } from '#shared/core/record.ts'
 import type { PreviewDiagnostic } from './preview-state.ts'
 
 export const MAX_PREVIEW_DIAGNOSTIC_LENGTH = 8192

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/record.ts'
+import { isRecord } from '#shared/core/record.ts'
 
 export const PREVIEW_FILTER_COLOR_SPACES = ['linearRGB', 'sRGB'] as const
 export const PREVIEW_FILTER_MAX_COEFFICIENT = 4

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/record.ts'
+import { isRecord } from '#shared/core/record.ts'
 
 /** By their index in the standard gamepad mapping. */
 export const GAMEPAD_BUTTONS = [

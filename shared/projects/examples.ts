@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { jsonCheck } from '../core/json-check.ts'
+import { jsonCheck } from '#shared/core/json-check.ts'
 
 // The catalog of example games that comes with the application.
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/record.ts'
+import { isRecord } from '#shared/core/record.ts'
 
 /** The order is fixed for good: a project without a chosen icon picks one from it by its id. */
 export const PROJECT_ICONS = [

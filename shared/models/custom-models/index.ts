@@ -1,13 +1,13 @@
-import { IMAGE_SIZES, VIDEO_REFERENCE_MODES } from '../../core/contracts.ts'
-import { hyper3DCredits } from '../../media/cloud-models.ts'
-import { generationOptions, type ImageGenerationOption } from '../../media/image-models.ts'
-import { knownImageReferenceLimit } from '../../media/image-reference-limits.ts'
+import { IMAGE_SIZES, VIDEO_REFERENCE_MODES } from '#shared/core/contracts.ts'
+import { hyper3DCredits } from '#shared/media/cloud-models.ts'
+import { generationOptions, type ImageGenerationOption } from '#shared/media/image-models.ts'
+import { knownImageReferenceLimit } from '#shared/media/image-reference-limits.ts'
 import {
   protocolOperations,
   type Model3DOperation,
   type Model3DProtocol,
   type PolycountRange,
-} from '../../media/model3d-operations.ts'
+} from '#shared/media/model3d-operations.ts'
 
 export const IMAGE_PROTOCOL_LABELS = {
   'openai-images': 'OpenAI Images',

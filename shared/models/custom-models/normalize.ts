@@ -7,15 +7,15 @@ import {
   VIDEO_ASPECT_RATIOS,
   VIDEO_REFERENCE_MODES,
   VIDEO_RESOLUTIONS,
-} from '../../core/contracts.ts'
-import { isOneOf, trimmedText } from '../../core/outside-values.ts'
-import { isRecord } from '../../core/record.ts'
+} from '#shared/core/contracts.ts'
+import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
+import { isRecord } from '#shared/core/record.ts'
 import {
   MODEL3D_PROTOCOLS,
   protocolOperations,
   type Model3DProtocol,
   type PolycountRange,
-} from '../../media/model3d-operations.ts'
+} from '#shared/media/model3d-operations.ts'
 import {
   IMAGE_PROTOCOL_LABELS,
   MODEL_USAGES,
