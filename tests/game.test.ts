@@ -46,8 +46,9 @@ test('a prompt becomes a running game, which shows every later edit', async () =
   await frames.read()
   model.reply(...writePage('<canvas></canvas>Level 2'))
   await ask(turns, { prompt: 'Another level' })
-  expect((await frames.read()).value).toBe('data: {"reload":1}\n\n')
-  expect(await (await fetch(url)).text()).toContain('Level 2')
+  // The page may first be told of the first level's file, when that was written just before the start.
+  for (let shown = ''; !shown.includes('Level 2'); shown = await (await fetch(url)).text())
+    expect((await frames.read()).value).toMatch(/^data: \{"reload":\d\}\n\n$/)
 })
 
 test.skipIf(process.platform === 'win32')('a killed service leaves no game running', async () => {
