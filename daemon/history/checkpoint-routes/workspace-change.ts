@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readWorkspaceNotice, writeWorkspaceNotice } from '../../core/workspace-notice.ts'
-import { migrateProjectLayout } from '../../projects/layout-migration.ts'
+import { migrateProjectLayout } from '../../projects/legacy/layout-migration.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import { workBusy } from './history-routes.ts'

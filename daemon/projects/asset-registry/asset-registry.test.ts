@@ -2,7 +2,7 @@ import { access, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { migrateLegacyAssetMetadata } from './data-folder.ts'
+import { migrateLegacyAssetMetadata } from '../legacy/asset-metadata.ts'
 import {
   readProjectAssets,
   registerProjectAsset,

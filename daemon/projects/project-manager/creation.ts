@@ -14,7 +14,7 @@ import { defaultProjectName } from '#shared/projects/project-names.ts'
 import type { PluginProjectType, ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
-import { migrateProjectLayout } from '../layout-migration.ts'
+import { migrateProjectLayout } from '../legacy/layout-migration.ts'
 import { readProjectFile, saveProjectFile } from '../project-file.ts'
 import { readFolderSettings } from '../records/folder-settings.ts'
 import {

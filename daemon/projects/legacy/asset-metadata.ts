@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, ownEntry } from '#shared/core/record.ts'
+import { definedOnly, isRecord, ownEntry } from '#shared/core/record.ts'
 import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
-import { updateProjectAssets } from './index.ts'
-import { parseOldRecords, recordsByPath, type OldRecords } from './old-records.ts'
+import { updateProjectAssets } from '../asset-registry/index.ts'
+import { parseOldRecords, recordsByPath, type OldRecords } from '../asset-registry/old-records.ts'
 
 const OLD_PREVIEWS = '.data/asset-previews/'
 
@@ -31,10 +31,7 @@ export async function migrateLegacyAssetMetadata(workspace: string) {
           origin: asset.origin ?? ownEntry(origins, path),
           purpose: asset.purpose ?? ownEntry(purposes, path),
         }
-        Object.assign(
-          asset,
-          Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
-        )
+        Object.assign(asset, definedOnly(facts))
       }
     return true
   })

@@ -9,9 +9,9 @@ import {
   PROJECT_LOCAL_DIRECTORY,
   STORY_RUNTIME_UPDATES_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
-import { realFolders } from '../core/files/contained-path.ts'
-import { entryStatus, isRealFolder, makeRealFolder } from '../core/files/real-folder.ts'
-import { migrateLegacyAssetMetadata } from './asset-registry/data-folder.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
+import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { migrateLegacyAssetMetadata } from './asset-metadata.ts'
 
 // The moves came with beta.5.5 and may go from beta.7 and 2026-12-06; the .gitignore stays.
 const OLD_DATA = '.data'
