@@ -18,14 +18,15 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isMissing, realFolders } from '../../core/files/contained-path.ts'
-import { ifMissing } from '../../core/files/if-missing.ts'
+import { readFileStart } from '../../core/files/file-start.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { localAttachmentsBlock } from '../messages/local-attachments.ts'
 import { isPromptImageMediaType } from '../messages/message-content.ts'
 import { AgentAttachmentError } from './attachment-error.ts'
 import { detectAttachment, sniffContentType } from './attachment-type.ts'
 import { attachmentUsage, removeUnclaimedBatches, type AttachmentUsage } from './attachment-usage.ts'
-import { readStart, receiveFile } from './received-file.ts'
+import { receiveFile, START_BYTES } from './received-file.ts'
 
 const MAX_PROJECT_BYTES = 10 * 1024 * 1024 * 1024
 /** The largest image that the model itself sees; the agent can read any other by its path. */
@@ -121,7 +122,8 @@ export class AgentAttachmentStore {
     if (!status.isFile() || status.size !== metadata.size) throw invalidStored()
     if (
       isPromptImageMediaType(metadata.mediaType) &&
-      (metadata.kind !== 'image' || sniffContentType(await readStart(absolutePath)) !== metadata.mediaType)
+      (metadata.kind !== 'image' ||
+        sniffContentType(await readFileStart(absolutePath, START_BYTES)) !== metadata.mediaType)
     )
       throw invalidStored()
     return { ...publicAttachment(metadata), absolutePath }
@@ -173,7 +175,7 @@ export class AgentAttachmentStore {
     const batch = batchFolder(project, batchId)
     const usage = await this.#knownUsage(project, batchId)
     const target = join(batch, 'files', relativePath)
-    if (await exists(target))
+    if (await entryStatus(target))
       throw new AgentAttachmentError(`The folder contains duplicate file “${relativePath}”`)
     const used = usage.batches.get(batchId) ?? { bytes: 0, files: 0 }
     if (used.files >= MAX_ATTACHMENT_FILES)
@@ -256,10 +258,6 @@ function batchFolder({ workspacePath }: ProjectRecord, batchId: string) {
 
 function metadataPath(batch: string, id: string) {
   return join(batch, 'metadata', `${id}.json`)
-}
-
-async function exists(path: string): Promise<boolean> {
-  return lstat(path).then(() => true, ifMissing(false))
 }
 
 function publicAttachment(attachment: StoredAttachment): StoredAttachment {

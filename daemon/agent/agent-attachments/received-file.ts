@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -7,7 +7,7 @@ import { MAX_ATTACHMENT_BYTES } from '#shared/core/file-transfer.ts'
 import { AgentAttachmentError } from './attachment-error.ts'
 
 /** Enough to tell a file's type. */
-const START_BYTES = 16
+export const START_BYTES = 16
 
 /** Writes an upload to a new file, and stops it once it is too large. */
 export async function receiveFile(
@@ -34,10 +34,4 @@ export async function receiveFile(
   )
   if (size === 0) throw new AgentAttachmentError('Attachment is empty')
   return { size, start }
-}
-
-export async function readStart(path: string): Promise<Buffer> {
-  await using file = await open(path)
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(START_BYTES), 0, START_BYTES, 0)
-  return buffer.subarray(0, bytesRead)
 }

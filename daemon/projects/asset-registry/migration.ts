@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ownEntry, isRecord } from '#shared/core/record.ts'
+import { definedOnly, isRecord, ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
@@ -40,7 +40,7 @@ function addOldRecords(assets: ProjectAssets['assets'], old: OldRecords) {
       purpose: ownEntry(purposes, path),
       source: ownEntry(sources, path),
     }
-    const known = Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))
+    const known = definedOnly(facts)
     for (const asset of records) {
       if (prompt !== undefined) asset.prompt ??= prompt
       Object.assign(asset, known)

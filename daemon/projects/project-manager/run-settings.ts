@@ -7,6 +7,7 @@ import {
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
+import { unlessDefault } from '../records/metadata.ts'
 import {
   isValidStartupDirectory,
   normalizePreviewPath,
@@ -71,11 +72,11 @@ export async function checkRunSettings(
 
   const changes: ProjectChanges = {
     ...preview,
-    startupDirectory: unless('.', workspace?.relativePath ?? startupDirectory),
-    startupScript: unless('dev', startupScript),
+    startupDirectory: unlessDefault('.', workspace?.relativePath ?? startupDirectory),
+    startupScript: unlessDefault('dev', startupScript),
     packageManager,
-    previewPath: unless('/', previewPath),
-    previewViewport: unless('fit', previewViewport),
+    previewPath: unlessDefault('/', previewPath),
+    previewViewport: unlessDefault('fit', previewViewport),
     ...(isGeneral && { webPreviewEnabled: hasWebPreview }),
     updatedAt: new Date().toISOString(),
   }
@@ -92,8 +93,4 @@ function checkPreviewSettings(settings: RunSettings) {
 
 function require(condition: unknown, message: string): asserts condition {
   if (!condition) throw new ProjectWorkspaceError(message)
-}
-
-function unless(initial: string, value: string) {
-  return value === initial ? undefined : value
 }

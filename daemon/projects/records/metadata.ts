@@ -117,10 +117,10 @@ export function parseMetadata(
     workspacePath: stored.workspacePath,
     ...previewSettings(preview),
     startupDirectory: normalizeStartupDirectory(stored.startupDirectory),
-    startupScript: unless('dev', normalizeStartupScript(stored.startupScript)),
+    startupScript: unlessDefault('dev', normalizeStartupScript(stored.startupScript)),
     packageManager: stored.packageManager,
-    previewPath: unless('/', normalizePreviewPath(stored.previewPath)),
-    previewViewport: unless('fit', stored.previewViewport),
+    previewPath: unlessDefault('/', normalizePreviewPath(stored.previewPath)),
+    previewViewport: unlessDefault('fit', stored.previewViewport),
     mediaModelDefaults,
     mediaGenerationOff: mediaGenerationOff?.length ? mediaGenerationOff : undefined,
     publication: stored.publication,
@@ -151,7 +151,8 @@ export function isDate(value: unknown): value is string {
   return typeof value === 'string' && !Number.isNaN(Date.parse(value))
 }
 
-function unless(initial: string, value: string | undefined) {
+/** A setting as it is stored: its default is left out. */
+export function unlessDefault(initial: string, value: string | undefined): string | undefined {
   return value === initial ? undefined : value
 }
 

@@ -1,5 +1,5 @@
-import { open } from 'node:fs/promises'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { readFileStart } from '../../core/files/file-start.ts'
 
 const TILE_PIXELS = 320
 /** An image this small that fits a tile is its own thumbnail. */
@@ -17,7 +17,7 @@ export async function workspaceImageThumbnail(
 ): Promise<Buffer | undefined> {
   if (!['image/jpeg', 'image/png', 'image/webp'].includes(contentType)) return undefined
   const isPng = contentType === 'image/png'
-  const start = await readStart(path, isPng ? PNG_PREFIX : SIGNATURE)
+  const start = await readFileStart(path, isPng ? PNG_PREFIX : SIGNATURE)
   if (sniffImageType(start) !== contentType || (isPng && !isStaticPng(start))) return undefined
   signal.throwIfAborted()
   try {
@@ -43,16 +43,6 @@ async function makeThumbnail(path: string, size: number, signal: AbortSignal) {
     .webp({ quality: 80 })
     .toBuffer()
   return fits && thumbnail.length >= size ? undefined : thumbnail
-}
-
-async function readStart(path: string, length: number) {
-  const file = await open(path)
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
-    return buffer.subarray(0, bytesRead)
-  } finally {
-    await file.close()
-  }
 }
 
 /** Whether image data comes before any animation; a header too long to tell could hide one. */

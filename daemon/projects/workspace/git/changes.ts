@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { countLineChanges } from '#shared/core/line-diff.ts'
 import type { WorkspaceGitChange } from '#shared/projects/workspace-git.ts'
 import { isMissing } from '../../../core/files/contained-path.ts'
+import { entryStatus } from '../../../core/files/real-folder.ts'
 import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { readWorkspaceFile } from '../read-file.ts'
 import { WorkspaceError } from '../resolve.ts'
@@ -111,10 +112,7 @@ async function compareWithBaseline(
     if (!setting || !blob || (await settings.isOn(setting))) return renamed(parseChanges(compared), path)
     return renamed(parseChanges(await diff(repository, blob, '--', path)), path)
   } catch (error) {
-    const status = await lstat(join(repository.root, path)).catch((failure) => {
-      if (isMissing(failure)) return undefined
-      throw failure
-    })
+    const status = await entryStatus(join(repository.root, path))
     if (!status || status.isDirectory()) return undefined
     throw error
   }
