@@ -8,7 +8,7 @@ import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/mode
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { AgentSettings } from './agent-settings.ts'
-import { customModelCatalog } from './custom-model-capabilities.ts'
+import { customModelCatalog } from './custom-providers/custom-model-capabilities.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 

@@ -11,7 +11,7 @@ import {
   knownCustomModel,
   type CatalogModel,
   type CustomModelCatalog,
-} from './custom-model-capabilities.ts'
+} from './custom-providers/custom-model-capabilities.ts'
 import {
   DEFAULT_CONTEXT_WINDOW,
   DEFAULT_MAX_TOKENS,

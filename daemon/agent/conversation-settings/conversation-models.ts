@@ -5,7 +5,7 @@ import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { AgentSettings } from '../../models/agent-settings.ts'
-import { customModelCatalog } from '../../models/custom-model-capabilities.ts'
+import { customModelCatalog } from '../../models/custom-providers/custom-model-capabilities.ts'
 import type { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { defaultImageSettings } from '#shared/models/custom-models/index.ts'
-import { customModelCatalog, resolveCustomModelCapabilities } from '../custom-model-capabilities.ts'
+import { customModelCatalog, resolveCustomModelCapabilities } from './custom-model-capabilities.ts'
 import { normalizeCustomProvider, normalizeCustomProviderModel } from './custom-provider-validation.ts'
 
 const model = {

@@ -22,7 +22,7 @@ import {
   knownCustomModel,
   normalizeThinkingLevelMap,
   type CustomModelCatalog,
-} from '../custom-model-capabilities.ts'
+} from './custom-model-capabilities.ts'
 
 export const MAX_MODELS = 2000
 const MAX_CONTEXT_WINDOW = 100_000_000

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { customModelCatalog } from '../custom-model-capabilities.ts'
+import { customModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
 import { discoverProviderModels } from './index.ts'
 
 let server: Server

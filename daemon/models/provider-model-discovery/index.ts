@@ -10,7 +10,7 @@ import type {
   ModelDiscoveryResult,
   ProviderAuthentication,
 } from '#shared/models/custom-provider.ts'
-import type { CustomModelCatalog } from '../custom-model-capabilities.ts'
+import type { CustomModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
 import {
   DEFAULT_CONTEXT_WINDOW,
   DEFAULT_MAX_TOKENS,

@@ -1,7 +1,7 @@
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
-import { normalizeThinkingLevelMap } from '../custom-model-capabilities.ts'
+import { normalizeThinkingLevelMap } from '../custom-providers/custom-model-capabilities.ts'
 
 type Entry = Record<string, unknown>
 

@@ -8,7 +8,7 @@ import type {
   ProviderPreset,
 } from '#shared/models/custom-provider.ts'
 import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
-import { adaptiveThinking, type CustomModelCatalog } from '../custom-model-capabilities.ts'
+import { adaptiveThinking, type CustomModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
 import { normalizeCustomProviderModel } from '../custom-providers/custom-provider-validation.ts'
 import { editJsoncList, modifyFormattedJsonc } from './formatted-jsonc.ts'
 import { providerModels, type ModelFile } from './model-file.ts'

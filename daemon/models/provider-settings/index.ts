@@ -27,7 +27,7 @@ import {
   resolveCustomModelCapabilities,
   type CatalogModel,
   type CustomModelCatalog,
-} from '../custom-model-capabilities.ts'
+} from '../custom-providers/custom-model-capabilities.ts'
 import {
   customProviderEntry,
   customProviderView,

@@ -13,7 +13,7 @@ import {
   type NativeModel3D,
 } from '#shared/media/model3d-presets.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
-import { normalizeThinkingLevelMap } from '../custom-model-capabilities.ts'
+import { normalizeThinkingLevelMap } from '../custom-providers/custom-model-capabilities.ts'
 
 export const MAX_3D_MODELS = 2000
 

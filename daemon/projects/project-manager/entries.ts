@@ -11,8 +11,8 @@ import {
   removeProjectAssets,
   renameProjectAssets,
 } from '../asset-registry/index.ts'
+import { isAssetName, workspaceEntryName } from '../entry-names.ts'
 import { ProjectAssetError } from '../errors.ts'
-import { isAssetName, workspaceEntryName } from '../names.ts'
 import { assertEditableWorkspacePath } from '../workspace/editable-path.ts'
 import { resolveWorkspaceDirectory, resolveWorkspaceEntry } from '../workspace/resolve.ts'
 import { removeEntry } from './entry-removal.ts'

@@ -19,8 +19,8 @@ import {
   type PublicationRecord,
 } from '#shared/publish/publish-v1.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
+import { isAssetName } from '../entry-names.ts'
 import { ProjectAssetError, ProjectWorkspaceError } from '../errors.ts'
-import { isAssetName } from '../names.ts'
 import { ProjectCovers, type CoverMode } from '../project-covers.ts'
 import { MediaModelDefaults, MediaUsageList } from '../records/metadata.ts'
 import { isRunnableStartupWorkspace } from '../startup-folder.ts'

@@ -20,8 +20,8 @@ import {
   registerProjectAssetIfReadable,
   type AssetMap,
 } from '../asset-registry/index.ts'
+import { isAssetName } from '../entry-names.ts'
 import { ProjectAssetError, projectNotFound } from '../errors.ts'
-import { isAssetName } from '../names.ts'
 
 const GENERATED_FILE_NAME = /^[a-zA-Z0-9][a-zA-Z0-9._-]*$/
 const GENERATED_MEDIA = `${PROJECT_MEDIA_DIRECTORY}/generated`
