@@ -15,6 +15,14 @@ export function withBody(request: Request, body: string, init?: RequestInit): Re
   return new Request(request, { ...init, headers, body })
 }
 
+/** What an answer says as JSON, which stays there to be read again; nothing for any other answer. */
+export async function peekJson(answer: Response): Promise<unknown> {
+  return answer
+    .clone()
+    .json()
+    .catch(() => undefined)
+}
+
 /** The same answer with another header. */
 export function withHeader(answer: Response, name: string, value: string): Response {
   const { status, statusText, body } = answer

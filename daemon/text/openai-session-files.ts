@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isRecord } from '#shared/core/record.ts'
+import { peekJson } from './json-request.ts'
 import { fileForEach } from './provider-files/file-for-each.ts'
 import { FileRecords, isExpiring, type UsedFile } from './provider-files/file-records.ts'
 import { SharedWork } from './provider-files/shared-work.ts'
@@ -182,10 +183,7 @@ async function discard(response: Response) {
 /** Whether an answer says that a file it was given doesn't exist (any more). The answer stays readable. */
 export async function rejectedOpenAIFiles(response: Response, used: readonly UsedFile[]): Promise<boolean> {
   if (used.length === 0 || ![400, 404, 410].includes(response.status)) return false
-  const body: unknown = await response
-    .clone()
-    .json()
-    .catch(() => undefined)
+  const body = await peekJson(response)
   return isRecord(body) && isRejectedOpenAIFileError(body.error, used)
 }
 

@@ -5,7 +5,7 @@ import type { LiveItems } from './index.ts'
 
 // What comes between the agent's own steps: retries of failed requests, and compactions of its context.
 
-interface RetryStart {
+export interface RetryStart {
   attempt?: number
   maxAttempts?: number
   delayMs?: number

@@ -3,19 +3,20 @@ import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import { textContent } from '../messages/message-content.ts'
 import { endAssistantMessage, updateAssistantMessage } from './assistant-message.ts'
 import type { LiveItems } from './index.ts'
-import { endCompaction, endRetry, failNativeTurn, startCompaction, startRetry } from './interruptions.ts'
+import {
+  endCompaction,
+  endRetry,
+  failNativeTurn,
+  startCompaction,
+  startRetry,
+  type RetryStart,
+} from './interruptions.ts'
 import { endTool, runTool, updateTool } from './tool-items.ts'
 import { endUserMessage, startUserMessage } from './user-message.ts'
 
 /** What outside coding agents report beside the framework's own events. */
 type NativeEvent =
-  | {
-      type: 'native_retry_start'
-      attempt?: number
-      maxAttempts?: number
-      delayMs?: number
-      errorMessage?: string
-    }
+  | ({ type: 'native_retry_start' } & RetryStart)
   | { type: 'native_retry_recovered' }
   | { type: 'native_turn_error'; message: string }
 

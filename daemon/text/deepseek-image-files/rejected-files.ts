@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/core/record.ts'
+import { peekJson } from '../json-request.ts'
 import type { UsedFile } from '../provider-files/file-records.ts'
 
 const STATUSES = new Set([400, 404, 410, 422])
@@ -14,10 +15,7 @@ const IS_INVALID = /invalid[_ -]file[_ -]id|file[_ -]id[_ -]invalid|file[_ ]id i
 /** The files that an answer says DeepSeek doesn't have (any more). The answer stays readable. */
 export async function rejectedFiles(response: Response, used: readonly UsedFile[]): Promise<UsedFile[]> {
   if (used.length === 0 || !STATUSES.has(response.status)) return []
-  const body: unknown = await response
-    .clone()
-    .json()
-    .catch(() => undefined)
+  const body = await peekJson(response)
   if (!isRecord(body) || !isRecord(body.error)) return []
   const { code, type, message } = body.error
   const detail = [code, type, message].filter((text) => typeof text === 'string').join(' ')

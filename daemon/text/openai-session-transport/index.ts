@@ -1,7 +1,7 @@
 import type { Dispatcher } from 'undici'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { postsJson, withHeader } from '../json-request.ts'
+import { peekJson, postsJson, withHeader } from '../json-request.ts'
 import {
   isRejectedOpenAIFileError,
   openAIRequestScope,
@@ -358,9 +358,6 @@ function refusalResponse(error: SocketError): Response {
 
 async function isSizeRefusal(answer: Response): Promise<boolean> {
   if (answer.status !== 400) return answer.status === 413
-  const body: unknown = await answer
-    .clone()
-    .json()
-    .catch(() => undefined)
+  const body = await peekJson(answer)
   return isRecord(body) && isRecord(body.error) && SIZE_CODES.has(body.error.code)
 }
