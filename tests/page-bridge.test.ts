@@ -7,6 +7,7 @@ import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import { GameTuning } from '../daemon/preview/game-tuning/index.ts'
 import { PreviewManager } from '../daemon/preview/preview-manager/index.ts'
+import { BRIDGE_PATH } from '../daemon/preview/preview-proxy/bridge-script.ts'
 import { ProjectManager } from '../daemon/projects/project-manager/index.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
@@ -20,7 +21,10 @@ afterAll(() => browser.close())
 /** A game in its preview, opened as the editor's panel opens it. */
 async function openGame(
   files: Record<string, string>,
-  prepare: (page: Page) => Promise<unknown> = async () => {},
+  prepare: (
+    page: Page,
+    write: (path: string, text: string) => Promise<void>,
+  ) => Promise<unknown> = async () => {},
 ) {
   const events = new RuntimeEventBus()
   const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
@@ -47,7 +51,7 @@ async function openGame(
   const url = await previews.ensureStarted(project)
   const page = await browser.newPage()
   onTestFinished(() => page.close())
-  await prepare(page)
+  await prepare(page, write)
   await page.goto(previewPageUrl(url, 'editor', 'c1'))
   const picked: RuntimeEvent['data'][] = []
   events.subscribe(project.id, ({ type, data }) => type === 'preview.picked' && picked.push(data))
@@ -77,6 +81,24 @@ test('a page tells where it is and what it throws, and keeps its client', async 
   await write('game.js', 'play()')
   await loaded
   await expect.poll(problems).toEqual([])
+})
+
+test('a page that was still loading when the game changed shows the change', async () => {
+  const { page } = await openGame({ 'index.html': 'Level 1' }, (opened, write) =>
+    opened.route(
+      ({ pathname }) => pathname === BRIDGE_PATH,
+      async (route) => {
+        const { origin, href } = new URL(route.request().url())
+        const headers = { origin, 'content-type': 'application/json' }
+        const heartbeat = { method: 'POST', headers, body: '{"type":"heartbeat"}' }
+        await write('index.html', 'Level 2')
+        await expect.poll(async () => (await fetch(href, heartbeat)).json()).toEqual({ reload: 1 })
+        await route.continue()
+      },
+      { times: 1 },
+    ),
+  )
+  await page.getByText('Level 2').waitFor()
 })
 
 test('the next click picks an element, and the game doesn’t hear of it', async () => {

@@ -26,6 +26,7 @@ function previewBridgeScript(code: string, page: number, context: PageContext | 
     endpoint: `${BRIDGE_PATH}?document=${page}`,
     client: context?.client ?? DEFAULT_CLIENT,
     source: context?.source ?? 'external',
+    reload: context?.reload,
   }
   return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
 }

@@ -173,6 +173,7 @@ export class GameForwarder {
       source: view ?? earlier?.source ?? 'external',
       path: previewPagePath(resource),
       playtest: view === 'playtest' || (earlier?.client === owner && earlier.playtest),
+      reload: pages.revision,
     })
   }
 }

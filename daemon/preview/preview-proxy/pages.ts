@@ -18,6 +18,8 @@ export interface PageContext {
   path: string
   /** An agent plays it: no values or keys of the person reach it. */
   playtest: boolean
+  /** The reload that it came after. Files may change again before it hears of changes. */
+  reload: number
 }
 
 export interface PageListener {

@@ -1,12 +1,11 @@
 const HIDDEN_KEYS = ['__brivalto_client', '__brivalto_view', 'brivaltoPlaytest']
 
 /** The page's line to the preview: messages one way, one after the other, and a stream of changes the other. */
-export function connect(endpoint) {
+export function connect({ endpoint, reload: revision }) {
   // Taken before the game can replace them.
   const fetch = window.fetch.bind(window)
   const { EventSource } = window
   let queue = Promise.resolve()
-  let revision
   let events
   let listener
 

@@ -7,9 +7,9 @@ import { createTuning } from './tuning.js'
 
 const HEARTBEAT_MS = 20_000
 
-/** `page`: endpoint, bridgePath, client, source and the longest error text. */
+/** `page`: endpoint, bridgePath, client, source, the reload that it came after, and the longest error text. */
 export function startBridge(page) {
-  const connection = connect(page.endpoint)
+  const connection = connect(page)
   const { send } = connection
   const report = (kind, error) =>
     send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
