@@ -46,9 +46,9 @@ test('a prompt becomes a running game, which shows every later edit', async () =
   await frames.read()
   model.reply(...writePage('<canvas></canvas>Level 2'))
   await ask(turns, { prompt: 'Another level' })
-  // The page may first be told of the first level's file, when that was written just before the start.
-  for (let shown = ''; !shown.includes('Level 2'); shown = await (await fetch(url)).text())
-    expect((await frames.read()).value).toMatch(/^data: \{"reload":\d\}\n\n$/)
+  expect((await frames.read()).value).toBe('data: {"reload":1}\n\n')
+  // A game that starts right after its file was written reloads once for that, maybe before the edit.
+  await expect.poll(async () => (await fetch(url)).text()).toContain('Level 2')
 })
 
 test.skipIf(process.platform === 'win32')('a killed service leaves no game running', async () => {
