@@ -44,11 +44,11 @@ export function installDeepSeekImageFiles(
 
 /** Sends the images of requests to DeepSeek's own API as uploaded files, each uploaded once per account. */
 export class DeepSeekImageFiles {
-  readonly #cacheDir: string
+  readonly #folder: string
   readonly #uploads = new DeepSeekUploads()
 
-  constructor(cacheDir: string) {
-    this.#cacheDir = cacheDir
+  constructor(folder: string) {
+    this.#folder = folder
   }
 
   /** Requests to anywhere else pass untouched. */
@@ -122,7 +122,7 @@ export class DeepSeekImageFiles {
     const { headers, signal, delegate } = request
     const authorization = headers.get('authorization')
     if (!authorization) throw new Error("DeepSeek image upload requires the request's Authorization header.")
-    const folder = join(this.#cacheDir, accountFolder(authorization))
+    const folder = join(this.#folder, accountFolder(authorization))
     const images = [...new Map(parts.map((part) => [part.hash, part])).values()]
     const found = await fileForEach(images, signal, async (image, limit) => {
       const path = join(folder, `${image.hash}.json`)
