@@ -42,7 +42,6 @@ export async function startBuiltInSession(options: Options) {
     agentFolder,
     modelRuntime,
     model: modelRuntime.getModel(provider, 'scripted'),
-    commandEnvironment: (environment) => environment,
     ...setup,
   })
   onTestFinished(async () => session.dispose())
