@@ -49,6 +49,12 @@ export interface UndoResult {
   reapply?: Record<string, string>
 }
 
+/** A conversation that a restore took back, by the entry that it wrote there. */
+interface Rewound {
+  conversation: StoredConversation
+  entry: string
+}
+
 interface RewindParts {
   state: LiveState
   sessions: SessionPool
@@ -179,10 +185,32 @@ export class Rewind {
     })
   }
 
-  /** Finishes the recovery of a restore that was cut off. */
-  async restoreUnfinished(project: ProjectRecord, restoreFiles: () => Promise<void>): Promise<void> {
+  /**
+   * Puts the files back to how a restore found them that was cut off, together with the conversation if that was
+   * `rewound` already.
+   */
+  async restoreUnfinished(
+    project: ProjectRecord,
+    restoreFiles: (complete?: () => Promise<void>) => Promise<void>,
+    rewound?: Rewound,
+  ): Promise<void> {
     await this.#assertFree(project.id, 'Wait for the agent to finish before restoring')
-    await this.#puttingBack(project.id, undefined, restoreFiles)
+    const key = rewound && conversationKey(project.id, rewound.conversation.summary.id)
+    await this.#puttingBack(project.id, key, () =>
+      restoreFiles(rewound && (() => this.#undoRewind(project, rewound))),
+    )
+  }
+
+  async #undoRewind(project: ProjectRecord, { conversation, entry }: Rewound) {
+    const { sessions, options } = this.#parts
+    await sessions.release(conversationKey(project.id, conversation.summary.id))
+    const file = await options.openFile?.(project, conversation)
+    const entries = file?.getEntries() ?? []
+    const end = entries[entries.findIndex(({ id }) => id === entry) - 1]
+    if (!file || !end) return
+    file.branch(end.id)
+    // The move is in memory only, as in a restore.
+    file.appendCustomEntry(CHECKPOINT_RESTORED_ENTRY, { version: 1, takenBack: entry })
   }
 
   #assertEditable(projectId: string, key: string) {

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -25,7 +25,10 @@ async function startProject(turns: Record<string, string>[] = []) {
   const snapshot = (project: ProjectRecord) => writes.snapshot(project.id, () => store.snapshot(project))
   const fixture = await startAgentFixture(await temporaryFolder(), {
     steps: turns.flatMap(writing),
-    manager: { checkpoints: { snapshot, changed: (...range) => store.summarize(...range) } },
+    manager: {
+      checkpoints: { snapshot, changed: (...range) => store.summarize(...range) },
+      openFile: (record, stored) => fixture.conversations.open(record, stored),
+    },
     session: { snapshotBeforeMessage: () => snapshot(fixture.project) },
   })
   const { agents, conversations, project, events, published } = fixture
@@ -257,6 +260,39 @@ test('an interrupted restore keeps changes away until it is recovered', async ()
   expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
   expect(await game.files()).toEqual({ a: '1' })
   expect((await game.request('GET', 'checkpoints/unfinished')).body).toEqual({ unfinished: false })
+})
+
+test('a restore cut off at its very end is recovered with its conversation', async () => {
+  await using game = await startProject([{ a: '1' }, { a: '2' }, { a: '3' }])
+  const { project, conversations, store } = game
+  const talk = async () => {
+    const [summary] = await conversations.list(project)
+    const file = await conversations.open(project, (await conversations.get(project, summary!.id))!)
+    return file.getBranch().filter(({ type }) => type === 'message')
+  }
+  const messages = await talk()
+  const previous = await store.snapshot(project)
+  const record = join(project.storagePath, 'checkpoints/brivalto-unfinished.json')
+  const began = new Date()
+  await game.request('POST', `${game.turn(1)}/restore`)
+  expect((await talk()).length).toBeLessThan(messages.length)
+  await writeFile(record, JSON.stringify({ previous }))
+  await utimes(record, began, began)
+
+  expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
+  expect(await game.files()).toEqual({ a: '3' })
+  expect(await talk()).toEqual(messages)
+  expect(game.published.findLast(({ type }) => type === 'workspace.restored')).toMatchObject({
+    conversationId: expect.any(String),
+  })
+
+  // An undo that is cut off later leaves the conversation alone.
+  await game.request('POST', `${game.turn(1)}/restore`)
+  const rewound = await talk()
+  await writeFile(record, JSON.stringify({ previous }))
+  await utimes(record, new Date(), new Date(Date.now() + 1000))
+  expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
+  expect(await talk()).toEqual(rewound)
 })
 
 test('the file history is counted and cleared', async () => {

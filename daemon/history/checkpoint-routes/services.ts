@@ -35,7 +35,18 @@ interface Rewind<Stored extends Conversation> {
     checkpointId: string,
     restoreFiles: (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>,
   ): Promise<void>
-  restoreUnfinished(project: ProjectRecord, restoreFiles: () => Promise<void>): Promise<void>
+  restoreUnfinished(
+    project: ProjectRecord,
+    restoreFiles: (complete?: () => Promise<void>) => Promise<void>,
+    rewound?: Rewound<Stored>,
+  ): Promise<void>
+}
+
+/** A conversation that a restore had taken back already when it was cut off. */
+export interface Rewound<Stored extends Conversation> {
+  conversation: Stored
+  /** The id of the entry that the restore left in it. */
+  entry: string
 }
 
 export interface HistoryServices<Stored extends Conversation = Conversation> {
@@ -48,6 +59,7 @@ export interface HistoryServices<Stored extends Conversation = Conversation> {
     refreshPreviewReadiness(projectId: string): Promise<unknown>
   }
   conversations: {
+    list(project: ProjectRecord): Promise<{ id: string }[]>
     get(project: ProjectRecord, conversationId: string): Promise<Stored | undefined>
     view(project: ProjectRecord, conversation: Stored): Promise<{ getBranch(): readonly SessionEntry[] }>
   }

@@ -1,7 +1,8 @@
+import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
-import { type TurnRange, turnRange } from '../checkpoint-extension.ts'
-import type { Conversation, HistoryServices } from './services.ts'
+import { CHECKPOINT_RESTORED_ENTRY, type TurnRange, turnRange } from '../checkpoint-extension.ts'
+import type { Conversation, HistoryServices, Rewound } from './services.ts'
 
 export const TURN_ROUTE = '/projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId'
 
@@ -40,6 +41,26 @@ export async function findTurn<Stored extends Conversation>(
     throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
   }
   return { project, conversation, range }
+}
+
+/** Looks for the conversation whose restore was cut off after the conversation had been taken back. */
+export async function findRewound<Stored extends Conversation>(
+  project: ProjectRecord,
+  { store, conversations }: Services<Stored>,
+): Promise<Rewound<Stored> | undefined> {
+  const unfinished = await store.unfinished(project)
+  if (unfinished === undefined) return undefined
+  // An earlier restore that changed no file names the same snapshot.
+  const since = await store.unfinishedSince(project)
+  for (const { id } of await conversations.list(project)) {
+    const conversation = await conversations.get(project, id)
+    if (!conversation) continue
+    const branch = (await conversations.view(project, conversation)).getBranch()
+    const rewind = branch.findLast(({ customType }) => customType === CHECKPOINT_RESTORED_ENTRY)
+    const isOfRestore = isRecord(rewind?.data) && rewind.data.undo === unfinished
+    if (isOfRestore && Date.parse(rewind.timestamp ?? '') >= since) return { conversation, entry: rewind.id }
+  }
+  return undefined
 }
 
 export function findProject(

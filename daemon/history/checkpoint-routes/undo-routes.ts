@@ -7,7 +7,7 @@ import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
 import type { Conversation, HistoryServices, UndoneFiles } from './services.ts'
-import { findConversation, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
+import { findConversation, findProject, findRewound, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
 import { changeWorkspace } from './workspace-change.ts'
 
 const UndoBody = Type.Object({
@@ -89,12 +89,15 @@ export function undoRoutes<Stored extends Conversation>(
   server.post<{ Params: { projectId: string } }>(
     '/projects/:projectId/checkpoints/unfinished/restore',
     async ({ params }, reply) => {
-      await changeWorkspace(params.projectId, { kind: 'recovery' }, services, async ({ project, track }) => {
+      const rewound = await findRewound(findProject(params.projectId, services), services)
+      const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const
+      await changeWorkspace(params.projectId, context, services, async ({ project, track }) => {
         const unfinished = await store.unfinished(project)
         if (unfinished === undefined) throw nothingUnfinished()
-        await rewind.restoreUnfinished(project, async () => {
-          track((await store.restore(project, unfinished)).changed)
-        })
+        const restoreFiles = async (complete?: () => Promise<void>) => {
+          track((await store.restore(project, unfinished, complete)).changed)
+        }
+        await rewind.restoreUnfinished(project, restoreFiles, rewound)
       })
       return reply.code(204).send()
     },

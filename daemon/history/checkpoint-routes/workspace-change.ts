@@ -9,7 +9,9 @@ import type { Conversation, HistoryServices } from './services.ts'
 import { findProject } from './turn.ts'
 
 export type ChangeContext =
-  | { kind: 'undo' | 'reapply' | 'recovery' }
+  | { kind: 'undo' | 'reapply'; conversationId?: undefined }
+  /** With the conversation that comes back together with the files. */
+  | { kind: 'recovery'; conversationId?: string }
   | { kind: 'restore'; checkpointId: string; conversationId: string }
 
 /** What a change of the workspace is given while it holds it. */
@@ -148,7 +150,8 @@ async function announceChange<Stored extends Conversation>(
       ...(isRecovery && { recovery: true }),
       ...(restore && { checkpointId: restore.checkpointId }),
     }
-    const scope = restore && { conversationId: restore.conversationId }
+    const { conversationId } = context
+    const scope = conversationId === undefined ? undefined : { conversationId }
     afterwards(() => events.publish(project.id, 'workspace.restored', data, scope))
   }
 }

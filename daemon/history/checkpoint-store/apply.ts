@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { chmod, readFile, readlink, rename, rm, symlink } from 'node:fs/promises'
+import { chmod, readFile, readlink, rename, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isSnapshotId } from '../checkpoint-extension.ts'
@@ -54,6 +54,11 @@ export async function readUnfinished(store: string): Promise<string | undefined>
   if (!isSnapshotId(record?.previous)) throw new Error('Invalid checkpoint recovery record')
   await readCommit(store, record.previous)
   return record.previous
+}
+
+/** When the restore or undo began that never came to an end, in milliseconds. */
+export async function unfinishedSince(store: string): Promise<number> {
+  return Math.floor((await stat(join(store, UNFINISHED_FILE))).mtimeMs)
 }
 
 export interface ApplyRequest {

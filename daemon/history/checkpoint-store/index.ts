@@ -14,7 +14,7 @@ import {
   type TreeEntry,
 } from '../checkpoint-objects/read.ts'
 import { changeText, MAX_CHANGE_BYTES } from '../file-line-changes.ts'
-import { readUnfinished } from './apply.ts'
+import { readUnfinished, unfinishedSince } from './apply.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
@@ -94,6 +94,11 @@ export class CheckpointStore {
   /** The snapshot to restore when a restore or undo never came to an end. A record that can't be read fails. */
   async unfinished(project: CheckpointProject): Promise<string | undefined> {
     return await readUnfinished(checkpointDirectory(project))
+  }
+
+  /** When that restore or undo began, in milliseconds. */
+  async unfinishedSince(project: CheckpointProject): Promise<number> {
+    return await unfinishedSince(checkpointDirectory(project))
   }
 
   /** Waits until nothing is under way or waiting for this project. */
