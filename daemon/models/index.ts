@@ -1,3 +1,4 @@
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
@@ -8,7 +9,7 @@ import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes, type TextModels } from './model-routes.ts'
 import { ProviderConnections } from './provider-connections.ts'
-import { providerSummaries, type ProviderLocale } from './provider-list.ts'
+import { providerSummaries } from './provider-list.ts'
 import { ProviderModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
@@ -53,7 +54,7 @@ export function createModelServices(options: Options) {
     getDeviceId: () => agentSettings.deviceId(),
     onCredentialsChanged: runtime.credentialsChanged,
   })
-  const summaries = (locale?: ProviderLocale) =>
+  const summaries = (locale?: InterfaceLocale) =>
     providerSummaries({ modelAuth, settings, isEnabled: providerEnabled }, locale)
   const connections = new ProviderConnections({
     getModelRuntime,

@@ -1,11 +1,10 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
+import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import { isSameModel, ModelRef } from '#shared/models/model-ref.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
-
-type Locale = 'en' | 'zh-CN'
 
 interface MediaCatalog {
   models: (ModelRef & { capabilities?: { produces?: readonly string[] } })[]
@@ -17,7 +16,9 @@ interface Services {
     'mediaGenerationOff' | 'setMediaGenerationOff' | 'setDefaultMediaModel'
   >
   /** One catalog serves the three audio usages. */
-  catalogs: Partial<Record<'image' | 'video' | '3d' | 'audio', (locale: Locale) => Promise<MediaCatalog>>>
+  catalogs: Partial<
+    Record<'image' | 'video' | '3d' | 'audio', (locale: InterfaceLocale) => Promise<MediaCatalog>>
+  >
   /** The reference that stands for a model whose vendor moved to a plugin. */
   migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
 }
@@ -78,7 +79,7 @@ export function mediaDefaultRoutes(server: HttpServer, { settings, catalogs, mig
         continue
       }
       scope.get(`${path}/catalog`, ({ query }) =>
-        catalog((query as { locale?: unknown }).locale === 'zh-CN' ? 'zh-CN' : 'en'),
+        catalog(interfaceLocale((query as { locale?: unknown }).locale)),
       )
       defaultRoutes(`${path}/default`, usage, async (model) => {
         if (!find(await catalog('en'), model)) throw new RequestError(400, 'Media model is not available')

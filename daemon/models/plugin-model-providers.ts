@@ -1,5 +1,6 @@
 import type { ModelRuntime, ProviderConfig } from '@earendil-works/pi-coding-agent'
 import type { CustomModelApi } from '#shared/core/contracts.ts'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { namedNotForChat } from '#shared/models/custom-models/index.ts'
 import type { DiscoveredModel } from '#shared/models/custom-provider.ts'
 import type { PluginProviderInfo, ProviderCapability } from '#shared/models/provider-views.ts'
@@ -17,7 +18,6 @@ import {
   DEFAULT_MAX_TOKENS,
   requestBase,
 } from './custom-providers/custom-provider-validation.ts'
-import type { ProviderLocale } from './provider-list.ts'
 import { discoverProviderModels } from './provider-model-discovery/index.ts'
 import { NO_KEY, literalConfigValue } from './runtime/literal-key.ts'
 
@@ -42,10 +42,10 @@ export interface ProviderPlugin {
   digest: string
   providers: ProviderDeclaration[]
   isGateway: boolean
-  displayName(locale: ProviderLocale): string
+  displayName(locale: InterfaceLocale): string
   /** A text of the manifest, which may be a key of the plugin's own dictionary. */
-  localize(text: string, locale: ProviderLocale): string
-  settingDescription(name: string, locale: ProviderLocale): string | undefined
+  localize(text: string, locale: InterfaceLocale): string
+  settingDescription(name: string, locale: InterfaceLocale): string | undefined
   /** What the person entered, never given to the plugin's own code. */
   secret(name: string): string | undefined
 }
@@ -103,12 +103,12 @@ export class PluginModelProviders {
     return [...this.#items.values()]
   }
 
-  title(id: string, locale: ProviderLocale): string | undefined {
+  title(id: string, locale: InterfaceLocale): string | undefined {
     const item = this.#items.get(id)
     return item?.plugin.localize(item.provider.title, locale)
   }
 
-  info(id: string, locale: ProviderLocale): PluginProviderInfo | undefined {
+  info(id: string, locale: InterfaceLocale): PluginProviderInfo | undefined {
     const item = this.#items.get(id)
     if (!item) return undefined
     const { plugin, provider } = item

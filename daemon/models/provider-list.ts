@@ -1,4 +1,5 @@
 import { CUSTOM_IMAGE_MODEL_APIS } from '#shared/core/contracts.ts'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type {
@@ -9,8 +10,6 @@ import type {
 import type { AuthProvider, ModelAuthManager } from './model-auth.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import type { VendorConnection } from './vendors/vendor-connections.ts'
-
-export type ProviderLocale = 'en' | 'zh-CN'
 
 interface ProviderSources {
   modelAuth: Pick<ModelAuthManager, 'providers'>
@@ -32,8 +31,8 @@ interface PluginProviders {
   settled(): Promise<void>
   list(): { id: string; configured: boolean }[]
   has(id: string): boolean
-  title(id: string, locale: ProviderLocale): string | undefined
-  info(id: string, locale: ProviderLocale): PluginProviderInfo | undefined
+  title(id: string, locale: InterfaceLocale): string | undefined
+  info(id: string, locale: InterfaceLocale): PluginProviderInfo | undefined
   capabilities(id: string): ProviderCapability[]
   /** Stays out of sight until the built-in connection's key has moved to it. */
   isWaiting(id: string): boolean
@@ -42,7 +41,7 @@ interface PluginProviders {
 /** Every provider there is, whether it is connected and on, and what it makes. Never waits for the network. */
 export async function providerSummaries(
   sources: ProviderSources,
-  locale: ProviderLocale = 'en',
+  locale: InterfaceLocale = 'en',
 ): Promise<ProviderSummary[]> {
   const { modelAuth, settings, isEnabled, plugins, vendors = [], codexImages, cloudModels } = sources
   await plugins?.settled()
@@ -71,7 +70,7 @@ function runtimeProvider(
   provider: AuthProvider,
   custom: CustomProviderSettings | undefined,
   { isEnabled, plugins, openAIImages }: ProviderSources,
-  locale: ProviderLocale,
+  locale: InterfaceLocale,
 ): ProviderSummary {
   const { id } = provider
   const plugin = plugins?.info(id, locale)

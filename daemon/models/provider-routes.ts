@@ -1,5 +1,6 @@
 import Type from 'typebox'
 import { RESPONSES_TRANSPORT_MODES } from '#shared/core/contracts.ts'
+import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import type { ModelAuthEvent } from '#shared/models/sign-in.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
@@ -8,7 +9,6 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { refusedAs } from '../core/http/refused-as.ts'
 import type { ModelAuthManager } from './model-auth.ts'
 import type { ProviderConnections } from './provider-connections.ts'
-import type { ProviderLocale } from './provider-list.ts'
 import type { ProviderModels } from './provider-models.ts'
 import { MODEL_CATALOG_REFRESH_ERROR } from './runtime/model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
@@ -40,7 +40,7 @@ const Visibility = Type.Object(
 )
 
 interface Services {
-  providerSummaries: (locale?: ProviderLocale) => Promise<ProviderSummary[]>
+  providerSummaries: (locale?: InterfaceLocale) => Promise<ProviderSummary[]>
   connections: ProviderConnections
   providerModels: ProviderModels
   openAIEndpoint: ModelEndpointSettingsStore
@@ -64,7 +64,7 @@ function connectionRoutes(server: HttpServer, services: Services) {
   server.get(
     '/settings/providers',
     { schema: { querystring: Type.Object({ locale: Type.Optional(Type.String()) }) } },
-    ({ query }) => providerSummaries(query.locale === 'zh-CN' ? 'zh-CN' : 'en'),
+    ({ query }) => providerSummaries(interfaceLocale(query.locale)),
   )
   server.patch(
     `${ROOT}/:providerId/enabled`,

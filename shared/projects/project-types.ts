@@ -1,7 +1,5 @@
 import type { PluginProjectType, ProjectType } from './project-record.ts'
 
-export type InterfaceLocale = 'en' | 'zh-CN'
-
 /** A type that a new project can have. */
 export interface ProjectTypeOption {
   /** "general", or "publisher/name:type" of a plugin. */

@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -13,8 +14,6 @@ import type { ConversationManager, StoredConversation } from '../conversations/i
 import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 import { promptContextBlock, type EditorContext } from '../messages/prompt-context.ts'
 import type { TurnRequest } from './turn-request.ts'
-
-export type PromptLocale = 'en' | 'zh-CN'
 
 export interface MessageIntakeServices {
   projects: {
@@ -50,7 +49,7 @@ interface PluginMessages {
   /** What keeps a project of a plugin's type from being worked on. */
   notReady(
     project: ProjectRecord,
-    locale: PromptLocale,
+    locale: InterfaceLocale,
   ): Promise<{ message?: string; panel: string } | undefined>
 }
 
@@ -74,7 +73,7 @@ export class MessageIntake {
     project: ProjectRecord,
     conversation: StoredConversation,
     request: TurnRequest,
-    locale: PromptLocale = 'en',
+    locale: InterfaceLocale = 'en',
   ): Promise<{ turnId: string; queued: boolean }> {
     const { prompt, mode } = request
     const recorded = await this.assertProviderEnabled(project, conversation)
@@ -166,7 +165,7 @@ export class MessageIntake {
     return mentions
   }
 
-  async #assertReady(project: ProjectRecord, locale: PromptLocale) {
+  async #assertReady(project: ProjectRecord, locale: InterfaceLocale) {
     const problem = project.pluginType && (await this.#services.plugins?.notReady(project, locale))
     if (!problem) return
     const { message = 'Finish setting up this project in its panel first', panel } = problem

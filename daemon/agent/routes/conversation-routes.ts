@@ -1,5 +1,6 @@
 import Type from 'typebox'
 import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
+import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
@@ -11,7 +12,6 @@ import { createConversation } from '../conversation-settings/new-conversation.ts
 import type { OutsideAgents } from '../conversation-settings/outside-agents.ts'
 import type { StartingModels } from '../conversation-settings/starting-model.ts'
 import { readConversation, type ConversationViewServices } from '../conversation-view.ts'
-import type { PromptLocale } from '../message-intake/index.ts'
 import { ConversationParams, findConversation, ProjectParams, type LookupServices } from './lookups.ts'
 
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
@@ -19,7 +19,7 @@ export interface ConversationRouteServices extends ConversationViewServices, Loo
   startingModels: StartingModels<ModelRef>
   outsideAgents?: OutsideAgents
   /** Plugins that a message of the project may mention. */
-  mentionablePlugins?: (project: ProjectRecord, locale: PromptLocale) => Promise<unknown[]>
+  mentionablePlugins?: (project: ProjectRecord, locale: InterfaceLocale) => Promise<unknown[]>
 }
 
 const closed = { additionalProperties: false }
@@ -81,7 +81,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       },
       async ({ params, query }) => {
         const { project, conversation } = await findConversation(services, params)
-        const locale = query.locale === 'zh-CN' ? 'zh-CN' : 'en'
+        const locale = interfaceLocale(query.locale)
         const [plugins, skills] = await Promise.all([
           services.mentionablePlugins?.(project, locale) ?? [],
           agents.skills(project, conversation),

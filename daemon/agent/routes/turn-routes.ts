@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import type { MessageIntake } from '../message-intake/index.ts'
@@ -22,7 +23,7 @@ export function turnRoutes(server: HttpServer, services: LookupServices & { inta
       },
       async ({ params, query, body }, reply) => {
         const { project, conversation } = await findConversation(services, params)
-        const locale = query.locale === 'zh-CN' ? 'zh-CN' : 'en'
+        const locale = interfaceLocale(query.locale)
         return reply.code(202).send(await services.intake.receive(project, conversation, body, locale))
       },
     )

@@ -1,5 +1,6 @@
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
-import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
+import type { ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
 
 export interface NewTypedProject {
   folder: string

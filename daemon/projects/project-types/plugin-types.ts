@@ -1,12 +1,13 @@
 import { copyFile, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
 import {
   PROJECT_FILE_NAME,
   PROJECT_FILE_SCHEMA_URL,
   projectTypePlugin,
 } from '#shared/projects/project-file.ts'
-import type { InterfaceLocale, ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
+import type { ProjectKind, ProjectTypeOption } from '#shared/projects/project-types.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { projectFolderKey, readProjectFile } from '../project-file.ts'
 import { projectKind, type NewTypedProject, type PluginProjectTypes } from './index.ts'

@@ -1,5 +1,5 @@
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { PluginProjectType } from '#shared/projects/project-record.ts'
-import type { InterfaceLocale } from '#shared/projects/project-types.ts'
 
 // What project types use of the plugins: their packages, what the person allowed them, and their code.
 

@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import type { ExampleStore } from '../examples/index.ts'
@@ -32,7 +33,7 @@ export function catalogRoutes(server: HttpServer, { projects, examples, pluginTy
   })
 
   server.get('/project-types', { schema: { querystring: LocaleQuery } }, ({ query }) =>
-    availableProjectTypes(pluginTypes, query.locale === 'zh-CN' ? 'zh-CN' : 'en'),
+    availableProjectTypes(pluginTypes, interfaceLocale(query.locale)),
   )
 
   server.get('/examples', async () => examples.list())
