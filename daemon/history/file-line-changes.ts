@@ -1,4 +1,5 @@
-import type { DiffLine, FileDiff, LineCounts } from '#shared/agent/turns.ts'
+import type { FileDiff } from '#shared/agent/turns.ts'
+import type { DiffLine, LineCounts } from '#shared/core/line-diff.ts'
 
 /** The largest content whose lines are counted. */
 export const MAX_CHANGE_BYTES = 256 * 1024

@@ -1,3 +1,4 @@
+import type { DiffLine, LineCounts } from '#shared/core/line-diff.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { AgentError } from './agent-error.ts'
 import type { ApprovalDecision, ApprovalRequest, Question, QuestionnaireAnswer } from './requests.ts'
@@ -264,22 +265,10 @@ export interface TurnChange {
   lines?: LineCounts
 }
 
-export interface LineCounts {
-  added: number
-  removed: number
-}
-
 /** A bounded preview of the lines that a tool call changed. */
 export interface FileDiff {
   hunks: DiffLine[][]
   truncated?: true
-}
-
-export interface DiffLine {
-  kind: 'same' | 'removed' | 'added'
-  text: string
-  before?: number
-  after?: number
 }
 
 /** The item that says how a turn ended when no agent message does. */

@@ -1,4 +1,14 @@
-import type { DiffLine, LineCounts } from '#shared/agent/turns.ts'
+export interface LineCounts {
+  added: number
+  removed: number
+}
+
+export interface DiffLine {
+  kind: 'same' | 'removed' | 'added'
+  text: string
+  before?: number
+  after?: number
+}
 
 /** Unchanged lines shown on either side of a change. */
 const CONTEXT_LINES = 3

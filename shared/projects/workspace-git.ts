@@ -1,4 +1,4 @@
-import type { LineCounts } from '#shared/agent/turns.ts'
+import type { LineCounts } from '#shared/core/line-diff.ts'
 import type { WorkspaceFileContent } from './workspace-files.ts'
 
 /** What changed in a workspace since its repository's last commit. */

@@ -1,5 +1,5 @@
 import { Fragment, memo } from 'react'
-import type { DiffLine } from '#shared/agent/turns.ts'
+import type { DiffLine } from '#shared/core/line-diff.ts'
 import { t } from '../../i18n/translate.ts'
 import './changes.css'
 import './texts.ts'

@@ -1,4 +1,4 @@
-import type { LineCounts } from '#shared/agent/turns.ts'
+import type { LineCounts } from '#shared/core/line-diff.ts'
 import { t } from '../../i18n/translate.ts'
 import { classes } from '../../ui/kit/classes.ts'
 import './changes.css'

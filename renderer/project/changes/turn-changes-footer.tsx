@@ -1,5 +1,6 @@
 import { useEffect, useId } from 'react'
-import type { LineCounts, TurnChange, TurnChanges } from '#shared/agent/turns.ts'
+import type { TurnChange, TurnChanges } from '#shared/agent/turns.ts'
+import type { LineCounts } from '#shared/core/line-diff.ts'
 import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChevronDownIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
