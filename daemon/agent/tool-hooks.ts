@@ -1,5 +1,6 @@
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { ApprovalRequest } from '#shared/agent/requests.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
 
 /** The most of a tool's output, or of a call's arguments, that a hook or a person gets to see. */
 export const TOOL_HOOK_TEXT_MAX_CHARS = 8000
@@ -47,7 +48,7 @@ export function toolHooksExtension(
         allowed.add(toolCallId)
       } catch (error) {
         // The framework ignores an extension's failure, so a refusal must be said.
-        return { block: true, reason: error instanceof Error ? error.message : String(error) }
+        return { block: true, reason: errorMessage(error) }
       }
     })
     agent.on('tool_result', ({ toolCallId, toolName, input, isError, content }) => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AuthEvent, AuthPrompt } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type {
   ModelAuthEvent,
   SignInEnd,
@@ -176,7 +177,7 @@ export class ModelAuthManager {
       await this.#options.onCredentialsChanged?.(runtime, providerId)
       finish(operation, { type: 'completed' })
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorMessage(error)
       finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : { type: 'error', error: message })
     }
   }

@@ -1,5 +1,6 @@
 import type { Model } from '@earendil-works/pi-ai'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { normalizeAgentError } from '../agent-errors/index.ts'
@@ -169,7 +170,7 @@ export class SessionChanges {
       const isStopped = turn.status === 'cancelling'
       this.#closeCompaction(
         turn,
-        isStopped ? { outcome: 'cancelled' } : { outcome: 'failed', error: textOf(error) },
+        isStopped ? { outcome: 'cancelled' } : { outcome: 'failed', error: errorMessage(error) },
       )
       if (isStopped) return 'cancelled'
       throw error
@@ -209,8 +210,4 @@ export class SessionChanges {
     const waiting = queue.takeAll(projectId, conversationId)
     for (const message of waiting) runner.send(project, conversation, message)
   }
-}
-
-function textOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }

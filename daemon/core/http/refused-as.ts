@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import { RequestError } from './error-reply.ts'
 
 /**
@@ -7,6 +8,6 @@ import { RequestError } from './error-reply.ts'
 export function refusedAs(status: number) {
   return (error: unknown): never => {
     if (error instanceof Error && 'statusCode' in error && error.statusCode) throw error
-    throw new RequestError(status, error instanceof Error ? error.message : String(error))
+    throw new RequestError(status, errorMessage(error))
   }
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { postsJson, withBody } from '../json-request.ts'
 import { fileForEach } from '../provider-files/file-for-each.ts'
@@ -182,7 +183,7 @@ function inMib(bytes: number) {
 
 /** Stands in for DeepSeek's answer: the agent takes it as a refusal with this reason and doesn't try again. */
 function localError(error: unknown): Response {
-  const reason = error instanceof Error ? error.message : String(error)
+  const reason = errorMessage(error)
   const code = 'brivalto_deepseek_image_transport'
   return Response.json(
     { error: { message: `Brivalto: ${reason}`, type: 'invalid_request_error', code } },
