@@ -64,6 +64,26 @@ test('damaged settings keep no project closed, and no change is written over the
   ])
 })
 
+test('damaged keys and sign-ins keep no project closed, and the first message tells of them', async () => {
+  const dataDirectory = await temporaryFolder()
+  const file = join(dataDirectory, 'agent/auth.json')
+  await mkdir(join(dataDirectory, 'agent'))
+  await writeFile(file, '{damaged')
+  const endpoint = { version: 1, baseUrl: 'http://127.0.0.1:9/v1' }
+  await writeFile(join(dataDirectory, 'openai-endpoint.json'), JSON.stringify(endpoint))
+  const service = await startTestService({ dataDirectory })
+  const ask = async (path: string, body?: object) => {
+    const response = await service.request(path, { body })
+    return [response.status, (await response.json()) as { id: string }] as const
+  }
+  const [, project] = await ask('/projects', { name: 'Works' })
+  const [created, { id }] = await ask(`/projects/${project.id}/conversations`, {})
+  const one = `/projects/${project.id}/conversations/${id}`
+  expect([created, (await ask(one))[0]]).toEqual([201, 200])
+  const error = `Keys and sign-ins cannot be read. Fix or remove ${file} and try again.`
+  expect(await ask(`${one}/turns`, { prompt: 'Make a game' })).toEqual([409, { error }])
+})
+
 test.each([
   { stdin: '', message: 'The daemon access token was not received' },
   { stdin: 'x'.repeat(4097), message: 'The daemon access token is too long' },

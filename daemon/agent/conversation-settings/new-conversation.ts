@@ -6,6 +6,7 @@ import { isSameModel, modelRef, ModelRef } from '#shared/models/model-ref.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { SettingsFileError } from '../../core/settings/settings-file.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 import type { ConversationModels } from './conversation-models.ts'
 import type { OutsideAgents } from './outside-agents.ts'
@@ -49,7 +50,15 @@ export async function createConversation(
 async function expectedAgentModel({ outsideAgents, startingModels }: NewConversationServices) {
   const chosen = outsideAgents?.defaultModel()?.model
   if (chosen && (await outsideAgents?.model(chosen))) return chosen
-  return (await startingModels.defaultPiModel()) ? undefined : startingModels.firstAgentModel()
+  return (await defaultPiModel(startingModels)) ? undefined : startingModels.firstAgentModel()
+}
+
+/** Damaged keys and sign-ins keep no project closed: the first message tells of them. */
+function defaultPiModel(startingModels: StartingModels<ModelRef>) {
+  return startingModels.defaultPiModel().catch((error: unknown) => {
+    if (error instanceof SettingsFileError) return undefined
+    throw error
+  })
 }
 
 async function createForOutsideAgent(
@@ -82,7 +91,7 @@ async function createForBuiltInAgent(
 ): Promise<StoredConversation> {
   if (nativeReasoningLevel)
     throw new RequestError(400, 'Native reasoning is only available for coding agents')
-  const reference = requested ?? (await startingModels.defaultPiModel())
+  const reference = requested ?? (await defaultPiModel(startingModels))
   const model = reference && (await models.available(reference))
   if (requested && !model) throw new RequestError(400, 'Model is not available')
   if (model && reasoningLevel && !supportedReasoningLevels(model).includes(reasoningLevel))

@@ -17,26 +17,24 @@ interface Collaborators {
 export class ModelRuntimeHolder {
   #collaborators: Collaborators
   #runtime: Promise<ModelRuntime> | undefined
-  #hasOpenAIOverride = false
+  /** The person's OpenAI address while the runtime uses it. */
+  #openAIOverride: string | undefined
 
   constructor(collaborators: Collaborators) {
     this.#collaborators = collaborators
   }
 
   /** The first call loads the framework, which takes most of a second; every call gives the same runtime. */
-  get = (): Promise<ModelRuntime> =>
-    (this.#runtime ??= this.#create().catch((error: unknown) => {
-      this.#runtime = undefined // a file that was damaged may be mended by the next call
-      throw error
-    }))
+  get = (): Promise<ModelRuntime> => (this.#runtime ??= this.#create())
 
   /** The person's own OpenAI address gets API keys only: an account's token never leaves for another host. */
   syncOpenAIEndpoint = async (runtime: ModelRuntime): Promise<void> => {
-    const baseUrl = this.#collaborators.openAIEndpoint.override()
-    const isForKeys = baseUrl !== undefined && !(await hasOpenAIAccount(runtime))
-    if (isForKeys) runtime.registerProvider('openai', { baseUrl })
-    else if (this.#hasOpenAIOverride) runtime.unregisterProvider('openai')
-    this.#hasOpenAIOverride = isForKeys
+    const address = this.#collaborators.openAIEndpoint.override()
+    const baseUrl = address && !(await hasOpenAIAccount(runtime)) ? address : undefined
+    if (baseUrl === this.#openAIOverride) return
+    this.#openAIOverride = baseUrl
+    if (baseUrl) runtime.registerProvider('openai', { baseUrl })
+    else runtime.unregisterProvider('openai')
   }
 
   /** After a sign-in or sign-out: a connected provider may have other models than before. */
@@ -60,27 +58,31 @@ export class ModelRuntimeHolder {
     guardCredentialsFile(runtime, authPath)
     this.#guardOpenAIKey(runtime)
     prepareModelRequests(runtime)
-    await this.syncOpenAIEndpoint(runtime)
+    // Damaged credentials keep only requests from their way; each of those looks again.
+    await this.syncOpenAIEndpoint(runtime).catch(() => {})
     catalogRefresh.schedule(runtime)
     return runtime
   }
+
   /** A key goes only where the settings say: a conversation may hold its model as it was before a change. */
   #guardOpenAIKey(runtime: ModelRuntime) {
     const getAuth: GetAuth = runtime.getAuth.bind(runtime)
     runtime.getAuth = async (target: Parameters<GetAuth>[0] | string, overrides?: Parameters<GetAuth>[1]) => {
+      const isOpenAI = (typeof target === 'string' ? target : target.provider) === 'openai'
+      if (isOpenAI) await this.#settleOpenAIEndpoint(runtime)
       if (typeof target === 'string') return getAuth(target, overrides)
-      if (target.provider !== 'openai') return getAuth(target, overrides)
-      await this.#requireOpenAIEndpoint(runtime)
+      if (!isOpenAI) return getAuth(target, overrides)
       const result = await getAuth(target, overrides)
       const baseUrl = runtime.getModel('openai', target.id)?.baseUrl
       return result && { ...result, auth: { ...result.auth, baseUrl } }
     }
   }
 
-  async #requireOpenAIEndpoint(runtime: ModelRuntime) {
+  /** The person may have mended or changed the files by hand. */
+  async #settleOpenAIEndpoint(runtime: ModelRuntime) {
     const { openAIEndpoint } = this.#collaborators
-    if (!openAIEndpoint.isUnreadable || (await hasOpenAIAccount(runtime))) return
-    await openAIEndpoint.requireReadable()
+    if (openAIEndpoint.isUnreadable && !(await hasOpenAIAccount(runtime)))
+      await openAIEndpoint.requireReadable()
     await this.syncOpenAIEndpoint(runtime)
   }
 }
