@@ -58,7 +58,7 @@ export class ModelRuntimeHolder {
     guardCredentialsFile(runtime, authPath)
     this.#guardOpenAIKey(runtime)
     prepareModelRequests(runtime)
-    // Damaged credentials keep only requests from their way; each of those looks again.
+    // Damaged credentials stop requests, not the runtime; each request looks again.
     await this.syncOpenAIEndpoint(runtime).catch(() => {})
     catalogRefresh.schedule(runtime)
     return runtime
