@@ -15,7 +15,7 @@ const IDEA_TIME_LIMIT = 30_000
 /** An outside agent starts a program first. */
 const AGENT_IDEA_TIME_LIMIT = 60_000
 
-const strict = { additionalProperties: false }
+const closed = { additionalProperties: false }
 const ListQuery = Type.Object({
   runtimes: Type.Optional(Type.Unknown()),
   background: Type.Optional(Type.Unknown()),
@@ -23,7 +23,7 @@ const ListQuery = Type.Object({
 })
 const profileId = Type.Optional(Type.String({ pattern: '^[a-zA-Z0-9_-]{1,80}$' }))
 const checkProfiles = jsonCheck(
-  Type.Object(Object.fromEntries(ACCOUNT_RUNTIME_IDS.map((id) => [id, profileId])), strict),
+  Type.Object(Object.fromEntries(ACCOUNT_RUNTIME_IDS.map((id) => [id, profileId])), closed),
 )
 const AgentDefaults = Type.Object(
   {
@@ -31,7 +31,7 @@ const AgentDefaults = Type.Object(
     reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
     nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
   },
-  strict,
+  closed,
 )
 const GameIdea = Type.Object(
   {
@@ -40,10 +40,10 @@ const GameIdea = Type.Object(
     model: Type.Optional(ModelRef),
     avoid: Type.Optional(Type.String({ maxLength: 2000 })),
   },
-  strict,
+  closed,
 )
 type GameIdea = Type.Static<typeof GameIdea>
-const Onboarding = Type.Object({ status: OnboardingStatus, step: OnboardingStep }, strict)
+const Onboarding = Type.Object({ status: OnboardingStatus, step: OnboardingStep }, closed)
 
 interface Services {
   choices: ModelChoices

@@ -19,24 +19,24 @@ export const PLUGIN_PROVIDER_ERROR = "This provider comes from a plugin. Set it 
 const ROOT = '/settings/models/providers'
 /** Two thousand models with all that is known of them. */
 const MAX_PROVIDER_BYTES = 8 * 1024 * 1024
-const strict = { additionalProperties: false }
+const closed = { additionalProperties: false }
 const Provider = Type.Object({ providerId: Type.String() })
 const ProviderModel = Type.Object({ providerId: Type.String(), modelId: Type.String() })
 const Operation = Type.Object({ operationId: Type.String() })
-const EnabledSwitch = Type.Object({ enabled: Type.Boolean() }, strict)
-const Transport = Type.Object({ mode: Type.Enum([...RESPONSES_TRANSPORT_MODES]) }, strict)
-const Endpoint = Type.Object({ baseUrl: Type.String({ minLength: 1, maxLength: 2000 }) }, strict)
-const SignIn = Type.Object({ method: Type.Enum(['api_key', 'oauth']) }, strict)
+const EnabledSwitch = Type.Object({ enabled: Type.Boolean() }, closed)
+const Transport = Type.Object({ mode: Type.Enum([...RESPONSES_TRANSPORT_MODES]) }, closed)
+const Endpoint = Type.Object({ baseUrl: Type.String({ minLength: 1, maxLength: 2000 }) }, closed)
+const SignIn = Type.Object({ method: Type.Enum(['api_key', 'oauth']) }, closed)
 const SignInAnswer = Type.Object(
   { promptId: Type.String({ minLength: 1, maxLength: 100 }), value: Type.String({ maxLength: 100_000 }) },
-  strict,
+  closed,
 )
 const Visibility = Type.Object(
   {
     ids: Type.Array(Type.String({ minLength: 1, maxLength: 200 }), { minItems: 1, maxItems: 10_000 }),
     visible: Type.Boolean(),
   },
-  strict,
+  closed,
 )
 
 interface Services {

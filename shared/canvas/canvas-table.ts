@@ -4,7 +4,7 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 export const MAX_TABLE_COLUMNS = 100
 export const MAX_TABLE_ROWS = 1000
 
-const strict = { additionalProperties: false }
+const closed = { additionalProperties: false }
 const Id = Type.String({ pattern: '^[a-zA-Z0-9_-]{1,100}$' })
 const Title = Type.String({ maxLength: 200 })
 const Cell = Type.Union([Type.String({ maxLength: 10_000 }), Type.Number(), Type.Boolean(), Type.Null()])
@@ -23,15 +23,15 @@ export const CANVAS_TABLE_SCHEMA = Type.Object(
           type: Type.Enum(['text', 'number', 'boolean']),
           width: Type.Optional(Type.Number({ minimum: 80, maximum: 1200 })),
         },
-        strict,
+        closed,
       ),
       { minItems: 1, maxItems: MAX_TABLE_COLUMNS },
     ),
-    rows: Type.Array(Type.Object({ id: Id, cells: Type.Record(Id, Cell) }, strict), {
+    rows: Type.Array(Type.Object({ id: Id, cells: Type.Record(Id, Cell) }, closed), {
       maxItems: MAX_TABLE_ROWS,
     }),
   },
-  strict,
+  closed,
 )
 export type CanvasTable = Type.Static<typeof CANVAS_TABLE_SCHEMA>
 

@@ -34,6 +34,10 @@ const MAX_PROMPT_IMAGE_BYTES = 20 * 1024 * 1024
 const MAX_RELATIVE_PATH = 1000
 const CLAIMED = '.claimed'
 
+const ATTACHMENT_ID = /^[0-9a-fA-F-]{36}$/
+/** Names an attachment, or the batch of those that belong to one message. */
+export const AttachmentId = Type.String({ pattern: ATTACHMENT_ID.source })
+
 const AttachmentMetadata = Type.Object({
   version: Type.Literal(1),
   id: Type.String(),
@@ -249,7 +253,7 @@ function invalidStored() {
 }
 
 function isAttachmentId(value: string) {
-  return /^[\da-f-]{36}$/i.test(value)
+  return ATTACHMENT_ID.test(value)
 }
 
 function batchFolder({ workspacePath }: ProjectRecord, batchId: string) {

@@ -2,11 +2,11 @@ import type { Readable } from 'node:stream'
 import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
-import type { AgentAttachmentStore } from './index.ts'
+import { AttachmentId, type AgentAttachmentStore } from './index.ts'
 
 const Upload = Type.Object(
   {
-    batchId: Type.String({ pattern: '^[0-9a-fA-F-]{36}$' }),
+    batchId: AttachmentId,
     name: Type.String({ minLength: 1, maxLength: 255 }),
     /** The file's path in an attached folder. */
     relativePath: Type.Optional(Type.String({ minLength: 1, maxLength: 1000 })),

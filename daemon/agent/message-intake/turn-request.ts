@@ -1,11 +1,11 @@
 import Type from 'typebox'
 import { PROMPT_IMAGE_MEDIA_TYPES } from '#shared/agent/turns.ts'
+import { MAX_ATTACHMENT_FILES } from '#shared/core/file-transfer.ts'
+import { AttachmentId } from '../agent-attachments/index.ts'
 import { CONTEXT_KINDS } from '../messages/prompt-context.ts'
 
-const MAX_ATTACHMENTS = 1000
 const closed = { additionalProperties: false }
 const shortText = Type.String({ minLength: 1, maxLength: 200 })
-const attachmentId = Type.String({ pattern: '^[0-9a-fA-F-]{36}$' })
 
 /** A message as the interface sends it. */
 export const TurnRequest = Type.Object(
@@ -52,8 +52,8 @@ export const TurnRequest = Type.Object(
       ),
     ),
     attachments: Type.Optional(
-      Type.Array(Type.Object({ id: attachmentId, batchId: attachmentId }, closed), {
-        maxItems: MAX_ATTACHMENTS,
+      Type.Array(Type.Object({ id: AttachmentId, batchId: AttachmentId }, closed), {
+        maxItems: MAX_ATTACHMENT_FILES,
       }),
     ),
   },

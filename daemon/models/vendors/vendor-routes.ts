@@ -5,14 +5,14 @@ import type { ModelCatalogRefresh } from '../runtime/model-catalog-refresh.ts'
 import { findVendor, type VendorConnection } from './vendor-connections.ts'
 
 const ROOT = '/settings/models/providers'
-const strict = { additionalProperties: false }
+const closed = { additionalProperties: false }
 const Provider = Type.Object({ providerId: Type.String() })
 const ApiKey = Type.String({ minLength: 1, maxLength: 10_000 })
-const KeyBody = Type.Object({ apiKey: ApiKey }, strict)
+const KeyBody = Type.Object({ apiKey: ApiKey }, closed)
 const VoiceId = Type.String({ minLength: 1, maxLength: 256, pattern: '^[A-Za-z0-9_-]+$' })
 const DoubaoSettings = Type.Object(
   { apiKey: Type.Optional(ApiKey), defaultVoiceId: Type.Optional(Type.Union([VoiceId, Type.Null()])) },
-  { ...strict, minProperties: 1 },
+  { ...closed, minProperties: 1 },
 )
 const DoubaoSample = Type.Object(
   {
@@ -23,7 +23,7 @@ const DoubaoSample = Type.Object(
     style: Type.Optional(Type.String({ minLength: 1, maxLength: 500 })),
     speed: Type.Optional(Type.Number({ minimum: -50, maximum: 100 })),
   },
-  strict,
+  closed,
 )
 type DoubaoSample = Type.Static<typeof DoubaoSample>
 
