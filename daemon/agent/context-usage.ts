@@ -1,4 +1,5 @@
 import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { AgentManager } from './agent-manager/index.ts'
 import type { ConversationModels } from './conversation-settings/conversation-models.ts'
@@ -23,7 +24,7 @@ export async function readContextUsage(
   project: ProjectRecord,
   conversation: StoredConversation,
   passive: boolean,
-) {
+): Promise<{ contextUsage?: ContextUsage }> {
   const { conversations, agents, continuations, outsideAgents } = services
   const model = await conversations.model(project, conversation)
   const isNative = isAgentRuntimeId(model?.provider)

@@ -1,35 +1,16 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
-import {
-  groupThreadItems,
-  type ConversationSummary,
-  type ConversationTurn,
-  type ThreadItem,
-} from '#shared/agent/turns.ts'
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
+import { groupThreadItems, type ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { CHECKPOINT_UNDONE_ENTRY, TURN_END_ENTRY } from '../history/checkpoint-extension.ts'
-import type { AgentState } from './agent-manager/active-turn.ts'
-import type { AgentManager, PendingPrompt } from './agent-manager/index.ts'
+import type { AgentManager } from './agent-manager/index.ts'
 import type { AgentNoticeLog } from './agent-notices.ts'
-import type { ConversationSettings, ConversationSettingsService } from './conversation-settings/index.ts'
+import type { ConversationSettingsService } from './conversation-settings/index.ts'
 import type { ConversationImageStore } from './conversations/conversation-images.ts'
 import { conversationItems } from './conversations/conversation-items.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
-import type { ListedMessage, ScheduledMessages } from './deferred-messages/scheduled-messages.ts'
-
-/** A conversation at one moment. The interface shows it, and replays the events after `cursor`. */
-export interface ConversationView {
-  conversation: ConversationSummary
-  agent: AgentState
-  settings: ConversationSettings
-  turns: ConversationTurn[]
-  cursor: number
-  /** The cursor holds only as long as the service runs. */
-  eventEpoch: string
-  pendingPrompts: PendingPrompt[]
-  scheduledMessages: ListedMessage[]
-  nativeActivity?: unknown
-}
+import type { ScheduledMessages } from './deferred-messages/scheduled-messages.ts'
 
 export interface ConversationViewServices {
   conversations: ConversationManager

@@ -97,5 +97,3 @@ export function emptyStreamState(): StreamState {
     lastError: undefined,
   }
 }
-
-export type AgentState = { status: 'idle' | 'running' | 'cancelling' } | { status: 'error'; error: string }

@@ -1,6 +1,7 @@
 import type { AgentMessage } from '@earendil-works/pi-agent-core'
 import type { ImageContent, Model } from '@earendil-works/pi-ai'
 import type { ContextUsage, SessionManager } from '@earendil-works/pi-coding-agent'
+import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 
@@ -62,7 +63,7 @@ export type StartAgentTurn = () => boolean
 
 export interface AgentContextUsage extends ContextUsage {
   /** Usage-limit windows that an outside agent's account reported. */
-  limits?: unknown[]
+  limits?: UsageLimit[]
 }
 
 export interface AgentSkill {

@@ -1,10 +1,11 @@
+import type { AgentState, PendingPrompt } from '#shared/agent/conversation-view.ts'
 import type {
   ApprovalDecision,
   ApprovalRequest,
   QuestionnaireReply,
   QuestionnaireRequest,
 } from '#shared/agent/requests.ts'
-import type { ContextLabel, ThreadItem } from '#shared/agent/turns.ts'
+import type { ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { conversationKey } from '../conversation-key.ts'
@@ -12,7 +13,6 @@ import type { StoredConversation } from '../conversations/index.ts'
 import { LiveItems } from '../live-items/index.ts'
 import { promptContextLabels } from '../messages/prompt-context.ts'
 import type { AnswerEntry } from '../messages/questionnaire.ts'
-import type { AgentState, TurnMessage } from './active-turn.ts'
 import type { AgentContextUsage, AgentSession, AgentSkill } from './agent-session.ts'
 import { AgentTurns, isAgentTurnStart } from './agent-turns.ts'
 import { Approvals } from './approvals.ts'
@@ -26,14 +26,6 @@ import { RunEnd } from './run-end.ts'
 import { SessionChanges } from './session-changes.ts'
 import { SessionPool } from './session-pool.ts'
 import { TurnRunner, type NewMessage, type SentMessage } from './turn-runner.ts'
-
-/** A message that waits behind the running turn, as the conversation lists it. */
-export interface PendingPrompt extends Omit<TurnMessage, 'attachmentContext'> {
-  turnId: string
-  contexts?: ContextLabel[]
-  /** It begins at the agent's next step. */
-  steering?: true
-}
 
 /** Owns what is alive in every conversation: its agent session, its turn, its waiting messages and open questions. */
 export class AgentManager {

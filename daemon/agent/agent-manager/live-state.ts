@@ -1,6 +1,7 @@
+import type { AgentState } from '#shared/agent/conversation-view.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
-import type { ActiveTurn, AgentState } from './active-turn.ts'
+import type { ActiveTurn } from './active-turn.ts'
 import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING } from './refusal.ts'
 

@@ -5,7 +5,7 @@ import {
   nativeEffort,
   type AccountRuntimeId,
 } from '#shared/agent/agent-runtimes.ts'
-import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ConversationSettings } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { parseReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
@@ -18,16 +18,6 @@ import type { ConversationModels } from './conversation-models.ts'
 import type { OutsideAgentModel, OutsideAgents } from './outside-agents.ts'
 
 type AccountProfiles = Partial<Record<AccountRuntimeId, string>>
-
-/** What the interface shows of a conversation's choices. */
-export interface ConversationSettings {
-  /** Only while an account other than the system's own is chosen. */
-  accountProfiles?: AccountProfiles
-  model?: ModelRef
-  reasoningLevel?: AgentReasoningLevel
-  nativeReasoningLevel?: string
-  fastMode?: true
-}
 
 /** Refuses a change after the choice was checked and before anything is stored. */
 type Authorize = () => Promise<void> | void

@@ -1,4 +1,5 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 
 /** A model as an outside coding agent lists it. */
@@ -20,7 +21,7 @@ export interface OutsideAgents {
   /** Nothing when the account's list can't be read soon enough. */
   offeredModels(runtime: string, profileId: string): Promise<OutsideAgentModel[] | undefined>
   /** Usage windows that the account last reported. */
-  cachedLimits(runtime: string, profileId?: string): unknown[] | undefined
+  cachedLimits(runtime: string, profileId?: string): UsageLimit[] | undefined
   defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
   defaultProfileId(runtime: AccountRuntimeId): string | undefined
   hasProfile(runtime: AccountRuntimeId, profileId: string): boolean

@@ -1,15 +1,11 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import type { ResponseFigures } from '#shared/agent/conversation-view.ts'
 
 /** Shorter answers say nothing about speed. */
 const MIN_MEASURED_SECONDS = 0.5
 
-/** What the provider reported of the latest answer. Figures with the scope "turn" are a whole turn's. */
-export interface LastResponse {
-  outputTokens: number
-  tokensPerSecond?: number
-  speedScope?: 'turn'
-  cacheHitPercent?: number
-  cacheScope?: 'turn'
+/** What the provider reported of the latest answer. */
+export interface LastResponse extends ResponseFigures {
   /** Left out when the context was compacted since. */
   contextTokens?: number
 }

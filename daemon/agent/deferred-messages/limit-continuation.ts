@@ -1,3 +1,4 @@
+import type { LimitResume } from '#shared/agent/conversation-view.ts'
 import { limitResumeAt, type UsageLimit } from '#shared/agent/limit-resume.ts'
 import { conversationKey } from '../conversation-key.ts'
 
@@ -17,12 +18,6 @@ export interface LimitSnapshot {
   projectBusy: boolean
   /** Sends the continuation. */
   send(): void
-}
-
-/** What the card of the stopped turn tells. */
-interface LimitStatus {
-  at: number
-  state: 'armed' | 'skipped' | 'off'
 }
 
 interface Schedule {
@@ -66,7 +61,7 @@ export class LimitContinuations {
     for (const schedule of this.#schedules.values()) if (schedule.at === undefined) this.#settleSoon(schedule)
   }
 
-  async status(projectId: string, conversationId: string): Promise<LimitStatus | undefined> {
+  async status(projectId: string, conversationId: string): Promise<LimitResume | undefined> {
     const schedule = this.#schedules.get(conversationKey(projectId, conversationId))
     const snapshot = schedule && (await this.#settle(schedule))
     if (!snapshot || schedule.at === undefined) return undefined

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
+import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/contained-path.ts'
@@ -19,19 +20,11 @@ const StoredMessage = Type.Object({
 type StoredMessage = Type.Static<typeof StoredMessage>
 const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) }))
 
-interface ScheduledMessage extends StoredMessage {
+interface KeptMessage extends StoredMessage {
   /** Its time passed while the application was closed: it is left to the person. */
   missed: boolean
   /** It was sent, and is here only so that its text outlives the service. */
   queued?: boolean
-}
-
-/** A message as its conversation shows it. */
-export interface ListedMessage {
-  id: string
-  prompt: string
-  at: number
-  missed?: true
 }
 
 interface ScheduledMessagesOptions {
@@ -41,7 +34,7 @@ interface ScheduledMessagesOptions {
    * can't go now.
    */
   lookup(projectId: string, conversationId: string, prompt: string): Promise<(() => boolean) | undefined>
-  changed(projectId: string, conversationId: string, messages: ListedMessage[]): void
+  changed(projectId: string, conversationId: string, messages: ScheduledMessage[]): void
   warn(message: string, error: unknown): void
 }
 
@@ -54,7 +47,7 @@ class ScheduledMessagesError extends Error {
 export class ScheduledMessages {
   readonly #options: ScheduledMessagesOptions
   readonly #path: string
-  readonly #messages = new Map<string, ScheduledMessage>()
+  readonly #messages = new Map<string, KeptMessage>()
   #problem: string | undefined
   #timer: NodeJS.Timeout | undefined
   #saves: Promise<unknown> = Promise.resolve()
@@ -79,7 +72,7 @@ export class ScheduledMessages {
   }
 
   /** The earliest first. */
-  list(projectId: string, conversationId: string): ListedMessage[] {
+  list(projectId: string, conversationId: string): ScheduledMessage[] {
     return [...this.#messages.values()]
       .filter((message) => message.projectId === projectId && message.conversationId === conversationId)
       .filter(({ queued }) => !queued)
@@ -175,7 +168,7 @@ export class ScheduledMessages {
     this.#arm()
   }
 
-  async #send(message: ScheduledMessage) {
+  async #send(message: KeptMessage) {
     const { id, projectId, conversationId, prompt } = message
     const send = await this.#options.lookup(projectId, conversationId, prompt)
     // The person may have removed it meanwhile; from here to the send nothing else can come between.
@@ -185,7 +178,7 @@ export class ScheduledMessages {
     this.#announce(message)
   }
 
-  #announce({ projectId, conversationId }: ScheduledMessage) {
+  #announce({ projectId, conversationId }: KeptMessage) {
     this.#save()
     this.#options.changed(projectId, conversationId, this.list(projectId, conversationId))
     this.#arm()

@@ -1,4 +1,5 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ContextUsage, ConversationSettings, ConversationView } from '#shared/agent/conversation-view.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { ConversationAttachment, ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
@@ -7,7 +8,6 @@ import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { getBytes, json, query, requestDirect, route } from '../route.ts'
 import { workspaceWriteHeaders } from '../service-connection.ts'
-import type { ContextUsage, ConversationSettings, ConversationView } from './conversation-answers.ts'
 import { toModelRef } from './models.ts'
 
 export function listConversations(projectId: string): Promise<ConversationSummary[]> {

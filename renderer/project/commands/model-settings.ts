@@ -1,7 +1,7 @@
 import { isAgentRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ConversationSettings } from '#shared/agent/conversation-view.ts'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { ConversationSettings } from '../../client/requests/conversation-answers.ts'
 import {
   setConversationAccountProfile,
   setConversationFastMode,

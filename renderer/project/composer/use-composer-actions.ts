@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import type { PendingPrompt, ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
-import type { PendingPrompt, ScheduledMessage } from '../../client/requests/conversation-answers.ts'
 import { addAttachments, type AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
 import type { ComposerDraft } from '../../composer/drafts/composer-draft.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ContextUsage } from '../../client/requests/conversation-answers.ts'
+import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import { getContextUsage } from '../../client/requests/conversations.ts'
 
 interface ContextUsageOptions {

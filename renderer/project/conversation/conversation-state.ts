@@ -1,14 +1,14 @@
-import type { ApprovalRequest } from '#shared/agent/requests.ts'
-import type { ConversationSummary, ConversationTurn } from '#shared/agent/turns.ts'
-import type { RuntimeEvent } from '#shared/core/events.ts'
-import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { withRename, type PageRename, type PublicationRecord } from '#shared/publish/publish-v1.ts'
 import type {
   ConversationSettings,
   ConversationView,
   PendingPrompt,
   ScheduledMessage,
-} from '../../client/requests/conversation-answers.ts'
+} from '#shared/agent/conversation-view.ts'
+import type { ApprovalRequest } from '#shared/agent/requests.ts'
+import type { ConversationSummary, ConversationTurn } from '#shared/agent/turns.ts'
+import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { withRename, type PageRename, type PublicationRecord } from '#shared/publish/publish-v1.ts'
 import { applyRuntimeEvent } from './apply-runtime-event.ts'
 import { buildUserTurn } from './turn-items.ts'
 

@@ -1,3 +1,4 @@
+import type { ConversationSettings, ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type {
   ConversationSummary,
   ModelChangeItem,
@@ -10,7 +11,6 @@ import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { ConversationSettings, ScheduledMessage } from '../../client/requests/conversation-answers.ts'
 import type { PublishedGame } from '../publishing/publication.ts'
 import type { NativeActivity } from './conversation-state.ts'
 import type { PromptRecord } from './turn-items.ts'

@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import type { ContextUsage } from '../../client/requests/conversation-answers.ts'
+import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
 import type { MarkdownOptions } from '../../ui/markdown/markdown-context.ts'
 

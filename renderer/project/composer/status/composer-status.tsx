@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { ContextUsage, ResponseFigures } from '../../../client/requests/conversation-answers.ts'
+import type { ContextUsage, ResponseFigures } from '#shared/agent/conversation-view.ts'
 import { t } from '../../../i18n/translate.ts'
 import { AgentUsageDetails } from '../../../ui/agent-usage/agent-usage.tsx'
 import { ProgressBar } from '../../../ui/kit/waiting.tsx'

@@ -1,4 +1,4 @@
-import type { ContextUsage } from '../../../client/requests/conversation-answers.ts'
+import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 
 /** 1500 is "1.5K". */
 export function formatTokenCount(count: number): string {

@@ -1,5 +1,5 @@
+import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import { LIMIT_RESUME_PROMPT } from '#shared/agent/limit-resume.ts'
-import type { ScheduledMessage } from '../../../client/requests/conversation-answers.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 
 const MINUTE = 60_000

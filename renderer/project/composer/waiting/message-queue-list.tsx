@@ -1,4 +1,4 @@
-import type { PendingPrompt } from '../../../client/requests/conversation-answers.ts'
+import type { PendingPrompt } from '#shared/agent/conversation-view.ts'
 import { t } from '../../../i18n/translate.ts'
 import { CloseIcon, EditIcon, ListIcon, SteerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'

@@ -1,4 +1,4 @@
-import type { ScheduledMessage } from '../../../client/requests/conversation-answers.ts'
+import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ClockIcon, CloseIcon, EditIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
