@@ -184,7 +184,7 @@ test.each([
   ['{"error":null}', "The assistant couldn't answer"],
   ['{"event":1}\n', 'The assistant stopped without an answer'],
 ])('a plugin assistant answers %j', async (body, result) => {
-  const { runPluginAssistant } = await import('../../renderer/client/plugin-assistant.ts')
+  const { runPluginAssistant } = await import('../../renderer/client/requests/plugin-assistant.ts')
   handler = ({ url: path }, response) => {
     expect(path).toBe('/projects/p1/plugin-assistant/publisher/name')
     response.end(body)

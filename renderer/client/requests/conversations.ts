@@ -148,6 +148,31 @@ export function compactConversation(
   return apiRequest(`${conversation(projectId, conversationId)}/compact`, json('POST', body))
 }
 
+/** Sends a prompt. The service starts the turn, or queues it while the agent works. */
+export function postTurn(
+  projectId: string,
+  conversationId: string,
+  prompt: string,
+  references: readonly unknown[] = [],
+  images: readonly unknown[] = [],
+  mode: 'normal' | 'planning' = 'normal',
+  mentions: readonly unknown[] = [],
+  attachments: readonly Pick<UploadedAttachment, 'id' | 'batchId'>[] = [],
+  contexts: readonly unknown[] = [],
+): Promise<{ turnId: string; queued: boolean }> {
+  const body = {
+    prompt,
+    mode: mode === 'planning' ? mode : undefined,
+    mentions: given(mentions),
+    references: given(references),
+    images: given(images),
+    attachments: given(attachments.map(({ id, batchId }) => ({ id, batchId }))),
+    contexts: given(contexts),
+  }
+  const path = `${conversation(projectId, conversationId)}/turns${query({ locale: currentLanguage })}`
+  return apiRequest(path, json('POST', body))
+}
+
 /** Sends the last message again in other words. */
 export function reviseLastTurn(
   projectId: string,
@@ -271,4 +296,9 @@ export async function getConversationImage(reference: string, signal?: AbortSign
 
 function conversation(projectId: string, conversationId: string) {
   return route`/projects/${projectId}/conversations/${conversationId}`
+}
+
+/** JSON leaves out what is undefined. */
+function given<Item>(list: readonly Item[]) {
+  return list.length > 0 ? list : undefined
 }

@@ -94,6 +94,14 @@ export async function getPluginProjectTypeCover(type: string, signal?: AbortSign
   return getBytes(route`/plugins/${plugin}/project-types/${typeId}/cover`, signal)
 }
 
+export function getPluginProviderIcon(providerId: string, signal?: AbortSignal): Promise<Blob> {
+  return getBytes(route`/plugin-providers/${providerId}/icon`, signal)
+}
+
+export function getPluginAgentIcon(agentId: string, signal?: AbortSignal): Promise<Blob> {
+  return getBytes(route`/plugin-agents/${agentId}/icon`, signal)
+}
+
 /** The plugins and skills that a first message may name. */
 export function getComposerCapabilities(): Promise<ComposerCapabilities> {
   return apiRequest(`/composer/capabilities${query({ locale: currentLanguage })}`)

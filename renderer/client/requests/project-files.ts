@@ -13,6 +13,24 @@ export function getProjectFileContent(projectId: string, path: string): Promise<
   return apiRequest(route`/projects/${projectId}/files/content` + query({ path }))
 }
 
+/** A project's file. As a tile it is a small picture of it, empty where the service has none. */
+export async function getProjectFileBlob(
+  projectId: string,
+  path: string,
+  signal?: AbortSignal,
+  tile = false,
+): Promise<Blob> {
+  const file = route`/projects/${projectId}/files/raw` + query({ path, thumbnail: tile ? 'tile' : undefined })
+  const response = await requestDirect(file, { signal })
+
+  // A video without a small picture comes whole, and nobody wants to wait for it.
+  if (tile && response.headers.get('content-type')?.startsWith('video/')) {
+    await response.body?.cancel()
+    return new Blob()
+  }
+  return response.blob()
+}
+
 export function createProjectFile(
   projectId: string,
   parent: string,

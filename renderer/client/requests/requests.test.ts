@@ -2,12 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ApiError } from '../api-error.ts'
 import { rememberLastProject } from '../general-preferences.ts'
 import { onProjectRemoved } from '../project-changes.ts'
-import { getProjectFileBlob } from '../project-files.ts'
 import { listCommunityGames } from './community.ts'
 import { runConnectionAction } from './connections.ts'
 import { compactConversation, getConversationImage } from './conversations.ts'
 import { listAudioProviderVoices, saveProjectGenerationModels, setDefaultMediaModel } from './media-models.ts'
 import { getModels, setCloudSession, setDefaultModel } from './models.ts'
+import { getProjectFileBlob } from './project-files.ts'
 import { getModelThumbnail, modelThumbnailQuery, putModelThumbnail } from './project-files.ts'
 import {
   archiveProjectName,

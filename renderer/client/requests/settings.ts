@@ -1,8 +1,7 @@
+import type { OnboardingState } from '#shared/core/onboarding.ts'
 import type { UsageStats } from '#shared/models/usage-stats.ts'
 import { apiRequest } from '../api-request.ts'
 import { json } from '../route.ts'
-
-// The small settings that the service keeps. Those of the network and of the first set-up are in `../settings-requests.ts`.
 
 export interface AgentInstructions {
   custom: string
@@ -77,6 +76,63 @@ export function getQuestionSettings(): Promise<QuestionSettings> {
 
 export function saveQuestionSettings(delaySeconds: number): Promise<QuestionSettings> {
   return apiRequest('/settings/questions', json('PUT', { delaySeconds }))
+}
+
+export interface NetworkSettings {
+  mode: 'auto' | 'manual' | 'direct'
+  /** Kept as a draft in the other modes. */
+  proxyUrl: string
+  noProxy: string
+}
+
+export interface NetworkRoute {
+  source: 'direct' | 'manual' | 'system' | 'environment'
+  httpProxy?: string
+  httpsProxy?: string
+  noProxy?: string
+}
+
+export interface NetworkView {
+  settings: NetworkSettings
+  active: NetworkRoute
+  detected: NetworkRoute
+  requiresRestart: boolean
+  systemProxyAvailable: boolean
+  problem?: string
+}
+
+export interface NetworkTestResult {
+  reachable: boolean
+  target: string
+  route: NetworkRoute
+  statusCode?: number
+  elapsedMs: number
+  error?: string
+}
+
+export function getNetworkSettings(): Promise<NetworkView> {
+  return apiRequest('/settings/network')
+}
+
+export function setNetworkSettings(settings: NetworkSettings): Promise<NetworkView> {
+  return apiRequest('/settings/network', json('PUT', settings))
+}
+
+/** Looks up the system's proxy again. */
+export function detectNetworkSettings(): Promise<NetworkView> {
+  return apiRequest('/settings/network/detect', { method: 'POST' })
+}
+
+export function testNetworkSettings(settings: NetworkSettings): Promise<NetworkTestResult> {
+  return apiRequest('/settings/network/test', json('POST', settings))
+}
+
+export function getOnboarding(): Promise<OnboardingState> {
+  return apiRequest('/settings/onboarding')
+}
+
+export function saveOnboarding(change: Partial<Omit<OnboardingState, 'version'>>): Promise<OnboardingState> {
+  return apiRequest('/settings/onboarding', json('PUT', change))
 }
 
 export function getUsage(): Promise<UsageStats> {

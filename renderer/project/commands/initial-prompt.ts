@@ -1,6 +1,6 @@
 import type { InitialPrompt } from '../../boot/page-props.ts'
 import { ApiError } from '../../client/api-error.ts'
-import { postTurn } from '../../client/post-turn.ts'
+import { postTurn } from '../../client/requests/conversations.ts'
 import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
 import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { OnboardingState } from '#shared/core/onboarding.ts'
 import { waitForService } from '../../client/api-request.ts'
-import { getOnboarding, saveOnboarding } from '../../client/settings-requests.ts'
+import { getOnboarding, saveOnboarding } from '../../client/requests/settings.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 
 const FIRST_STATE: OnboardingState = { version: 1, status: 'pending', step: 'welcome' }

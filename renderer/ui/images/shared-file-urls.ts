@@ -1,4 +1,4 @@
-import { getProjectFileBlob } from '../../client/project-files.ts'
+import { getProjectFileBlob } from '../../client/requests/project-files.ts'
 
 interface SharedFile {
   users: number

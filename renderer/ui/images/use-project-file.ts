@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { getProjectFileBlob } from '../../client/project-files.ts'
+import { getProjectFileBlob } from '../../client/requests/project-files.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import type { ImageLoaderStore } from './image-loader-store.ts'
 import { useAssetLookup } from './project-assets.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { MODELS_CHANGED_EVENT } from '../../client/models-changed.ts'
-import { getPluginAgentIcon, getPluginProviderIcon } from '../../client/plugin-icons.ts'
+import { getPluginAgentIcon, getPluginProviderIcon } from '../../client/requests/plugins.ts'
 
 interface CachedIcon {
   result: Promise<string | undefined>

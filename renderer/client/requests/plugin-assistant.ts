@@ -1,6 +1,7 @@
-import { readApiError } from './api-error.ts'
-import { authHeaders, serviceUrl } from './service-connection.ts'
-import { getWorkspaceVersion } from './workspace-versions.ts'
+import { readApiError } from '../api-error.ts'
+import { route, sendDirect } from '../route.ts'
+import { getWorkspaceVersion } from '../workspace-versions.ts'
+import { pluginIdPath } from './plugins.ts'
 
 interface AssistantLine {
   event?: unknown
@@ -17,21 +18,13 @@ export async function runPluginAssistant(
   onEvent: (event: unknown) => void,
   signal: AbortSignal,
 ): Promise<unknown> {
-  // The slash of "publisher/name" divides two segments of the route.
-  const plugin = pluginId.split('/').map(encodeURIComponent).join('/')
-  const response = await fetch(
-    serviceUrl(`/projects/${encodeURIComponent(projectId)}/plugin-assistant/${plugin}`),
-    {
-      method: 'POST',
-      headers: {
-        'content-type': 'application/json',
-        ...authHeaders(),
-        'x-workspace-version': getWorkspaceVersion(projectId),
-      },
-      body: JSON.stringify({ ...request, panel }),
-      signal,
-    },
-  )
+  const path = route`/projects/${projectId}/plugin-assistant/` + pluginIdPath(pluginId)
+  const response = await sendDirect(path, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', 'x-workspace-version': getWorkspaceVersion(projectId) },
+    body: JSON.stringify({ ...request, panel }),
+    signal,
+  })
   if (!response.ok || !response.body) throw await readApiError(response)
 
   for await (const line of textLines(response.body)) {
