@@ -38,6 +38,11 @@ export class ServiceUnavailableError extends Error {
   }
 }
 
+/** What to tell the person of any failure. */
+export function errorText(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure)
+}
+
 export async function readApiError(response: Response): Promise<ApiError> {
   const body: unknown = await response.json().catch(() => ({})) // a failure without JSON still has its status
   return apiErrorFromResponse(response.status, body)

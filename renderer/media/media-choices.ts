@@ -72,7 +72,3 @@ export function audioUsageCatalog<Model extends AudioModel>(
 export function modelKey({ provider, id }: ModelRef): string {
   return JSON.stringify([provider, id])
 }
-
-export function errorText(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure)
-}

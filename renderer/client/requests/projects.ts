@@ -7,6 +7,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { seedWorkspaceLayout } from '../../project/workspace-layout.ts'
+import { errorText } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { forgetLastProject } from '../general-preferences.ts'
@@ -87,7 +88,7 @@ export async function deleteProject(projectId: string): Promise<void> {
 
 /** The shell's own sentence, without what its transport puts before it. */
 export function cleanBridgeError(error: unknown): Error {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   return new Error(message.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, ''), {
     cause: error,
   })

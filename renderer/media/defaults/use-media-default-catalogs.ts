@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { errorText } from '../../client/api-error.ts'
 import { onModelsChanged } from '../../client/models-changed.ts'
 import {
   getAudioModelCatalog,
@@ -10,7 +11,7 @@ import {
   getModel3DCatalog,
   getVideoModelCatalog,
 } from '../../client/requests/media-models.ts'
-import { audioUsageCatalog, errorText } from '../media-choices.ts'
+import { audioUsageCatalog } from '../media-choices.ts'
 
 export interface MediaModel extends ModelRef {
   name: string

@@ -1,12 +1,11 @@
 import { useState } from 'react'
 import type { TurnChange } from '#shared/agent/turns.ts'
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { getUnfinishedChanges, restoreUnfinished } from '../../client/requests/checkpoints.ts'
 import { t } from '../../i18n/translate.ts'
 import { WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import '../changes/texts.ts'
-import { errorText } from '../window/project-window.ts'
 import './cards.css'
 
 interface UnfinishedRestoreNoticeProps {

@@ -1,8 +1,8 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react'
 import type { TurnChange } from '#shared/agent/turns.ts'
+import { errorText } from '../../client/api-error.ts'
 import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
 import type { Direction, FileView } from '../commands/file-changes.ts'
-import { errorText } from '../window/project-window.ts'
 
 export type Loading<Value> =
   | { status: 'loading' }

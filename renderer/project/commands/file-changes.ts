@@ -1,4 +1,4 @@
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import {
   getCheckpointChanges,
   getCheckpointFile,
@@ -10,7 +10,7 @@ import {
 } from '../../client/requests/checkpoints.ts'
 import { ensurePreview } from '../../client/requests/preview.ts'
 import { getProject } from '../../client/requests/projects.ts'
-import { errorText, type ProjectWindow } from '../window/project-window.ts'
+import { type ProjectWindow } from '../window/project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
 
 export type Direction = 'undo' | 'reapply'

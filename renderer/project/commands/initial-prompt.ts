@@ -1,10 +1,10 @@
 import type { InitialPrompt } from '../../boot/page-props.ts'
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { postTurn } from '../../client/requests/conversations.ts'
 import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
 import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'
-import { errorText, type ProjectWindow } from '../window/project-window.ts'
+import { type ProjectWindow } from '../window/project-window.ts'
 import { refreshSettings, showNeededPanel } from './send-turn.ts'
 
 /** Sends the message that the project was made with. What can't be sent goes back into the composer. */

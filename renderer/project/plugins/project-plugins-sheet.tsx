@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../client/api-error.ts'
 import {
   deleteProjectPluginFork,
   forkProjectPlugin,
@@ -18,7 +19,6 @@ import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { PluginRowIcon } from '../../ui/plugins/plugin-icon.tsx'
 import type { ProjectPluginsProps } from '../part-props.ts'
-import { errorText } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import './project-plugins-sheet.css'

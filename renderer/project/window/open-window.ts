@@ -1,3 +1,4 @@
+import { errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { createConversation, listConversations } from '../../client/requests/conversations.ts'
@@ -8,7 +9,7 @@ import { t } from '../../i18n/translate.ts'
 import type { ConversationDetail } from '../conversation/conversation-state.ts'
 import { loadConversationDetail } from '../conversation/load-conversation.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
-import { errorText, type ProjectWindow } from './project-window.ts'
+import { type ProjectWindow } from './project-window.ts'
 
 /** Loads a project and the conversation to show, and follows its events until `stopFollowing`. */
 export async function openWindow(window: ProjectWindow, signal: AbortSignal): Promise<void> {

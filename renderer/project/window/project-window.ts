@@ -3,6 +3,7 @@ import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
+import { errorText } from '../../client/api-error.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { NO_CAPABILITIES, type ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
 import type { useToast } from '../../ui/overlays/toast.tsx'
@@ -152,8 +153,4 @@ export class ProjectWindow {
   raisePluginsRevision() {
     this.set({ pluginsRevision: this.state.pluginsRevision + 1 })
   }
-}
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -9,6 +9,7 @@ import { useNearViewport } from '../../media/use-near-viewport.ts'
 import { VideoIcon } from '../../ui/icons/icon-set.tsx'
 import { useProjectFileImage } from '../../ui/images/use-project-file.ts'
 import { LoadingState, Spinner } from '../../ui/kit/waiting.tsx'
+import { fileNameOf } from '../../ui/markdown/workspace-path.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
 
 interface ToolArtifactStripProps {
@@ -42,7 +43,7 @@ export function ToolArtifactStrip({ artifacts, pending }: ToolArtifactStripProps
 function ModelArtifactTile({ path }: { path: string }) {
   const { projectId, workspaceRevision } = useTimelineScope()
   const [open, setOpen] = useState(false)
-  const name = fileName(path)
+  const name = fileNameOf(path)
   return (
     <span className="tool-artifact" title={name}>
       <button type="button" aria-label={t('imageViewer.open', { name })} onClick={() => setOpen(true)}>
@@ -75,7 +76,7 @@ function MediaArtifactTile({ artifact: { type, path } }: { artifact: ToolArtifac
   const { projectId } = useTimelineScope()
   const { ref, near } = useNearViewport<HTMLSpanElement>()
   const { url, source } = useProjectFileImage(projectId, path, { enabled: near })
-  const name = fileName(path)
+  const name = fileNameOf(path)
   return (
     <span ref={ref} className="tool-artifact" title={name}>
       {url &&
@@ -115,8 +116,4 @@ function VideoTile({ url, name }: { url: string; name: string }) {
       )}
     </>
   )
-}
-
-function fileName(path: string) {
-  return path.slice(path.lastIndexOf('/') + 1)
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { EXAMPLE_DOWNLOAD_UNAVAILABLE } from '#shared/projects/examples.ts'
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { getExampleCover, listExamples, type ExampleProject } from '../../client/requests/projects.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
@@ -38,5 +38,5 @@ export function exampleErrorText(error: unknown): string {
   if (error instanceof ApiError && error.code === EXAMPLE_DOWNLOAD_UNAVAILABLE) {
     return t('examples.downloadFailed')
   }
-  return error instanceof Error ? error.message : String(error)
+  return errorText(error)
 }

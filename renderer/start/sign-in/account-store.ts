@@ -1,3 +1,4 @@
+import { errorText } from '../../client/api-error.ts'
 import type { DesktopBridge } from '../../client/desktop-bridge.ts'
 import { getAccountProfile, updateAccountProfile } from '../../client/requests/community.ts'
 import { t } from '../../i18n/translate.ts'
@@ -250,5 +251,5 @@ export function oauthCode(callback: string): string {
 
 function authErrorText(error: unknown) {
   if (error instanceof AccountNetworkError) return t('auth.network')
-  return error instanceof Error ? error.message : String(error)
+  return errorText(error)
 }

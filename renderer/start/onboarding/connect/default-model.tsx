@@ -1,5 +1,6 @@
 import { t } from '../../../i18n/translate.ts'
 import { ChipSelect } from '../../../media/choices/chip-select.tsx'
+import { modelKey } from '../../../media/media-choices.ts'
 import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
 import { ProviderMark } from '../../../ui/providers/provider-mark.tsx'
 
@@ -33,8 +34,4 @@ export function OnboardingDefaultModel({ models, model, busy, onChange }: Onboar
       )}
     </div>
   )
-}
-
-function modelKey({ provider, id }: CatalogModel) {
-  return `${provider}/${id}`
 }
