@@ -1,5 +1,10 @@
 import type { CSSProperties } from 'react'
-import { DOCK_AREAS, DOCK_SIDE_AREAS, type DockAreaName, type PanelLayout } from '../project/panel-layout.ts'
+import {
+  DOCK_AREAS,
+  DOCK_SIDE_AREAS,
+  type DockAreaName,
+  type PanelLayout,
+} from '../project/layout/panel-layout.ts'
 
 /** Of the columns at the sides, and of the rows above the bottom area. */
 export const DOCK_MIN_SIDE = 160

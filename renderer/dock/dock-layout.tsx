@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type DragEvent, type ReactNode } from 'react'
 import { t } from '../i18n/translate.ts'
-import { closePanel, movePanel, type DockAreaName, type PanelLayout } from '../project/panel-layout.ts'
+import { closePanel, movePanel, type DockAreaName, type PanelLayout } from '../project/layout/panel-layout.ts'
 import { classes } from '../ui/kit/classes.ts'
 import { DockAreaView } from './dock-area.tsx'
 import { dockGrid, emptySideAreas, isStacked, shownAreas } from './dock-grid.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { t } from '../i18n/translate.ts'
-import type { DockAreaName } from '../project/panel-layout.ts'
+import type { DockAreaName } from '../project/layout/panel-layout.ts'
 import { DOCK_MIN_SIDE } from './dock-grid.ts'
 
 const DOCK_MIN_RESIZE = 200

@@ -1,7 +1,7 @@
 import { useRef, type DragEvent, type KeyboardEvent, type Ref, type WheelEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../i18n/translate.ts'
-import { DOCK_AREAS, type DockAreaName } from '../project/panel-layout.ts'
+import { DOCK_AREAS, type DockAreaName } from '../project/layout/panel-layout.ts'
 import { CloseIcon } from '../ui/icons/icon-set.tsx'
 import { classes } from '../ui/kit/classes.ts'
 import { useContextMenu, type MenuItem } from '../ui/overlays/menu.tsx'

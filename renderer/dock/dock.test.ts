@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { defaultDockLayout, movePanel } from '../project/panel-layout.ts'
+import { defaultDockLayout, movePanel } from '../project/layout/panel-layout.ts'
 import { dockGrid, isStacked, shownAreas } from './dock-grid.ts'
 import { DockToolbarScope } from './toolbar-scope.ts'
 

@@ -3,7 +3,7 @@ import { defaultProjectName } from '#shared/projects/project-names.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
 import type { ProjectTypeOption } from '#shared/projects/project-types.ts'
 import { t } from '../i18n/translate.ts'
-import { isPanelBuilt } from '../project/layout/built-panels.ts'
+import { isPanelBuilt } from '../project/layout/panels.ts'
 import './texts.ts'
 
 /** A type that an installed plugin adds. */

@@ -6,7 +6,7 @@ import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.t
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { seedWorkspaceLayout } from '../../project/workspace-layout.ts'
+import { seedWorkspaceLayout } from '../../project/layout/workspace-layout.ts'
 import { errorText } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
 import { desktopBridge } from '../desktop-bridge.ts'

@@ -7,16 +7,21 @@ import {
   visiblePanels,
   type LayoutPreset,
   type PanelLayout,
-} from '../panel-layout.ts'
-import { availablePanels, canEnableWebPreview, defaultPanelArea, initiallyClosedPanels } from '../panels.ts'
+} from './panel-layout.ts'
+import {
+  availablePanels,
+  canEnableWebPreview,
+  defaultPanelArea,
+  initiallyClosedPanels,
+  isPanelBuilt,
+} from './panels.ts'
 import {
   keepPluginPanels,
   loadDockLayout,
   reconcileDockLayout,
   saveWorkspaceLayout,
   type WorkspaceLayout,
-} from '../workspace-layout.ts'
-import { isPanelBuilt } from './built-panels.ts'
+} from './workspace-layout.ts'
 
 /** Which panels a project offers, where they stand, and how they are brought forward. */
 export function usePanelLayout(project: ProjectRecord | undefined) {

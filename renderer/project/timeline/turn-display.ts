@@ -52,7 +52,7 @@ export function turnDisplay(turn: ShownTurn, now = Date.now(), waitingForInput =
   if (status !== 'inProgress') {
     return {
       ...display,
-      work: groupWork(rest.filter((item) => isWork(item) && item.type !== 'reasoning')),
+      work: groupWork(retriesLast(rest.filter((item) => isWork(item) && item.type !== 'reasoning'))),
       messages: rest.filter((item) => !isWork(item)),
       finalMessages: answers,
       working: false,
@@ -75,7 +75,7 @@ export function turnDisplay(turn: ShownTurn, now = Date.now(), waitingForInput =
     ...display,
     work: isStreaming
       ? groupWork(tail.slice(0, -streaming.length))
-      : groupWork(tail, { active: noAnswer, waiting }),
+      : groupWork(activeRetryId ? retriesLast(tail) : tail, { active: noAnswer, waiting }),
     messages: [],
     finalMessages: [...answers, ...(streaming as AgentMessageItem[])],
     working,
@@ -165,6 +165,11 @@ function isWork(item: ThreadItem): boolean {
 function isStreamedCommentary(item: ThreadItem) {
   const isOpen = item.type === 'agentMessage' && !item.phase && item.status === 'inProgress'
   return isOpen && item.text.trim() !== ''
+}
+
+/** A retry keeps its first place in the turn, but it speaks of the attempts that came after it as well. */
+function retriesLast(items: readonly ThreadItem[]) {
+  return items.toSorted((a, b) => Number(a.type === 'retry') - Number(b.type === 'retry'))
 }
 
 function hasText(items: readonly ThreadItem[]) {

@@ -4,7 +4,7 @@ import { DockLayout } from '../../dock/dock-layout.tsx'
 import { DockMount } from '../../dock/dock-mount.tsx'
 import { createDockViewNodes, disposeDockViewNodes } from '../../dock/dock-nodes.ts'
 import { DockToolbarItem, DockToolbarProvider } from '../../dock/dock-toolbar.tsx'
-import { defaultDockLayout, movePanel } from '../../project/panel-layout.ts'
+import { defaultDockLayout, movePanel } from '../../project/layout/panel-layout.ts'
 import { ChatIcon, CodeIcon, GalleryIcon, GamepadIcon, PlugIcon, RefreshIcon } from '../icons/icon-set.tsx'
 import { IconButton } from '../kit/button.tsx'
 

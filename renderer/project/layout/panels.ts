@@ -1,9 +1,9 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import { desktopBridge } from '../client/desktop-bridge.ts'
-import { t } from '../i18n/translate.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
 import type { DockAreaName } from './panel-layout.ts'
-import './texts.ts'
+import '../texts.ts'
 
 type Project = Pick<ProjectRecord, 'type' | 'pluginType' | 'webPreviewEnabled'>
 
@@ -32,6 +32,13 @@ export function canEnableWebPreview(project: Project): boolean {
 
 export function initiallyClosedPanels(project: Project): string[] {
   return GAME_TYPES.includes(project.type) ? ['design', 'code', 'assets'] : []
+}
+
+/** The other panels, and the project types that live in them, come with the parts that fill them. */
+const BUILT_PANELS = ['chat', 'game']
+
+export function isPanelBuilt(panel: string): boolean {
+  return BUILT_PANELS.includes(panel)
 }
 
 /** Where a panel goes by itself. `homes` holds what plugins declare for theirs. */

@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { readStored, writeStored } from '../client/local-storage.ts'
+import { readStored, writeStored } from '../../client/local-storage.ts'
 import { DOCK_AREAS, defaultDockLayout, eachArea, type PanelHomes, type PanelLayout } from './panel-layout.ts'
 import { availablePanels, defaultPanelArea, initiallyClosedPanels, isHeldBackPanel } from './panels.ts'
 
