@@ -9,6 +9,7 @@ import {
   projectEngaged,
 } from '#shared/projects/project-runtime.ts'
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectWorkspaceError } from '../projects/errors.ts'
@@ -62,17 +63,12 @@ const MAX_INPUT_MAP_BYTES = 16 * 1024
 /** Starts a project's game, tells how it would start, and steers the pages that show it. */
 export function previewRoutes(server: HttpServer, services: PreviewRouteServices) {
   const { projects, previews, tuning, restoreLocalMultiplayer, writes, pluginWrites } = services
-  const find = (id: string) => {
-    const project = projects.get(id)
-    if (!project) throw new RequestError(404, 'Project not found')
-    return project
-  }
   withErrorReplies(server, (scope) => {
     scope.post(
       '/projects/:projectId/preview',
       { schema: { params: ProjectParams, querystring: StartQuery } },
       async ({ params, query, log }, reply) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         const [inBackground, reuse] = [query.background === '1', query.reuse === '1']
         if (inBackground && !projectEngaged(project)) {
           const message = 'This project came from elsewhere and runs only once the person starts it.'
@@ -103,7 +99,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
       '/projects/:projectId/preview/inspect',
       { schema: { params: ProjectParams, body: runSettingsSchema } },
       ({ params, body }) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         try {
           validatePreviewSettings(body)
         } catch (error) {
@@ -116,7 +112,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
       '/projects/:projectId/preview/picking',
       { schema: { params: ProjectParams, body: Picking } },
       async ({ params, body: { client, active } }, reply) => {
-        const isShown = previews.setPicking(find(params.projectId), client, active)
+        const isShown = previews.setPicking(findProject(projects, params), client, active)
         if (!isShown && active) throw new RequestError(409, 'The preview is not running')
         return reply.code(204).send()
       },
@@ -125,7 +121,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
       '/projects/:projectId/preview/input-map',
       { schema: { params: ProjectParams, body: InputMapChoice }, bodyLimit: MAX_INPUT_MAP_BYTES },
       async ({ params, body: { map } }, reply) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         if (map !== null && !isGamepadKeyMap(map)) throw new RequestError(400, 'Invalid input map')
         previews.setInputMap(project, map ?? undefined)
         return reply.code(204).send()
@@ -135,7 +131,7 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
       '/projects/:projectId/tuning/save',
       { schema: { params: ProjectParams } },
       async ({ params }) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         const undoable = async (save: () => Promise<void>) =>
           pluginWrites
             ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id

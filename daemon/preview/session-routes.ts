@@ -1,7 +1,8 @@
 import Type from 'typebox'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import { withErrorReplies } from '../core/http/error-reply.ts'
+import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 
 interface Services {
@@ -37,17 +38,12 @@ const TuningDraft = Type.Object(
 
 /** Keeps a preview alive while an editor shows it, stops it, and tries out other values in the running game. */
 export function previewSessionRoutes(server: HttpServer, { projects, previews, tuning }: Services) {
-  const find = (id: string) => {
-    const project = projects.get(id)
-    if (!project) throw new RequestError(404, 'Project not found')
-    return project
-  }
   withErrorReplies(server, (scope) => {
     scope.delete(
       '/projects/:projectId/preview',
       { schema: { params: ProjectParams } },
       async ({ params }) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         await previews.stop(project, 'manual')
         return { preview: project.preview }
       },
@@ -56,7 +52,7 @@ export function previewSessionRoutes(server: HttpServer, { projects, previews, t
       '/projects/:projectId/preview/leases/:leaseId',
       { schema: { params: NewLeaseParams, body: Lease } },
       async ({ params, body: { automatic = false, paused = false } }) => {
-        const project = find(params.projectId)
+        const project = findProject(projects, params)
         previews.acquire(project, `editor:${params.leaseId}`, automatic, paused)
         return { preview: project.preview }
       },
@@ -65,17 +61,17 @@ export function previewSessionRoutes(server: HttpServer, { projects, previews, t
       '/projects/:projectId/preview/leases/:leaseId',
       { schema: { params: LeaseParams } },
       async ({ params }, reply) => {
-        previews.release(find(params.projectId), `editor:${params.leaseId}`)
+        previews.release(findProject(projects, params), `editor:${params.leaseId}`)
         return reply.code(204).send()
       },
     )
     scope.get('/projects/:projectId/tuning', { schema: { params: ProjectParams } }, ({ params }) =>
-      tuning.state(find(params.projectId)),
+      tuning.state(findProject(projects, params)),
     )
     scope.put(
       '/projects/:projectId/tuning/draft',
       { schema: { params: ProjectParams, body: TuningDraft } },
-      ({ params, body }) => tuning.setDraft(find(params.projectId), body.values),
+      ({ params, body }) => tuning.setDraft(findProject(projects, params), body.values),
     )
   })
 }

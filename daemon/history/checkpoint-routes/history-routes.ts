@@ -2,12 +2,13 @@ import { Type } from 'typebox'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import type { Conversation, HistoryServices } from './services.ts'
-import { findProject, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
+import { findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
 
 const MAX_SIDE_BYTES = 256 * 1024
 /** The most bytes of a character that the limit can cut off. */
@@ -68,7 +69,7 @@ export function historyRoutes<Stored extends Conversation>(
     '/projects/:projectId/checkpoints/history',
     { schema: { querystring: HistoryQuery } },
     async ({ params, query }) => {
-      const project = findProject(params.projectId, services)
+      const project = findProject(projects, params)
       const digits = (query as { before?: string }).before
       const before = digits === undefined ? undefined : Number(digits)
       if (before === undefined) return { bytes: (await store.usage(project))?.held ?? 0 }
@@ -87,7 +88,7 @@ export function historyRoutes<Stored extends Conversation>(
       if (before > Date.now()) {
         throw new RequestError(400, 'The time to clear the file history before is ahead of now')
       }
-      const project = findProject(params.projectId, services)
+      const project = findProject(projects, params)
       if (isBusy(project)) throw workBusy()
       const result = await store.clear(project, async () => (await history(project, before)).named, {
         before,
@@ -108,14 +109,14 @@ export function historyRoutes<Stored extends Conversation>(
   server.get<{ Params: ProjectParams }>(
     '/projects/:projectId/checkpoints/unfinished',
     async ({ params }) => ({
-      unfinished: (await store.unfinished(findProject(params.projectId, services))) !== undefined,
+      unfinished: (await store.unfinished(findProject(projects, params))) !== undefined,
     }),
   )
 
   server.get<{ Params: ProjectParams }>(
     '/projects/:projectId/checkpoints/unfinished/changes',
     async ({ params }) => {
-      const project = findProject(params.projectId, services)
+      const project = findProject(projects, params)
       const unfinished = await store.unfinished(project)
       if (unfinished === undefined) throw nothingUnfinished()
       const now = await writes.exclusive(project.id, () => store.snapshot(project))

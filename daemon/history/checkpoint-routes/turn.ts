@@ -1,6 +1,7 @@
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import { CHECKPOINT_RESTORED_ENTRY, type TurnRange, turnRange } from '../checkpoint-extension.ts'
 import type { Conversation, HistoryServices, Rewound } from './services.ts'
 
@@ -25,10 +26,11 @@ type Services<Stored extends Conversation> = Pick<
 >
 
 export async function findTurn<Stored extends Conversation>(
-  { projectId, conversationId, checkpointId }: TurnParams,
+  params: TurnParams,
   services: Services<Stored>,
 ): Promise<FoundTurn<Stored>> {
-  const project = findProject(projectId, services)
+  const { conversationId, checkpointId } = params
+  const project = findProject(services.projects, params)
   const conversation = await findConversation(project, conversationId, services)
   const branch = (await services.conversations.view(project, conversation)).getBranch()
   const range = turnRange(branch, checkpointId)
@@ -61,15 +63,6 @@ export async function findRewound<Stored extends Conversation>(
     if (isOfRestore && Date.parse(rewind.timestamp ?? '') >= since) return { conversation, entry: rewind.id }
   }
   return undefined
-}
-
-export function findProject(
-  projectId: string,
-  { projects }: Pick<HistoryServices, 'projects'>,
-): ProjectRecord {
-  const project = projects.get(projectId)
-  if (!project) throw new RequestError(404, 'Project not found')
-  return project
 }
 
 export async function findConversation<Stored extends Conversation>(

@@ -1,13 +1,14 @@
 import { Type } from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import type { StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
 import type { Conversation, HistoryServices, UndoneFiles } from './services.ts'
-import { findConversation, findProject, findRewound, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
+import { findConversation, findRewound, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
 import { changeWorkspace } from './workspace-change.ts'
 
 const UndoBody = Type.Object({
@@ -22,7 +23,7 @@ export function undoRoutes<Stored extends Conversation>(
   server: HttpServer,
   services: HistoryServices<Stored>,
 ) {
-  const { events, rewind, store } = services
+  const { events, projects, rewind, store } = services
 
   for (const direction of ['undo', 'reapply'] as const) {
     server.post<{ Params: TurnParams; Body: UndoBody }>(
@@ -89,7 +90,7 @@ export function undoRoutes<Stored extends Conversation>(
   server.post<{ Params: { projectId: string } }>(
     '/projects/:projectId/checkpoints/unfinished/restore',
     async ({ params }, reply) => {
-      const rewound = await findRewound(findProject(params.projectId, services), services)
+      const rewound = await findRewound(findProject(projects, params), services)
       const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const
       await changeWorkspace(params.projectId, context, services, async ({ project, track }) => {
         const unfinished = await store.unfinished(project)

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import { readWorkspaceNotice, writeWorkspaceNotice } from '../../core/workspace-notice.ts'
 import { migrateProjectLayout } from '../../projects/legacy/layout-migration.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import { workBusy } from './history-routes.ts'
 import type { Conversation, HistoryServices } from './services.ts'
-import { findProject } from './turn.ts'
 
 export type ChangeContext =
   | { kind: 'undo' | 'reapply'; conversationId?: undefined }
@@ -59,8 +59,8 @@ async function prepare<Stored extends Conversation>(
   { kind }: ChangeContext,
   services: HistoryServices<Stored>,
 ): Promise<ProjectRecord> {
-  const { agents, busy, previews, settle, store } = services
-  const project = findProject(projectId, services)
+  const { agents, busy, previews, projects, settle, store } = services
+  const project = findProject(projects, { projectId })
   if (agents.isProjectBusy(projectId) || busy(project)) throw workBusy()
   if (kind !== 'recovery') {
     if ((await store.unfinished(project)) !== undefined) {

@@ -3,12 +3,12 @@ import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { exportProjectArchive } from '../project-archive/export.ts'
 import { importProjectArchive } from '../project-archive/import.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { recognizedType, type PluginProjectTypes } from '../project-types/index.ts'
-import { findProject } from './find-project.ts'
 import { projectParams as params } from './schemas.ts'
 
 interface Services {

@@ -4,10 +4,10 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { MAX_PROJECT_LOGO_BYTES, type CoverMode } from '../project-covers.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
-import { findProject } from './find-project.ts'
 import { projectParams as params } from './schemas.ts'
 
 interface Services {

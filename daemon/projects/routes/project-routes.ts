@@ -4,12 +4,12 @@ import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { setGenerationModels, type GenerationModelServices } from '../requests/generation-models.ts'
 import { leaveProject, type LeavingServices } from '../requests/leaving-project.ts'
 import { startProject, suggestedType, type NewProjectServices } from '../requests/new-project.ts'
 import { changeRunSettings, type RunSettingsServices } from '../requests/run-settings-change.ts'
-import { findProject } from './find-project.ts'
 import {
   createProjectSchema,
   projectAppearanceSchema,
