@@ -5,7 +5,7 @@ import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructio
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { isMissing } from '../core/files/if-missing.ts'
 
 const checkFile = jsonCheck(Type.Object({ version: Type.Literal(1), text: Type.String() }))
 

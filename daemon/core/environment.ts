@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseEnv } from 'node:util'
-import { isMissing } from './files/contained-path.ts'
+import { ifMissing } from './files/if-missing.ts'
 
 const MAX_TOKEN_CHARS = 4096
 
@@ -10,13 +10,8 @@ export type ServiceMode = 'development' | 'production'
 /** Reads the environment files of a folder. What is set already stays: the earliest source wins. */
 export async function loadEnvironmentFiles(folder: string, mode: ServiceMode): Promise<void> {
   for (const name of [`.env.${mode}.local`, `.env.${mode}`, '.env.local', '.env']) {
-    try {
-      for (const [key, value] of Object.entries(parseEnv(await readFile(join(folder, name), 'utf8')))) {
-        process.env[key] ??= value
-      }
-    } catch (error) {
-      if (!isMissing(error)) throw error
-    }
+    const text = await readFile(join(folder, name), 'utf8').catch(ifMissing(''))
+    for (const [key, value] of Object.entries(parseEnv(text))) process.env[key] ??= value
   }
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from './files/atomic-file.ts'
-import { isMissing } from './files/contained-path.ts'
+import { ifMissing } from './files/if-missing.ts'
 
 interface NoticeProject {
   storagePath?: string
@@ -33,13 +33,8 @@ export async function readWorkspaceVersion(project: NoticeProject): Promise<stri
   return VERSION.exec((await readNoticeFile(project)) ?? '')?.[1] ?? '0'
 }
 
-async function readNoticeFile(project: NoticeProject) {
-  try {
-    return await readFile(noticePath(project), 'utf8')
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
+function readNoticeFile(project: NoticeProject) {
+  return readFile(noticePath(project), 'utf8').catch(ifMissing(undefined))
 }
 
 function noticePath({ storagePath, workspacePath }: NoticeProject) {

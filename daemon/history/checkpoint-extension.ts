@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 
 /** Stands before each user message: the snapshot taken just before it. */
 export const CHECKPOINT_ENTRY = 'brivalto-checkpoint'
@@ -205,10 +205,7 @@ export async function referencedSnapshots(
 }
 
 async function conversationFiles(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch((error: unknown) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(ifMissing([]))
   return entries
     .filter((entry) => entry.isFile() && entry.name.endsWith('.jsonl'))
     .map(({ parentPath, name }) => join(parentPath, name))

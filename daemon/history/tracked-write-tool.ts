@@ -2,7 +2,7 @@ import { mkdir, open, writeFile } from 'node:fs/promises'
 import { createWriteToolDefinition } from '@earendil-works/pi-coding-agent'
 import type { DiffLine } from '#shared/core/line-diff.ts'
 import { lineDiff } from '#shared/core/line-diff.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { isMissing } from '../core/files/if-missing.ts'
 import { changeText, MAX_CHANGE_BYTES } from './file-line-changes.ts'
 
 type WriteTool = ReturnType<typeof createWriteToolDefinition>

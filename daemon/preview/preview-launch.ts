@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { isInside, isMissing } from '../core/files/contained-path.ts'
+import { isInside } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 import { packageManagerFromFiles } from '../core/processes/package-manager.ts'
 import { LOOPBACK } from './loopback.ts'
 
@@ -38,11 +39,7 @@ export async function previewDependencyDirectory(root: string, startup: string):
 }
 
 async function ownsDependencies(folder: string) {
-  try {
-    const manifest: unknown = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
-    return isRecord(manifest) && (manifest.workspaces !== undefined || manifest.packageManager !== undefined)
-  } catch (error) {
-    if (isMissing(error)) return false
-    throw error
-  }
+  const text = await readFile(join(folder, 'package.json'), 'utf8').catch(ifMissing('{}'))
+  const manifest: unknown = JSON.parse(text)
+  return isRecord(manifest) && (manifest.workspaces !== undefined || manifest.packageManager !== undefined)
 }

@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
-import { isMissing } from '../core/files/contained-path.ts'
+import { ifMissing } from '../core/files/if-missing.ts'
 import { entryStatus } from '../core/files/real-folder.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 import { packageManagerCommand, packageManagerInstallArguments } from '../core/processes/package-manager.ts'
@@ -98,7 +98,7 @@ async function dependencySnapshot(folder: string, manager: ProjectPackageManager
     hash.update(path).update(JSON.stringify(declared))
   }
   for (const name of LOCK_FILES) {
-    const bytes = await readFile(join(folder, name)).catch(nothingWhenMissing)
+    const bytes = await readFile(join(folder, name)).catch(ifMissing(undefined))
     if (bytes) hash.update(name).update(bytes)
   }
   return { fingerprint: hash.digest('hex'), manifests }
@@ -145,8 +145,4 @@ async function writeStamp(folder: string, fingerprint: string) {
 
 async function exists(path: string) {
   return (await entryStatus(path)) !== undefined
-}
-
-function nothingWhenMissing(error: unknown): undefined {
-  if (!isMissing(error)) throw error
 }

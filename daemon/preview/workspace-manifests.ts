@@ -1,7 +1,8 @@
 import { glob, readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, matchesGlob, relative } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { isInside, isMissing } from '../core/files/contained-path.ts'
+import { isInside } from '../core/files/contained-path.ts'
+import { ifMissing, isMissing } from '../core/files/if-missing.ts'
 
 export interface Manifest {
   /** From the install folder; "" for the folder itself. */
@@ -13,7 +14,7 @@ const UNUSED_FOLDER = /^\.|^(?:node_modules|dist|build)$/
 
 /** The package.json of a folder and of every package that its workspaces name, in the order of their paths. */
 export async function readManifests(folder: string): Promise<Manifest[]> {
-  const pnpm = await unlessMissing(readFile(join(folder, 'pnpm-workspace.yaml'), 'utf8'))
+  const pnpm = await readFile(join(folder, 'pnpm-workspace.yaml'), 'utf8').catch(ifMissing(undefined))
   const own: Record<string, unknown> = await readManifest(join(folder, 'package.json')).catch((error) => {
     if (isMissing(error) && pnpm !== undefined) return {}
     throw error
@@ -50,9 +51,9 @@ async function findMembers(folder: string, patterns: string[]): Promise<Manifest
       (pattern) => matchesGlob(match, pattern) || matchesGlob(match, `${pattern}/**`),
     )
     if (isExcluded || isUnused(match)) continue
-    const real = await unlessMissing(realpath(join(folder, match)))
+    const real = await realpath(join(folder, match)).catch(ifMissing(undefined))
     if (real === undefined || !isInside(real, root) || dirname(real) === root) continue
-    const content = await unlessMissing(readManifest(real))
+    const content = await readManifest(real).catch(ifMissing(undefined))
     const path = relative(root, dirname(real))
     if (content) members.set(path, { path, content })
   }
@@ -67,11 +68,4 @@ async function readManifest(path: string): Promise<Record<string, unknown>> {
   const manifest: unknown = JSON.parse(await readFile(path, 'utf8'))
   if (!isRecord(manifest)) throw new Error(`${path} is not a JSON object`)
   return manifest
-}
-
-async function unlessMissing<T>(reading: Promise<T>): Promise<T | undefined> {
-  return reading.catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
 }

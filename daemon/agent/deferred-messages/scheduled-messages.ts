@@ -5,7 +5,7 @@ import Type from 'typebox'
 import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 
 /** The longest wait between two looks at what is due. */
 const CHECK_MS = 30_000

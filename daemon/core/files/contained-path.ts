@@ -1,5 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isMissing } from './if-missing.ts'
 
 /** Whether a path is the folder itself or lies below it, by its text alone. */
 export function isInside(path: string, folder: string): boolean {
@@ -36,9 +37,4 @@ export async function realFolders(folder: string, relativePath: string): Promise
     }
   }
   return true
-}
-
-export function isMissing(error: unknown): boolean {
-  const code = (error as NodeJS.ErrnoException | undefined)?.code
-  return code === 'ENOENT' || code === 'ENOTDIR'
 }

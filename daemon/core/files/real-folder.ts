@@ -1,13 +1,10 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdir } from 'node:fs/promises'
-import { isMissing } from './contained-path.ts'
+import { ifMissing } from './if-missing.ts'
 
 /** The status of a file, folder or link itself; nothing when it is missing. */
 export async function entryStatus(path: string): Promise<Stats | undefined> {
-  return lstat(path).catch((error) => {
-    if (isMissing(error)) return undefined
-    throw error
-  })
+  return lstat(path).catch(ifMissing(undefined))
 }
 
 /** Whether a path is a folder itself, not a link to one. */

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
-import { isMissing } from '../files/contained-path.ts'
+import { ifMissing } from '../files/if-missing.ts'
 import type { HttpServer } from '../http/http-server.ts'
 
 const LOG_FILE = /^(?:main|daemon)(?:\.\d+)?\.log$/
@@ -79,19 +79,12 @@ export async function diagnosticsArchive(options: DiagnosticsOptions, now: Date)
 }
 
 async function readLogs(folder: string) {
-  const names = await readdir(folder).catch((error) => {
-    if (isMissing(error)) return []
-    throw error
-  })
+  const names = await readdir(folder).catch(ifMissing([]))
   const logs = names.filter((name) => LOG_FILE.test(name)).toSorted((left, right) => (left < right ? -1 : 1))
   const files = await Promise.all(
     logs.map(async (name) => {
-      try {
-        return { name, content: await readFile(join(folder, name)) }
-      } catch (error) {
-        if (isMissing(error)) return undefined // rotated away meanwhile
-        throw error
-      }
+      const content = await readFile(join(folder, name)).catch(ifMissing(undefined)) // rotated away meanwhile
+      return content && { name, content }
     }),
   )
   return files.filter((file) => file !== undefined)

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../files/atomic-file.ts'
-import { isMissing } from '../files/contained-path.ts'
+import { isMissing } from '../files/if-missing.ts'
 import { KeyedQueue } from '../keyed-queue.ts'
 import { SettingsFileError } from '../settings/settings-file.ts'
 import {

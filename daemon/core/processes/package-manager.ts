@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, readFile, stat } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { PROJECT_PACKAGE_MANAGERS, type ProjectPackageManager } from '#shared/core/contracts.ts'
-import { isMissing } from '../files/contained-path.ts'
+import { ifMissing } from '../files/if-missing.ts'
 
 export interface PackageManagerResolution {
   manager: ProjectPackageManager
@@ -42,15 +42,9 @@ export async function resolvePackageManager(
 }
 
 async function declaredPackageManager(folder: string): Promise<string | undefined> {
-  try {
-    const manifest = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')) as {
-      packageManager?: unknown
-    }
-    return typeof manifest.packageManager === 'string' ? manifest.packageManager : undefined
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
+  const text = await readFile(join(folder, 'package.json'), 'utf8').catch(ifMissing('{}'))
+  const { packageManager } = JSON.parse(text) as { packageManager?: unknown }
+  return typeof packageManager === 'string' ? packageManager : undefined
 }
 
 export async function packageManagerFromFiles(folder: string): Promise<PackageManagerResolution | undefined> {

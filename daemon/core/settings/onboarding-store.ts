@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { INITIAL_ONBOARDING_STATE, OnboardingState } from '#shared/core/onboarding.ts'
 import { writeFileAtomic } from '../files/atomic-file.ts'
-import { isMissing } from '../files/contained-path.ts'
+import { ifMissing } from '../files/if-missing.ts'
 import { KeyedQueue } from '../keyed-queue.ts'
 
 const checkState = jsonCheck(OnboardingState)
@@ -20,13 +20,8 @@ export class OnboardingStore {
   }
 
   async load(): Promise<void> {
-    let text: string
-    try {
-      text = await readFile(this.#path, 'utf8')
-    } catch (error) {
-      if (isMissing(error)) return
-      throw error
-    }
+    const text = await readFile(this.#path, 'utf8').catch(ifMissing(undefined))
+    if (text === undefined) return
     const { value, problem } = checkState(withCurrentStep(JSON.parse(text)))
     if (problem !== undefined) throw new Error('Invalid onboarding state')
     this.#state = value

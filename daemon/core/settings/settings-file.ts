@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { Static, TObject } from 'typebox'
 import { jsonCheck, type JsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../files/atomic-file.ts'
-import { isMissing } from '../files/contained-path.ts'
+import { isMissing } from '../files/if-missing.ts'
 
 /** A settings file that this version can't read. It is left as it is, and changes are refused until it is mended. */
 export class SettingsFileError extends Error {

@@ -1,5 +1,5 @@
 import { lstatSync, type Stats } from 'node:fs'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 
 /** What a file looked like; another file, mount, size or time means that it may hold something else. */
 export interface FileSignature {

@@ -10,7 +10,7 @@ import {
   inflate as inflateWithCallback,
   inflateSync,
 } from 'node:zlib'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import {
   CheckpointFileTooLargeError,
   DamagedObjectError,

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { isRecord } from '#shared/core/record.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { SettingsFileError } from '../../core/settings/settings-file.ts'
 
 type GetAuth = ModelRuntime['getAuth']

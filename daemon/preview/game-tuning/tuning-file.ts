@@ -8,7 +8,7 @@ import {
   type GameTuningItem,
   type GameTuningValue,
 } from '#shared/preview/game-tuning.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 
 const MAX_VALUES = 100
 const MAX_LABEL = 80

@@ -11,7 +11,7 @@ import {
 } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE, PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { ProjectAssetError } from '../errors.ts'

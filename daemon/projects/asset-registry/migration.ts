@@ -6,7 +6,8 @@ import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-asset
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { readFileBounded } from '../../core/files/bounded-read.ts'
-import { isMissing, realFolders } from '../../core/files/contained-path.ts'
+import { realFolders } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { firstCharacters, recordsByPath, type OldRecords } from './old-records.ts'
 
 const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024

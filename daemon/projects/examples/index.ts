@@ -11,7 +11,7 @@ import {
 } from '#shared/projects/examples.ts'
 import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
 import { fitCopiedCanvasViews } from '../legacy/copied-canvas-views.ts'
 import type { ProjectManager } from '../project-manager/index.ts'

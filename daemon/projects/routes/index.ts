@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { isMissing } from '../../core/files/contained-path.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { ExampleError } from '../examples/index.ts'
