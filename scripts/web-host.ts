@@ -139,6 +139,8 @@ async function serveFile(folder: string, pathname: string, response: ServerRespo
     // Built files carry their content's hash in their names, the pages don't.
     'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     'x-content-type-options': 'nosniff',
+    // A browser process of its own: an endless loop in a game, which is of the same site, must not freeze the interface.
+    'origin-agent-cluster': '?1',
   })
   pipeline(createReadStream(path), response, () => {})
 }

@@ -38,7 +38,10 @@ async function startHost() {
 test('the printed key lets a browser in, to the interface and to the service behind it', async () => {
   const { host, ask, enter, origin } = await startHost()
   const cookie = await enter()
-  expect(await text(await ask('/', { cookie }))).toBe('The interface')
+  const page = await ask('/', { cookie })
+  expect(await text(page)).toBe('The interface')
+  // Without it a game's endless loop freezes the interface as well.
+  expect(page.headers['origin-agent-cluster']).toBe('?1')
   const answer = await ask('/api/projects?a=1', { cookie, origin, 'sec-fetch-site': 'same-origin' })
   expect(JSON.parse(await text(answer))).toEqual({ url: '/projects?a=1', authorization: 'Bearer secret' })
   // A file of a project that is opened as a page must not act as the interface.
