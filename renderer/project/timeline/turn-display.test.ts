@@ -64,6 +64,12 @@ test.each<[string, ShownTurn, string[], object]>([
     { waitingAfterResponse: true },
   ],
   [
+    'what all attempts ended in stands below them',
+    turn('failed', read(), item('retry', { status: 'failed' }), note(), read()),
+    ['1 calls', 'agentMessage', '1 calls', 'retry'],
+    {},
+  ],
+  [
     'questions and permissions that wait show as cards',
     turn('inProgress', read(), item('approvalRequest', open)),
     ['1 calls, thinking'],
