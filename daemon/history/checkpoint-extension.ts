@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
 
@@ -230,12 +231,7 @@ function isOwn(line: string): boolean {
 }
 
 function parseOwnEntry(line: string): Record<string, unknown> | undefined {
-  let entry: unknown
-  try {
-    entry = JSON.parse(line)
-  } catch {
-    return undefined // a write that was cut off; the agent framework passes it over as well
-  }
+  const entry = parseJson(line) // a line that was cut off is passed over, as by the agent framework
   if (!isRecord(entry) || entry.type !== 'custom') return undefined
   return typeof entry.customType === 'string' && entry.customType.startsWith(OWN_ENTRIES) ? entry : undefined
 }

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { errorMessage } from '#shared/core/error-message.ts'
 
 export type ChildRequestHandler = (request: unknown, signal: AbortSignal) => Promise<unknown>
 
@@ -19,7 +20,7 @@ export function serveChildRequests(child: ChildProcess, family: string, handle: 
     }
     handle(request, abort.signal).then(
       (result) => reply({ result }),
-      (error: unknown) => reply({ error: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => reply({ error: errorMessage(error) }),
     )
   }
   child.on('message', listen)

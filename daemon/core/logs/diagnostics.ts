@@ -3,6 +3,7 @@ import { cpus, release, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
 import { ifMissing } from '../files/if-missing.ts'
 import type { HttpServer } from '../http/http-server.ts'
@@ -36,7 +37,7 @@ export async function diagnosticSection<T>(load: () => Promise<T> | T): Promise<
   try {
     return await load()
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: errorMessage(error) }
   }
 }
 

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
 
 export type ObjectType = 'blob' | 'tree' | 'commit'
 
@@ -19,7 +20,7 @@ export class SourceError extends Error {
   readonly code: string | undefined
 
   constructor(cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause })
+    super(errorMessage(cause), { cause })
     this.name = 'SourceError'
     this.code = (cause as NodeJS.ErrnoException | undefined)?.code
   }

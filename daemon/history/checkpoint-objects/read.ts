@@ -10,6 +10,7 @@ import {
   inflate as inflateWithCallback,
   inflateSync,
 } from 'node:zlib'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import {
   CheckpointFileTooLargeError,
@@ -217,12 +218,7 @@ function parseCommitMessage(message: string): string[] | undefined {
   if (message === COMMIT_SUBJECT) return []
   const [, json] = /^checkpoint\n\nunreadable: ([^\n]*)\n$/.exec(message) ?? []
   if (json === undefined) return undefined
-  let paths: unknown
-  try {
-    paths = JSON.parse(json)
-  } catch {
-    return undefined
-  }
+  const paths = parseJson(json)
   return Array.isArray(paths) && paths.every(isListedPath) ? paths : undefined
 }
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { CheckpointConflictError } from '../checkpoint-store/undo.ts'
@@ -10,7 +11,7 @@ interface KnownFailure {
 
 /** The one place that says how a failure of the file history is answered. */
 export function failureReply(error: unknown): { status: number; body: Record<string, unknown> } {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorMessage(error)
   if (error instanceof CheckpointConflictError) {
     const { conflicts } = error
     return { status: 409, body: { error: message, code: 'checkpoint_conflict', conflicts } }

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnostics.ts'
 
@@ -40,11 +41,7 @@ export function compilationMessage(body: Buffer, address: string): string {
 }
 
 function parsedError(text: string) {
-  try {
-    const value: unknown = JSON.parse(text)
-    if (!isRecord(value) || typeof value.message !== 'string') return undefined
-    return { message: value.message, frame: typeof value.frame === 'string' ? value.frame : undefined }
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  if (!isRecord(value) || typeof value.message !== 'string') return undefined
+  return { message: value.message, frame: typeof value.frame === 'string' ? value.frame : undefined }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 
 /** The result in a service's answer: one JSON-RPC message, or an event stream with one in it. Fails when that says so. */
@@ -15,24 +16,16 @@ export function contentText(result: Record<string, unknown>): string {
 }
 
 function messageResult(text: string): Record<string, unknown> | undefined {
-  const message = parseObject(text)
-  if (isRecord(message?.error)) {
+  const message = parseJson(text)
+  if (!isRecord(message)) return undefined
+  if (isRecord(message.error)) {
     const reason = message.error.message
     throw new Error(typeof reason === 'string' && reason ? reason : 'MCP search failed')
   }
-  const result = message?.result
+  const result = message.result
   if (!isRecord(result)) return undefined
   if (result.isError === true) throw new Error(contentText(result) || 'MCP search failed')
   return result
-}
-
-function parseObject(text: string) {
-  if (!text.startsWith('{')) return undefined
-  try {
-    return JSON.parse(text) as Record<string, unknown>
-  } catch {
-    return undefined
-  }
 }
 
 function eventData(stream: string): string[] {
