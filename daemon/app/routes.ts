@@ -7,8 +7,8 @@ import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { registerModelRoutes } from '../models/index.ts'
 import { mediaDefaultRoutes } from '../models/media-default-routes.ts'
 import { registerUsageRoutes, UsageIndex } from '../models/usage/index.ts'
+import { tuningRoutes } from '../preview/game-tuning/tuning-routes.ts'
 import { previewRoutes } from '../preview/preview-routes.ts'
-import { previewSessionRoutes } from '../preview/session-routes.ts'
 import { registerProjectRoutes } from '../projects/routes/index.ts'
 import { webSearchRoutes } from '../tools/web/web-search-routes.ts'
 import { eventRoutes } from './event-routes.ts'
@@ -34,7 +34,7 @@ export function registerRoutes(server: HttpServer, services: Services, options: 
   )
   registerAgentRoutes(server, services.agent, services)
   previewRoutes(server, services)
-  previewSessionRoutes(server, services)
+  tuningRoutes(server, services)
   diagnosticsRoutes(server, {
     version: options.version,
     logDirectory: options.logDirectory,

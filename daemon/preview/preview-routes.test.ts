@@ -7,17 +7,17 @@ import { createHttpServer } from '../core/http/http-server.ts'
 import { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
 import { GameTuning } from './game-tuning/index.ts'
+import { tuningRoutes } from './game-tuning/tuning-routes.ts'
 import { PreviewManager } from './preview-manager/index.ts'
 import { previewRoutes } from './preview-routes.ts'
-import { previewSessionRoutes } from './session-routes.ts'
 
 async function serve() {
   const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
   const previews = new PreviewManager(new RuntimeEventBus())
   const tuning = new GameTuning({ push() {}, publish() {} })
   const server = createHttpServer()
-  previewRoutes(server, { projects, previews, tuning, writes: new ProjectWrites() })
-  previewSessionRoutes(server, { projects, previews, tuning })
+  previewRoutes(server, { projects, previews })
+  tuningRoutes(server, { projects, tuning, writes: new ProjectWrites() })
   onTestFinished(() => previews.stopAll())
   const ask = async (method: 'GET' | 'PUT' | 'POST' | 'DELETE', url: string, payload?: object) => {
     const response = await server.inject({ method, url: `/projects/${url}`, payload })

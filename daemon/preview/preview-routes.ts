@@ -11,40 +11,26 @@ import {
 import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
 import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
-import type { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectWorkspaceError } from '../projects/errors.ts'
 import { runSettingsSchema } from '../projects/routes/schemas.ts'
-import type { GameTuning } from './game-tuning/index.ts'
 import { inspectPreviewConfiguration } from './preview-configuration.ts'
 import type { PreviewManager } from './preview-manager/index.ts'
 import { PreviewCancelledError } from './preview-manager/project-preview.ts'
 
-const TUNING_SAVE = {
-  plugin: 'brivalto/tuning',
-  action: 'tuning:save',
-  title: 'Save tuning values',
-  inPlace: true,
-} as const
-
-export interface PreviewRouteServices {
+interface Services {
   projects: { get(id: string): ProjectRecord | undefined; engage(id: string): Promise<boolean> }
   previews: PreviewManager
-  tuning: GameTuning
   /** Brings a game's local multiplayer service back before the game starts; never fails. */
   restoreLocalMultiplayer?: (project: ProjectRecord) => Promise<void>
-  writes: Pick<ProjectWrites, 'write'>
-  /** Runs a change of the project's files so that it can be undone; without it, a save is a plain write. */
-  pluginWrites?: {
-    run<T>(
-      project: ProjectRecord,
-      action: typeof TUNING_SAVE,
-      change: () => Promise<T>,
-    ): Promise<{ result: T; change?: { id: string } }>
-  }
 }
 
 const closed = { additionalProperties: false }
 const ProjectParams = Type.Object({ projectId: Type.String() })
+const LeaseParams = Type.Object({ projectId: Type.String(), leaseId: Type.String() })
+const NewLeaseParams = Type.Object({
+  projectId: Type.String(),
+  leaseId: Type.String({ pattern: '^[a-zA-Z0-9-]{1,100}$' }),
+})
 /** Each is on with "1". */
 const StartQuery = Type.Object({
   /** Asked by the interface itself, as for a thumbnail. */
@@ -53,6 +39,10 @@ const StartQuery = Type.Object({
   reuse: Type.Optional(Type.String()),
   reinstall: Type.Optional(Type.String()),
 })
+const Lease = Type.Object(
+  { automatic: Type.Optional(Type.Boolean()), paused: Type.Optional(Type.Boolean()) },
+  closed,
+)
 const Picking = Type.Object(
   { client: Type.String({ pattern: PREVIEW_CLIENT_PATTERN }), active: Type.Boolean() },
   closed,
@@ -60,9 +50,8 @@ const Picking = Type.Object(
 const InputMapChoice = Type.Object({ map: Type.Unknown() }, closed)
 const MAX_INPUT_MAP_BYTES = 16 * 1024
 
-/** Starts a project's game, tells how it would start, and steers the pages that show it. */
-export function previewRoutes(server: HttpServer, services: PreviewRouteServices) {
-  const { projects, previews, tuning, restoreLocalMultiplayer, writes, pluginWrites } = services
+/** Starts and stops a project's game, keeps it running while an editor shows it, and steers the pages that do. */
+export function previewRoutes(server: HttpServer, { projects, previews, restoreLocalMultiplayer }: Services) {
   withErrorReplies(server, (scope) => {
     scope.post(
       '/projects/:projectId/preview',
@@ -95,6 +84,32 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
         }
       },
     )
+    scope.delete(
+      '/projects/:projectId/preview',
+      { schema: { params: ProjectParams } },
+      async ({ params }) => {
+        const project = findProject(projects, params)
+        await previews.stop(project, 'manual') // automatic starts wait until someone starts it by hand
+        return { preview: project.preview }
+      },
+    )
+    scope.put(
+      '/projects/:projectId/preview/leases/:leaseId',
+      { schema: { params: NewLeaseParams, body: Lease } },
+      async ({ params, body: { automatic, paused } }) => {
+        const project = findProject(projects, params)
+        previews.acquire(project, `editor:${params.leaseId}`, automatic, paused)
+        return { preview: project.preview }
+      },
+    )
+    scope.delete(
+      '/projects/:projectId/preview/leases/:leaseId',
+      { schema: { params: LeaseParams } },
+      async ({ params }, reply) => {
+        previews.release(findProject(projects, params), `editor:${params.leaseId}`)
+        return reply.code(204).send()
+      },
+    )
     scope.post(
       '/projects/:projectId/preview/inspect',
       { schema: { params: ProjectParams, body: runSettingsSchema } },
@@ -125,19 +140,6 @@ export function previewRoutes(server: HttpServer, services: PreviewRouteServices
         if (map !== null && !isGamepadKeyMap(map)) throw new RequestError(400, 'Invalid input map')
         previews.setInputMap(project, map ?? undefined)
         return reply.code(204).send()
-      },
-    )
-    scope.post(
-      '/projects/:projectId/tuning/save',
-      { schema: { params: ProjectParams } },
-      async ({ params }) => {
-        const project = findProject(projects, params)
-        const undoable = async (save: () => Promise<void>) =>
-          pluginWrites
-            ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
-            : writes.write(project.id, save)
-        const changeId = await tuning.save(project, undoable)
-        return { state: await tuning.state(project), ...(changeId && { changeId }) }
       },
     )
   })
