@@ -1,6 +1,6 @@
 // A server of the preview bench in a process of its own: it tells its address, and its memory when asked.
 import { createServer } from 'node:http'
-import { listen } from '../../daemon/preview/loopback.ts'
+import { listen } from '../../daemon/core/http/loopback.ts'
 import { createPreviewProxy } from '../../daemon/preview/preview-proxy/index.ts'
 import { startStaticPreview } from '../../daemon/preview/preview-static.ts'
 

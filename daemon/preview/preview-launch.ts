@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
+import { LOOPBACK } from '../core/http/loopback.ts'
 import { packageManagerFromFiles } from '../core/processes/package-manager.ts'
-import { LOOPBACK } from './loopback.ts'
 
 type DevTool = [pattern: RegExp, options: (port: string) => string[]]
 

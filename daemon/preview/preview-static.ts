@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { isInside } from '../core/files/contained-path.ts'
 import { isMissing } from '../core/files/if-missing.ts'
 import { isLocalHost } from '../core/http/access.ts'
-import { closeServer, listen } from './loopback.ts'
+import { closeServer, listen } from '../core/http/loopback.ts'
 
 export const MIME: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { containedPath } from '../core/files/contained-path.ts'
-import { closeServer, listen } from '../preview/loopback.ts'
+import { closeServer, listen } from '../core/http/loopback.ts'
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isRecord } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { LOOPBACK } from '../../core/http/loopback.ts'
 import {
   packageManagerRunArguments,
   resolvePackageManager,
@@ -15,7 +16,6 @@ import { projectProcessEnvironment } from '../../core/processes/project-environm
 import { startProjectCommand, startProjectProgram } from '../../core/processes/project-process.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
-import { LOOPBACK } from '../loopback.ts'
 import { fillAddress, previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
 import { startStaticPreview } from '../preview-static.ts'
 import type { DependencyInstalls } from '../project-dependencies.ts'

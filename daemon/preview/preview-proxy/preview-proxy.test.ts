@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, request as httpRequest, type RequestListener } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
-import { closeServer, listen } from '../loopback.ts'
+import { closeServer, listen } from '../../core/http/loopback.ts'
 import { createPreviewProxy, type PreviewProxyOptions } from './index.ts'
 
 const HTML = { 'content-type': 'text/html' }

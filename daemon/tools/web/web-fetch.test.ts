@@ -1,6 +1,6 @@
 import { createServer, type RequestListener } from 'node:http'
 import { expect, onTestFinished, test } from 'vitest'
-import { closeServer, listen } from '../../preview/loopback.ts'
+import { closeServer, listen } from '../../core/http/loopback.ts'
 import { pageText } from './page-text.ts'
 import { fetchWebPage } from './web-fetch.ts'
 

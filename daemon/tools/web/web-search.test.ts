@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import type { WebSearchSettingsUpdate } from '#shared/agent/web-search.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { closeServer, listen } from '../../preview/loopback.ts'
+import { closeServer, listen } from '../../core/http/loopback.ts'
 import { WebSearchSettingsStore } from './web-search-settings.ts'
 import { WebSearchService } from './web-search.ts'
 
