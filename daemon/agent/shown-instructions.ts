@@ -1,7 +1,7 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { readWorkspaceNotice } from '../core/workspace-notice.ts'
+import { readWorkspaceNotice } from '../history/workspace-notice.ts'
 import type { AgentInstructionsStore } from './agent-instructions.ts'
 import { appendSystemPromptForProject, type ProjectInstructions } from './agent-prompts/index.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyBaseLogger } from 'fastify'
-import { readWorkspaceVersion } from '../core/workspace-notice.ts'
+import { readWorkspaceVersion } from '../history/workspace-notice.ts'
 import type { Services } from './services.ts'
 
 /** Runs before the first request is served. What fails with a warning here must not keep the projects closed. */

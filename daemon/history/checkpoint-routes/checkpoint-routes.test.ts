@@ -6,10 +6,10 @@ import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
-import { readWorkspaceNotice, readWorkspaceVersion } from '../../core/workspace-notice.ts'
 import { CHECKPOINT_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites } from '../project-writes.ts'
+import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
 import { registerCheckpointRoutes } from './index.ts'
 
 /** An agent's step that writes files, and its answer. */

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { findProject } from '../../core/http/find-project.ts'
-import { readWorkspaceNotice, writeWorkspaceNotice } from '../../core/workspace-notice.ts'
 import { migrateProjectLayout } from '../../projects/legacy/layout-migration.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
+import { readWorkspaceNotice, writeWorkspaceNotice } from '../workspace-notice.ts'
 import { workBusy } from './history-routes.ts'
 import type { Conversation, HistoryServices } from './services.ts'
 
