@@ -1,12 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openInterface } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { sharedInterface } from '../support/browser.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 /** Runs code in the page with the modules that keep the person's choices. */
 function choose(page: Page, code: string) {

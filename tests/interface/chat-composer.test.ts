@@ -1,12 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { openProjectWindow } from '../support/project-window.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 test('messages wait for the running turn, or for their time, and can be taken back', async () => {
   const finish = Promise.withResolvers<void>()

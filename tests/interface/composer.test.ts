@@ -1,12 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { startTestService } from '../support/test-service.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 const plugin = (id: string, displayName: string, role: string) => {
   const [marketplaceId, name] = id.split('/')

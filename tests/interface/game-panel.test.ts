@@ -1,14 +1,10 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { openProjectWindow } from '../support/project-window.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 const GAME = `<h1>Level 1</h1><a href="two.html">Next</a><output></output><script>
   window.__BRIVALTO_TUNING__ = { set: (id, value) => (document.querySelector('output').textContent = id + ' ' + value) }

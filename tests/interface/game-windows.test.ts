@@ -1,14 +1,10 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { ALL_FORMATS, BufferSource, Input } from 'mediabunny'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { openInterface } from '../support/browser.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { sharedInterface } from '../support/browser.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 test('a game is played in a frame of its own, in other colours if wanted', async () => {
   const server = createServer((_, response) => response.end('<title>Leap</title><h1>Level 1</h1>'))

@@ -1,11 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { accessibilityProblems, openInterface, overflowingElements } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface, overflowingElements } from '../support/browser.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 test.each([
   { colorScheme: 'light' },

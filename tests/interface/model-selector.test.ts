@@ -1,11 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 test('the keyboard alone finds a model, and what was used before is at hand', async () => {
   const { page, errors } = await app.openPage('kit.html')

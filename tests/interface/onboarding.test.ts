@@ -1,13 +1,9 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 test('a first start leads to a look, a language and a connected model', async () => {
   const model = await startScriptedModelServer({ models: ['small', 'large', 'text-embedding-1'] })

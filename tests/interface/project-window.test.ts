@@ -1,16 +1,12 @@
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { accessibilityProblems, openInterface } from '../support/browser.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { startLongConversation } from '../support/long-conversation.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 /** A new game's window, and the model that answers in it. */
 async function openGame() {

@@ -1,14 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { accessibilityProblems, openInterface, overflowingElements } from '../support/browser.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { accessibilityProblems, sharedInterface, overflowingElements } from '../support/browser.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
-let app: Awaited<ReturnType<typeof openInterface>>
-beforeAll(async () => {
-  app = await openInterface()
-})
-afterAll(() => app[Symbol.asyncDispose]())
+const app = sharedInterface()
 
 async function startUsedService(...projects: string[]) {
   const service = await startTestService()

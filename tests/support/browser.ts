@@ -2,13 +2,25 @@ import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
-import { inject } from 'vitest'
+import { afterAll, beforeAll, inject } from 'vitest'
 import './interface-server.ts'
 import type { TestService } from './test-service.ts'
 
 interface PageOptions extends BrowserContextOptions {
   /** Answers the page's requests. */
   service?: Pick<TestService, 'url' | 'token'>
+}
+
+export type Interface = Awaited<ReturnType<typeof openInterface>>
+
+/** The interface in one browser, for all tests of a file. */
+export function sharedInterface(): Pick<Interface, 'openPage'> {
+  let app: Interface
+  beforeAll(async () => {
+    app = await openInterface()
+  })
+  afterAll(() => app[Symbol.asyncDispose]())
+  return { openPage: (path, options) => app.openPage(path, options) }
 }
 
 /** The built interface, and Chromium to look at it. Close it with `await using`. Outside a test run it needs the address. */

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { openInterface } from './browser.ts'
+import type { Interface } from './browser.ts'
 import { startScriptedModelServer, type ScriptedStep } from './scripted-model-server.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { startTestService } from './test-service.ts'
@@ -12,12 +12,12 @@ interface ProjectWindowOptions {
   files?: Record<string, string>
   /** The model's answers. */
   steps?: ScriptedStep[]
-  page?: Parameters<Awaited<ReturnType<typeof openInterface>>['openPage']>[1]
+  page?: Parameters<Interface['openPage']>[1]
 }
 
 /** The window of a project of the real service, whose agent runs on a scripted model. */
 export async function openProjectWindow(
-  app: Awaited<ReturnType<typeof openInterface>>,
+  app: Pick<Interface, 'openPage'>,
   { files = {}, steps = [], page: pageOptions }: ProjectWindowOptions = {},
 ) {
   const model = await startScriptedModelServer({
