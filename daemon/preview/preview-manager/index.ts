@@ -5,7 +5,7 @@ import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { GameTuning } from '../game-tuning/index.ts'
-import { DependencyInstalls } from '../project-dependencies.ts'
+import { DependencyInstalls } from '../project-dependencies/index.ts'
 import { ProjectPreview, type PreviewServices } from './project-preview.ts'
 import { WebBuilds, type BuildWebVersion } from './web-builds.ts'
 

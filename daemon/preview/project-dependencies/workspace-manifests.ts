@@ -1,8 +1,8 @@
 import { glob, readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, matchesGlob, relative } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { isInside } from '../core/files/contained-path.ts'
-import { ifMissing, isMissing } from '../core/files/if-missing.ts'
+import { isInside } from '../../core/files/contained-path.ts'
+import { ifMissing, isMissing } from '../../core/files/if-missing.ts'
 
 export interface Manifest {
   /** From the install folder; "" for the folder itself. */

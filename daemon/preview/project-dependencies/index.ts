@@ -4,10 +4,13 @@ import { dirname, join, resolve } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
-import { ifMissing } from '../core/files/if-missing.ts'
-import { entryStatus } from '../core/files/real-folder.ts'
-import { KeyedQueue } from '../core/keyed-queue.ts'
-import { packageManagerCommand, packageManagerInstallArguments } from '../core/processes/package-manager.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+import {
+  packageManagerCommand,
+  packageManagerInstallArguments,
+} from '../../core/processes/package-manager.ts'
 import { readManifests, type Manifest } from './workspace-manifests.ts'
 
 const STAMP_FILE = 'node_modules/.brivalto-dependencies.json'

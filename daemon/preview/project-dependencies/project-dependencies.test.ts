@@ -1,9 +1,9 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { previewDependencyDirectory, previewScriptArguments } from './preview-launch.ts'
-import { DependencyInstalls, type DependencyInstall } from './project-dependencies.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
+import { DependencyInstalls, type DependencyInstall } from './index.ts'
 
 async function write(folder: string, files: Record<string, unknown>) {
   for (const [path, content] of Object.entries(files)) {
