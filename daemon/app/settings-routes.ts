@@ -2,8 +2,9 @@ import Type from 'typebox'
 import { USER_INSTRUCTIONS_MAX_CHARACTERS } from '#shared/agent/agent-instructions.ts'
 import { AgentInstructionsError } from '../agent/agent-instructions.ts'
 import { appendSystemPromptForProject } from '../agent/agent-prompts/index.ts'
-import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import { withErrorReplies } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { alwaysRefusedAs } from '../core/http/refused-as.ts'
 import { QUESTION_DELAYS } from '../core/settings/questionnaire-settings.ts'
 import { FILE_HISTORY_AUTO_CLEAR_DAYS } from '../history/file-history-settings.ts'
 import type { Services } from './services.ts'
@@ -33,10 +34,10 @@ export function settingsRoutes(server: HttpServer, services: Services) {
     const network = '/settings/network'
     scope.get(network, async () => networkSettings.get())
     scope.put(network, { schema: { body: networkSettingsSchema } }, ({ body }) =>
-      refusing(400, networkSettings.update(body)),
+      networkSettings.update(body).catch(alwaysRefusedAs(400)),
     )
     scope.post(`${network}/test`, { schema: { body: networkSettingsSchema } }, ({ body }) =>
-      refusing(400, networkSettings.test(body)),
+      networkSettings.test(body).catch(alwaysRefusedAs(400)),
     )
     scope.post(`${network}/detect`, async (_request, reply) =>
       networkSettings.detect().catch(() =>
@@ -48,14 +49,14 @@ export function settingsRoutes(server: HttpServer, services: Services) {
 
     scope.get('/settings/file-history', () => fileHistorySettings.get())
     scope.put('/settings/file-history', { schema: { body: FileHistory } }, async ({ body }) => {
-      const settings = await refusing(409, fileHistorySettings.set(body.autoClearDays))
+      const settings = await fileHistorySettings.set(body.autoClearDays).catch(alwaysRefusedAs(409))
       if (settings.autoClearDays > 0) void history.pruneAll(0)
       return settings
     })
 
     scope.get('/settings/questions', () => questionnaireSettings.get())
     scope.put('/settings/questions', { schema: { body: Questions } }, async ({ body }) => {
-      const settings = await refusing(409, questionnaireSettings.set(body.delaySeconds))
+      const settings = await questionnaireSettings.set(body.delaySeconds).catch(alwaysRefusedAs(409))
       if (settings.delaySeconds === 0) agent.agents.holdQuestionnaires()
       return settings
     })
@@ -89,11 +90,4 @@ async function agentInstructionsView(instructions: Services['agent']['instructio
     }).join('\n\n'),
   }))
   return { custom, ...(problem && { problem }), builtIn }
-}
-
-/** The person reads why a setting wasn't taken, whatever the reason. */
-async function refusing<T>(status: number, change: Promise<T>): Promise<T> {
-  return change.catch((error: Error) => {
-    throw new RequestError(status, error.message)
-  })
 }

@@ -11,3 +11,10 @@ export function refusedAs(status: number) {
     throw new RequestError(status, errorMessage(error))
   }
 }
+
+/** The same with one status for whatever goes wrong. */
+export function alwaysRefusedAs(status: number) {
+  return (error: unknown): never => {
+    throw new RequestError(status, errorMessage(error))
+  }
+}

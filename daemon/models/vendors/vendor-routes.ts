@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
 import type { ModelCatalogRefresh } from '../runtime/model-catalog-refresh.ts'
 import { findVendor, type VendorConnection } from './vendor-connections.ts'
 
@@ -83,7 +84,7 @@ function ownKeyRoutes(
 ) {
   server.get(`${ROOT}/${id}`, async () => keys.get())
   server.put(`${ROOT}/${id}`, { schema: { body: KeyBody } }, async ({ body }) => {
-    const state = await saveKey(keys.update(body.apiKey))
+    const state = await keys.update(body.apiKey).catch(alwaysRefusedAs(400))
     if (kind === 'elevenlabs') catalogRefresh.invalidate(id)
     return state
   })
@@ -109,7 +110,7 @@ function regionKeyRoutes(
     return vendor
   }
   server.put(path, { schema: { params: Provider, body: KeyBody } }, async ({ params, body }) =>
-    saveKey(region(params.providerId).keys.update(body.apiKey)),
+    region(params.providerId).keys.update(body.apiKey).catch(alwaysRefusedAs(400)),
   )
   server.delete(path, { schema: { params: Provider } }, async ({ params }, reply) => {
     await region(params.providerId).keys.clear()
@@ -122,8 +123,9 @@ function doubaoRoutes(server: HttpServer, { doubao, doubaoSpeech, isEnabled }: S
   if (doubao) {
     server.get(path, async () => doubao.get())
     server.put(path, { schema: { body: DoubaoSettings } }, async ({ body }) => {
-      if (body.apiKey !== undefined) await saveKey(doubao.update(body.apiKey))
-      if (body.defaultVoiceId !== undefined) await saveKey(doubao.setDefaultVoice(body.defaultVoiceId))
+      if (body.apiKey !== undefined) await doubao.update(body.apiKey).catch(alwaysRefusedAs(400))
+      if (body.defaultVoiceId !== undefined)
+        await doubao.setDefaultVoice(body.defaultVoiceId).catch(alwaysRefusedAs(400))
       return doubao.get()
     })
   }
@@ -144,10 +146,4 @@ function sampleRequest({ text, model = 'seed-tts-2.0', ...speech }: DoubaoSample
   return model === 'seed-audio-1.0'
     ? { ...request, durationSeconds: 2, output: { format: 'mp3', sampleRate: 48_000 } }
     : { ...request, ...speech, output: { format: 'mp3', sampleRate: 24_000 } }
-}
-
-async function saveKey<T>(work: Promise<T>): Promise<T> {
-  return work.catch((error: Error) => {
-    throw new RequestError(400, error.message)
-  })
 }

@@ -3,9 +3,9 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { clientSignal } from '../../core/http/client-signal.ts'
-import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
 import { setGenerationModels, type GenerationModelServices } from '../requests/generation-models.ts'
 import { leaveProject, type LeavingServices } from '../requests/leaving-project.ts'
 import { startProject, suggestedType, type NewProjectServices } from '../requests/new-project.ts'
@@ -57,7 +57,7 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
   )
   server.patch(one, { schema: { params, body: renameProjectSchema } }, async (request) => {
     const { id } = findProject(projects, request.params)
-    return renamed(await refusing(projects.rename(id, request.body.name)))
+    return renamed(await projects.rename(id, request.body.name).catch(alwaysRefusedAs(400)))
   })
   server.delete(one, { schema: { params, querystring: Removal } }, async (request, reply) => {
     const project = findProject(projects, request.params)
@@ -67,12 +67,12 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
   })
   server.post(`${one}/duplicate`, { schema: { params } }, async (request, reply) => {
     const { id } = findProject(projects, request.params)
-    return reply.code(201).send(await refusing(projects.duplicate(id)))
+    return reply.code(201).send(await projects.duplicate(id).catch(alwaysRefusedAs(400)))
   })
 
   server.put(`${one}/settings/run`, { schema: { params, body: runSettingsSchema } }, async (request) => {
     const { id } = findProject(projects, request.params)
-    const project = await refusing(changeRunSettings(services, id, request.body))
+    const project = await changeRunSettings(services, id, request.body).catch(alwaysRefusedAs(400))
     events.publish(id, 'project.updated', { project: structuredClone(project) })
     return project
   })
@@ -84,12 +84,5 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
   server.put(`${one}/appearance`, { schema: { params, body: projectAppearanceSchema } }, async (request) => {
     const { id } = findProject(projects, request.params)
     return renamed(await projects.setAppearance(id, request.body))
-  })
-}
-
-/** The person reads why these changes failed, whatever the reason. */
-async function refusing<T>(change: Promise<T>): Promise<T> {
-  return change.catch((error: Error) => {
-    throw new RequestError(400, error.message)
   })
 }

@@ -1,6 +1,7 @@
 import Type from 'typebox'
-import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
+import { withErrorReplies } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
 import type { WebSearchSettingsStore } from './web-search-settings.ts'
 
 interface Services {
@@ -33,9 +34,7 @@ export function webSearchRoutes(server: HttpServer, { webSearchSettings, invalid
   withErrorReplies(server, (scope) => {
     scope.get(path, async () => webSearchSettings.get())
     scope.put(path, { schema: { body: webSearchSettingsSchema } }, async ({ body }) => {
-      const settings = await webSearchSettings.update(body).catch((error: Error) => {
-        throw new RequestError(400, error.message)
-      })
+      const settings = await webSearchSettings.update(body).catch(alwaysRefusedAs(400))
       invalidateSessions()
       return settings
     })
