@@ -5,8 +5,9 @@ addTexts({
     prompt: ['Prompt', '提示词'],
     drop: ['Drop files to attach them', '松开即可添加文件'],
   },
+  creator: { planPlaceholder: ['Describe what to plan…', '描述要计划的内容…'] },
   attachments: {
-    files: ['Attached files', '已添加的文件'],
+    files: ['Attached files', '附件'],
     images: ['Attached images', '已添加的图片'],
     remove: ['Remove {{name}}', '移除 {{name}}'],
     readFailed: ['Couldn’t read {{name}}. Try adding it again.', '无法读取 {{name}}。请重新添加。'],

@@ -1,6 +1,16 @@
-import { expect, test } from 'vitest'
-import { dictionaries } from './dictionaries.ts'
+import { expect, test, vi } from 'vitest'
+import { dictionaries, type TextTree } from './dictionaries.ts'
 import { translate } from './translate.ts'
+
+const { added } = vi.hoisted(() => ({ added: [] as TextTree[] }))
+vi.mock(import('./dictionaries.ts'), async (load) => {
+  const real = await load()
+  const addTexts = (texts: TextTree) => {
+    added.push(texts)
+    real.addTexts(texts)
+  }
+  return { ...real, addTexts }
+})
 
 // Loading every feature's texts fills the dictionaries as the application would.
 import.meta.glob('../**/*texts.ts', { eager: true })
@@ -18,6 +28,16 @@ test('every text that the interface asks for by name exists', () => {
       .map((key) => `${file}: ${key}`),
   )
   expect(missing).toEqual([])
+})
+
+test('a text is written in one place, or the file that loads last would decide', () => {
+  const keys = (tree: TextTree, path = ''): string[] =>
+    Object.entries(tree).flatMap(([name, node]) =>
+      Array.isArray(node) ? [path + name] : keys(node as TextTree, `${path}${name}.`),
+    )
+  const all = added.flatMap((texts) => keys(texts))
+  expect(all.length).toBeGreaterThan(1000)
+  expect(all.filter((key, at) => all.indexOf(key) !== at)).toEqual([])
 })
 
 test('a translation has the placeholders of its English text, and both plural forms', () => {

@@ -93,7 +93,6 @@ addTexts({
     openProjectSettings: ['Project settings', '项目设置'],
   },
   projectSettings: {
-    title: ['Project settings', '项目设置'],
     webPreview: ['Web preview', '网页预览'],
     automaticPreview: ['Start the game by itself', '自动启动游戏'],
     previewAccess: ['Preview', '预览'],

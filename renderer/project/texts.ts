@@ -6,7 +6,6 @@ addTexts({
     panels: ['Panels', '面板'],
     showPanel: ['Show {{panel}}', '显示{{panel}}'],
   },
-  conversations: { untitled: ['New conversation', '新对话'] },
   errorBoundary: {
     label: {
       conversation: ['The conversation', '对话'],
@@ -34,7 +33,6 @@ addTexts({
     ],
     jumpToLatest: ['Latest messages', '最新消息'],
     loading: ['Loading the conversation…', '正在加载对话…'],
-    newConversation: ['New conversation', '新对话'],
     promptPaused: [
       'The application was restarted before your message went out. Send it when you’re ready.',
       '消息发送前应用已重新启动。准备好后请再次发送。',

@@ -3,7 +3,6 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   creator: {
     create: ['Create', '创建'],
-    planPlaceholder: ['Describe what to plan…', '描述要计划的内容…'],
   },
   newGame: {
     connectModel: ['Connect a model, and it builds what you describe.', '连接模型后，它会制作你描述的内容。'],

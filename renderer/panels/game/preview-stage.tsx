@@ -1,3 +1,4 @@
+import '../../project/settings/texts.ts'
 import { useEffect, useId, useState, type CSSProperties } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'

@@ -1,3 +1,4 @@
+import '../../sidebar/texts.ts'
 import { useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { NewChatIcon } from '../../ui/icons/icon-set.tsx'

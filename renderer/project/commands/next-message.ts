@@ -1,3 +1,4 @@
+import '../composer/texts.ts'
 import { composerDrafts, type ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
 import type { ProjectWindow } from '../window/project-window.ts'

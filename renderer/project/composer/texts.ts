@@ -18,9 +18,6 @@ addTexts({
     queue: ['Send when the agent is done', 'Agent 完成后发送'],
     stop: ['Stop', '停止'],
   },
-  creator: {
-    planPlaceholder: ['Describe what to plan…', '描述要计划的内容…'],
-  },
   queue: {
     label: ['Waiting messages', '等待发送的消息'],
     editTitle: ['Edit', '编辑'],

@@ -1,7 +1,6 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  projectSettings: { tab: { preview: ['Game', '游戏'] } },
   projectPlugins: { pluginsTab: ['Plugins', '插件'] },
   sidebar: {
     hideRail: ['Hide projects', '隐藏项目栏'],

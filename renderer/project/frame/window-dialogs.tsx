@@ -1,3 +1,4 @@
+import '../settings/texts.ts'
 import { useEffect } from 'react'
 import type { ProjectShellProps } from '../../boot/page-props.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'

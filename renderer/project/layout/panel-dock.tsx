@@ -5,6 +5,7 @@ import { Button } from '../../ui/kit/button.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { ChatTimeline } from '../chat/chat-timeline.tsx'
+import { conversationDisplayTitle } from '../conversation-menu/conversation-title.ts'
 import { parts } from '../parts.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
@@ -24,7 +25,7 @@ interface PanelDockProps {
 /** The panels of the project, in the dock. */
 export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
   const title = useWindowState(({ conversation }) => conversation.conversation?.title)
-  const heading = title === DEFAULT_TITLE ? t('conversations.untitled') : title
+  const heading = title && conversationDisplayTitle({ title })
   const panels = (layout?.listed ?? ['chat']).map((id) => {
     const PanelIcon = PANEL_ICONS[id as FixedPanel]
     return {
@@ -61,9 +62,6 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
     />
   )
 }
-
-/** What the service calls a conversation that has no name yet. */
-const DEFAULT_TITLE = 'New conversation'
 
 function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand: () => void }) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)

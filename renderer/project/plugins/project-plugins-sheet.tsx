@@ -1,3 +1,5 @@
+import '../../boot/texts.ts'
+import '../frame/texts.ts'
 import { useEffect, useState } from 'react'
 import { errorText } from '../../client/api-error.ts'
 import {

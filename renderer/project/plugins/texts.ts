@@ -2,7 +2,6 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
   projectPlugins: {
-    pluginsTab: ['Plugins', '插件'],
     busy: ['Plugins can change once the agent is done.', 'Agent 完成后才能更改插件。'],
     noneInstalled: ['No plugins yet', '还没有插件'],
     noneInstalledHint: ['Install some to use them here.', '安装后即可在此使用。'],
@@ -25,14 +24,6 @@ addTexts({
     copyToProject: ['Copy into the project', '复制到项目'],
     copyToProjectHint: ['To change it for this project alone', '仅为此项目修改'],
     manageAll: ['All plugins', '所有插件'],
-    status: {
-      'needs-consent': ['Waits for you to allow what it asks for', '等待你允许其请求的权限'],
-      'not-installed': ['Not installed', '未安装'],
-      incompatible: ['Doesn’t fit this version of the application', '与当前应用版本不兼容'],
-      'not-applicable': ['Doesn’t suit this project', '不适用于此项目'],
-      disabled: ['Turned off', '已关闭'],
-      invalid: ['Can’t be used', '无法使用'],
-    },
   },
   pluginLog: {
     title: ['Log of {{name}}', '{{name}}的日志'],

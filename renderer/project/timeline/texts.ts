@@ -1,9 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  attachments: { files: ['Attached files', '附件'] },
   composer: {
-    gameDesign: ['Game design', '游戏设计'],
     selectedTextActions: ['Selected text', '所选文本'],
   },
   designDoc: { addToChat: ['Add to chat', '添加到对话'] },

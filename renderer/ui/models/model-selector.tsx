@@ -1,3 +1,4 @@
+import '../../command-menu/texts.ts'
 import { useId, useRef, useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { ChevronDownIcon, PlugIcon, ZapIcon } from '../icons/icon-set.tsx'

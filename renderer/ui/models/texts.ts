@@ -26,10 +26,4 @@ addTexts({
     textModelTitle: ['{{provider}} · {{name}}', '{{provider}} · {{name}}'],
     thinking: ['Thinking', '思考'],
   },
-  settings: {
-    nav: {
-      agents: ['Agents', 'Agent'],
-      providers: ['Providers', '服务商'],
-    },
-  },
 })

@@ -77,7 +77,6 @@ addTexts({
   models: {
     displayName: ['Display name', '显示名称'],
     modelId: ['Model ID', '模型 ID'],
-    search: ['Search models', '搜索模型'],
   },
   onboarding: { customProvider: ['Custom provider', '自定义服务商'] },
   providers: {
