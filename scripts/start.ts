@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
 // Opens the application: the local service, and the interface in the browser.
+import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'

@@ -2,10 +2,10 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { isSentByAnotherSite } from '../daemon/core/http/access.ts'
+import { listen } from '../daemon/core/http/loopback.ts'
 import { isLoopbackHostname } from '../shared/core/local-debug.ts'
 import type { ServiceRuntime } from '../shared/core/runtime-service.ts'
 
@@ -59,11 +59,9 @@ export async function startWebHost({ folder, port = 0, runtime }: WebHostOptions
     if (url.pathname.startsWith('/api/')) return forward(request, url, response, runtime)
     serveFile(folder, url.pathname, response).catch(() => response.writeHead(400).end())
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(port, '127.0.0.1', resolve)
-  })
-  port = (server.address() as AddressInfo).port
-  const address = (secret: string) => `http://127.0.0.1:${port}/?key=${secret}`
+  const origin = await listen(server, port)
+  port = Number(new URL(origin).port)
+  const address = (secret: string) => `${origin}/?key=${secret}`
   return {
     url: address(key),
     singleUseUrl() {

@@ -1,9 +1,9 @@
 import { writeFile } from 'node:fs/promises'
 import { createServer, get, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
+import { listen } from '../daemon/core/http/loopback.ts'
 import { startWebHost } from '../scripts/web-host.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
@@ -11,11 +11,10 @@ import { temporaryFolder } from './support/temporary-folder.ts'
 async function startHost() {
   const service = createServer(({ url, headers }, response) => {
     response.end(JSON.stringify({ url, authorization: headers.authorization, cookie: headers.cookie }))
-  }).listen(0, '127.0.0.1')
-  await new Promise((resolve) => service.once('listening', resolve))
+  })
+  const url = await listen(service, 0)
   const folder = await temporaryFolder()
   await writeFile(join(folder, 'index.html'), 'The interface')
-  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
   const host = await startWebHost({ folder, runtime: () => ({ url, token: 'secret', pluginUiUrl: '' }) })
   onTestFinished(() => {
     host.close()

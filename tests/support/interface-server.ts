@@ -1,9 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
+import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -33,12 +33,10 @@ export default async function serveInterface({ provide }: Pick<TestProject, 'pro
       (error) => response.writeHead(500).end(String(error)),
     )
   })
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
-  provide('interfaceUrl', `http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  provide('interfaceUrl', `${await listen(server, 0)}/`)
 
   return async () => {
-    server.close()
-    server.closeAllConnections()
+    await closeServer(server)
     await rm(folder, { recursive: true, force: true })
   }
 }

@@ -1,8 +1,8 @@
 // A service with one conversation of 5,000 items, whose last turn is being written.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ThreadItem } from '#shared/agent/turns.ts'
+import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 
 const TURNS = 500
 const CONVERSATION = {
@@ -59,10 +59,10 @@ export async function startLongConversation() {
     response.end(JSON.stringify(body ?? { error: 'Not here' }))
   }
   const server = createServer(answer)
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const url = await listen(server, 0)
   let id = 1
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url,
     token: '',
     async write(pieces: number, interval: number) {
       for (let piece = 0; piece < pieces; piece++) {
@@ -79,10 +79,7 @@ export async function startLongConversation() {
         await delay(interval)
       }
     },
-    async [Symbol.asyncDispose]() {
-      server.closeAllConnections()
-      await new Promise((resolve) => server.close(resolve))
-    },
+    [Symbol.asyncDispose]: () => closeServer(server),
   }
 }
 

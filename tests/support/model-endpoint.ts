@@ -1,6 +1,6 @@
 // A local endpoint that speaks the real protocols of model providers: lists, and answers as streams.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 
 export interface EndpointRequest {
   path: string
@@ -45,16 +45,12 @@ export async function startModelEndpoint({
     response.end()
   }
   const server = createServer((incoming, response) => void reply(incoming, response))
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const origin = await listen(server, 0)
   return {
-    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    origin,
     requests,
     failNext: (...statuses) => void failures.push(...statuses),
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve())
-        server.closeAllConnections()
-      }),
+    close: () => closeServer(server),
   }
 }
 

@@ -1,8 +1,8 @@
 // OpenAI's own interfaces on this computer: responses over HTTP and over a WebSocket, and uploaded files.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer, json } from 'node:stream/consumers'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 import { responsesAnswer } from './model-endpoint.ts'
 
 export interface ResponsesRequest {
@@ -64,27 +64,22 @@ export async function startOpenAIEndpoint() {
       }),
     )
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const address = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { host } = new URL(await listen(server, 0))
 
   return {
     requests,
     uploads,
     /** The local address that stands for one of OpenAI's. */
     local: (url: string) =>
-      url
-        .replace('https://api.openai.com', `http://${address}`)
-        .replace('wss://api.openai.com', `ws://${address}`),
+      url.replace('https://api.openai.com', `http://${host}`).replace('wss://api.openai.com', `ws://${host}`),
     /** What happens to the coming requests over the socket, one each. */
     nextOverSocket: (...steps: SocketStep[]) => void socketSteps.push(...steps),
     refuseHttp: (status: number, error: object) => void httpRefusals.push({ status, error }),
     refuseHandshake: (...statuses: number[]) => void handshakeRefusals.push(...statuses),
     connections: () => sockets.clients.size,
-    close: () =>
-      new Promise<void>((resolve) => {
-        for (const socket of sockets.clients) socket.terminate()
-        server.close(() => resolve())
-        server.closeAllConnections()
-      }),
+    close: () => {
+      for (const socket of sockets.clients) socket.terminate()
+      return closeServer(server)
+    },
   }
 }

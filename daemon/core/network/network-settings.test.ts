@@ -1,9 +1,9 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { listen } from '../http/loopback.ts'
 import { NetworkSettingsService, normalizeNetworkSettings } from './network-settings.ts'
 import { createNetworkDispatcher, normalizeProxyUrl, resolveNetworkProxy, systemProxyUrl } from './proxy.ts'
 
@@ -97,10 +97,9 @@ test('requests go through the proxy, except to hosts that are reached directly',
   const proxy = createServer((request, response) => {
     seen.push(request.url)
     response.end('through the proxy')
-  }).listen(0, '127.0.0.1')
+  })
   onTestFinished(() => void proxy.close())
-  await new Promise((resolve) => proxy.once('listening', resolve))
-  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  const address = await listen(proxy, 0)
 
   const { request } = await import('undici')
   const dispatcher = await createNetworkDispatcher(
