@@ -1,6 +1,3 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import {
   CHECKPOINT_ENTRY,
@@ -9,7 +6,6 @@ import {
   parseStoredCheckpointUndone,
   parseStoredTurnEnd,
   recordCheckpoint,
-  referencedSnapshots,
   type SessionEntry,
   TURN_END_ENTRY,
   turnRange,
@@ -117,36 +113,4 @@ describe('a turn cut off by a crash', () => {
   ])('$name', async ({ branch, expected }) => {
     expect(await missingTurnEnds(branch, 'run', async () => ({ files: 1 }))).toEqual(expected)
   })
-})
-
-test('the snapshots that conversations name', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'brivalto-session-'))
-  try {
-    expect(await referencedSnapshots(join(folder, 'missing'))).toEqual(new Set())
-    const at = (timestamp: string | undefined, entry: SessionEntry) => JSON.stringify({ ...entry, timestamp })
-    const old = '2026-01-01T00:00:00.000Z'
-    const recent = '2026-03-01T00:00:00.000Z'
-    await mkdir(join(folder, 'archived'))
-    await writeFile(
-      join(folder, 'archived/one.jsonl'),
-      [
-        JSON.stringify({ type: 'message', id: 'm', message: { role: 'user', content: `"brivalto-" ${D}` } }),
-        at(old, checkpoint('1', A)),
-        '{"type":"custom","customType":"brivalto-cut off',
-        'x'.repeat(200_000),
-        at(recent, turnEnd('1', B)),
-        at(recent, turnEnd('1', B)),
-        at(old, checkpoint('never ended', D)),
-        JSON.stringify({ type: 'custom', customType: 'brivalto-later', data: { deep: [{ id: C }] } }),
-      ].join('\n'),
-    )
-    expect(await referencedSnapshots(folder)).toEqual(new Set([A, B, C, D]))
-
-    const turns = vi.fn()
-    const before = Date.parse('2026-02-01T00:00:00.000Z')
-    expect(await referencedSnapshots(folder, { before, turns })).toEqual(new Set([B, C]))
-    expect(turns.mock.calls).toEqual([[Date.parse(old), '1']])
-  } finally {
-    await rm(folder, { recursive: true })
-  }
 })

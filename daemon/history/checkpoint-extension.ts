@@ -1,11 +1,7 @@
-import { createReadStream } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
-import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { ifMissing } from '../core/files/if-missing.ts'
+import { isObjectId } from './checkpoint-objects/object-file.ts'
 
 /** Stands before each user message: the snapshot taken just before it. */
 export const CHECKPOINT_ENTRY = 'brivalto-checkpoint'
@@ -15,8 +11,6 @@ export const CHECKPOINT_RESTORED_ENTRY = 'brivalto-checkpoint-restored'
 export const TURN_END_ENTRY = 'brivalto-turn-end'
 /** A turn's file changes were taken back, or put back again. */
 export const CHECKPOINT_UNDONE_ENTRY = 'brivalto-checkpoint-undone'
-
-const OWN_ENTRIES = 'brivalto-'
 
 export interface StoredCheckpoint {
   version: 1
@@ -62,14 +56,14 @@ export interface SessionEntry {
 
 /** Nothing for a message whose snapshot failed: it has no checkpoint. */
 export function parseStoredCheckpoint(data: unknown): StoredCheckpoint | undefined {
-  if (!isRecord(data) || data.version !== 1 || !isSnapshotId(data.commit)) return undefined
+  if (!isRecord(data) || data.version !== 1 || !isObjectId(data.commit)) return undefined
   return { version: 1, commit: data.commit }
 }
 
 export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
   const { checkpoint, commit, files, items } = data
-  if (!isEntryId(checkpoint) || !isSnapshotId(commit) || !isCount(files)) return undefined
+  if (!isEntryId(checkpoint) || !isObjectId(commit) || !isCount(files)) return undefined
   const listed = Array.isArray(items) && items.length === files && items.every(isTurnChange)
   return { version: 1, checkpoint, commit, files, ...(listed && { items }) }
 }
@@ -77,7 +71,7 @@ export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
 export function parseStoredCheckpointUndone(data: unknown): StoredCheckpointUndone | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
   const { checkpoint, previous, kept, reapply } = data
-  if (!isEntryId(checkpoint) || !isSnapshotId(previous) || !isCount(kept)) return undefined
+  if (!isEntryId(checkpoint) || !isObjectId(previous) || !isCount(kept)) return undefined
   if (reapply === undefined) return { version: 1, checkpoint, previous, kept }
   return isReapplyMap(reapply) ? { version: 1, checkpoint, previous, kept, reapply } : undefined
 }
@@ -178,94 +172,6 @@ function turnEndOf(entry: SessionEntry): StoredTurnEnd | undefined {
   return parseStoredTurnEnd(entry.data)
 }
 
-export interface ReferencesSince {
-  /** Only what entries from this time on name is kept. */
-  before: number
-  /** Hears of each ended turn that began before it, and so loses its undo. */
-  turns?: (taken: number, checkpointId: string) => void
-}
-
-/** The snapshots that a project's conversations name, on every branch. */
-export async function referencedSnapshots(
-  conversationFolder: string,
-  since?: ReferencesSince,
-): Promise<Set<string>> {
-  const snapshots = new Set<string>()
-  for (const path of await conversationFiles(conversationFolder)) {
-    const checkpoints = new Map<string, number>()
-    for await (const line of ownLines(path)) {
-      const entry = parseOwnEntry(line)
-      if (!entry) continue
-      const time = typeof entry.timestamp === 'string' ? Date.parse(entry.timestamp) : Number.NaN
-      // An entry without a time keeps what it names.
-      if (!since || !(time < since.before)) collectSnapshots(entry.data, snapshots)
-      if (since?.turns) reportTurn(entry, time, checkpoints, since)
-    }
-  }
-  return snapshots
-}
-
-async function conversationFiles(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(ifMissing([]))
-  return entries
-    .filter((entry) => entry.isFile() && entry.name.endsWith('.jsonl'))
-    .map(({ parentPath, name }) => join(parentPath, name))
-}
-
-/** The lines that can hold an entry of ours. A conversation with many images is too large for one string. */
-async function* ownLines(path: string): AsyncGenerator<string> {
-  let parts: string[] = []
-  for await (const piece of createReadStream(path, { encoding: 'utf8', highWaterMark: 64 * 1024 })) {
-    const [first, ...lines] = String(piece).split('\n')
-    parts.push(first!)
-    if (lines.length === 0) continue
-    const last = lines.pop()!
-    yield* [parts.join(''), ...lines].filter(isOwn)
-    parts = [last]
-  }
-  yield* [parts.join('')].filter(isOwn)
-}
-
-function isOwn(line: string): boolean {
-  return line.includes(`"${OWN_ENTRIES}`)
-}
-
-function parseOwnEntry(line: string): Record<string, unknown> | undefined {
-  const entry = parseJson(line) // a line that was cut off is passed over, as by the agent framework
-  if (!isRecord(entry) || entry.type !== 'custom') return undefined
-  return typeof entry.customType === 'string' && entry.customType.startsWith(OWN_ENTRIES) ? entry : undefined
-}
-
-/** Any depth and any key, so that the entries of other versions keep their snapshots too. */
-function collectSnapshots(data: unknown, snapshots: Set<string>) {
-  if (isSnapshotId(data)) snapshots.add(data)
-  else if (typeof data === 'object' && data !== null) {
-    for (const value of Object.values(data)) collectSnapshots(value, snapshots)
-  }
-}
-
-function reportTurn(
-  { id, customType, data }: Record<string, unknown>,
-  time: number,
-  checkpoints: Map<string, number>,
-  { before, turns }: ReferencesSince,
-) {
-  if (!isRecord(data)) return
-  if (customType === CHECKPOINT_ENTRY && typeof id === 'string' && typeof data.commit === 'string') {
-    checkpoints.set(id, time)
-  }
-  if (customType !== TURN_END_ENTRY || typeof data.checkpoint !== 'string') return
-  const taken = checkpoints.get(data.checkpoint)
-  if (taken === undefined || !(taken < before)) return
-  checkpoints.delete(data.checkpoint) // a restore copies ends to the new branch, and a turn is lost once
-  turns?.(taken, data.checkpoint)
-}
-
-/** A snapshot's commit in the checkpoint store. */
-export function isSnapshotId(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{40}$/.test(value)
-}
-
 function isEntryId(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }
@@ -275,7 +181,7 @@ function isCount(value: unknown): value is number {
 }
 
 function isReapplyMap(value: unknown): value is Record<string, string> {
-  return isRecord(value) && Object.values(value).every(isSnapshotId)
+  return isRecord(value) && Object.values(value).every(isObjectId)
 }
 
 function isTurnChange(value: unknown): value is TurnChange {

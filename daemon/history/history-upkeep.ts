@@ -1,9 +1,9 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { referencedSnapshots } from './checkpoint-extension.ts'
 import type { CheckpointStore } from './checkpoint-store/index.ts'
 import type { FileHistorySettingsStore } from './file-history-settings.ts'
 import type { ProjectWrites } from './project-writes.ts'
+import { referencedSnapshots } from './referenced-snapshots.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 /** The least time between two prunes of one project. */

@@ -54,9 +54,13 @@ export async function fromSource<T>(operation: Promise<T>): Promise<T> {
   }
 }
 
+export function isObjectId(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{40}$/.test(value)
+}
+
 /** Where an object lies. An id from outside never becomes part of a path unchecked. */
 export function objectPath(store: string, oid: string): string {
-  if (!/^[0-9a-f]{40}$/.test(oid)) throw new Error('Not a checkpoint id')
+  if (!isObjectId(oid)) throw new Error('Not a checkpoint id')
   return join(store, 'objects', oid.slice(0, 2), oid.slice(2))
 }
 

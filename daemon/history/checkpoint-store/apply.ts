@@ -3,13 +3,13 @@ import type { Stats } from 'node:fs'
 import { chmod, readFile, readlink, rename, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { isSnapshotId } from '../checkpoint-extension.ts'
 import {
   type FileSignature,
   lstatIfPresent,
   sameFile,
   signatureOf,
 } from '../checkpoint-objects/file-signature.ts'
+import { isObjectId } from '../checkpoint-objects/object-file.ts'
 import { readCommit, readObject, writeBlobTo } from '../checkpoint-objects/read.ts'
 import { blobId, fileBlobId, syncObject } from '../checkpoint-objects/write.ts'
 import type { FileChange, FileSide } from './compare.ts'
@@ -51,7 +51,7 @@ export async function readUnfinished(store: string): Promise<string | undefined>
     return undefined
   }
   const record = JSON.parse(text) as { previous?: unknown } | null
-  if (!isSnapshotId(record?.previous)) throw new Error('Invalid checkpoint recovery record')
+  if (!isObjectId(record?.previous)) throw new Error('Invalid checkpoint recovery record')
   await readCommit(store, record.previous)
   return record.previous
 }

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isSnapshotId } from '../checkpoint-extension.ts'
 import {
   type FileSignature,
   lstatIfPresent,
@@ -8,6 +7,7 @@ import {
   signatureOf,
 } from '../checkpoint-objects/file-signature.ts'
 import { writeAtomically } from '../checkpoint-objects/index.ts'
+import { isObjectId } from '../checkpoint-objects/object-file.ts'
 import { isTreeEntryMode, TREE_MODE } from '../checkpoint-objects/read.ts'
 import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { CachedFile } from './record-files.ts'
@@ -138,7 +138,7 @@ function parseCachedFile(entry: unknown): CachedFile | undefined {
   const signature = parseSignature(entry)
   if (!signature) return undefined
   const { mode, oid, object } = entry as Record<string, unknown>
-  if (!isTreeEntryMode(mode) || mode === TREE_MODE || !isSnapshotId(oid)) return undefined
+  if (!isTreeEntryMode(mode) || mode === TREE_MODE || !isObjectId(oid)) return undefined
   return { signature, mode, oid, object: parseObjectSignature(object) }
 }
 

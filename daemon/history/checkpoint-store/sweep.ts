@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isSnapshotId } from '../checkpoint-extension.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import {
   hasObjectFile,
@@ -10,6 +9,7 @@ import {
   removeObject,
   writeAtomically,
 } from '../checkpoint-objects/index.ts'
+import { isObjectId } from '../checkpoint-objects/object-file.ts'
 import { readCommitTree, readObjectType, readTree, TREE_MODE } from '../checkpoint-objects/read.ts'
 import { readUnfinished } from './apply.ts'
 import { all, type Limiter } from './limiter.ts'
@@ -161,7 +161,7 @@ class KeptObjects {
   async addSnapshots(commits: Iterable<string | undefined>): Promise<void> {
     await all(
       Array.from(commits)
-        .filter(isSnapshotId)
+        .filter(isObjectId)
         .map((commit) => this.#add(commit)),
     )
   }
