@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ContextUsage } from '#shared/agent/conversation-view.ts'
-import { getContextUsage } from '../../client/requests/conversations.ts'
+import { getContextUsage } from '../../../client/requests/conversations.ts'
 
 interface ContextUsageOptions {
   projectId: string
