@@ -31,6 +31,24 @@ export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
 /** Marks a workspace whose packages were not all installed. */
 export const INSTALL_PENDING_FILE = '.brivalto-install-pending'
 
+/**
+ * What can be made again or belongs to this computer: neither the file history nor an archive holds it. A game may have
+ * folders of the same names further down.
+ */
+export const PASSING_WORKSPACE_PATHS = [
+  'dist',
+  'build',
+  'out',
+  '.godot',
+  PROJECT_LOCAL_DIRECTORY,
+  PROJECT_BUILD_DIRECTORY,
+  MEDIA_JOBS_DIRECTORY,
+  INSTALL_PENDING_FILE,
+  // Places of older project layouts; the last may go from beta.7 and 2027-01-05 on, the other from 2026-12-06.
+  '.data/agent-attachments',
+  'canvas/jobs.json',
+] as const
+
 /** They travel with the project, but going back to an earlier turn keeps them as they are now. */
 export const PROJECT_IDENTITY_FILES = [
   PROJECT_SETTINGS_FILE,

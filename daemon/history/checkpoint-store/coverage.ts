@@ -2,32 +2,20 @@ import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import ignore, { type Ignore } from 'ignore'
 import {
-  MEDIA_JOBS_DIRECTORY,
-  PROJECT_BUILD_DIRECTORY,
+  PASSING_WORKSPACE_PATHS,
   PROJECT_DATA_DIRECTORY,
   PROJECT_IDENTITY_FILES,
-  PROJECT_LOCAL_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import { parentOf, parents } from './workspace-path.ts'
 
 /** Dependencies and version control, wherever they are. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
-/** Build output and this computer's files. A game may have folders of the same names further down. */
-const EXCLUDED_AT_ROOT = new Set([
-  'dist',
-  'build',
-  'out',
-  '.godot',
-  PROJECT_LOCAL_DIRECTORY,
-  PROJECT_BUILD_DIRECTORY,
-  MEDIA_JOBS_DIRECTORY,
+const EXCLUDED_AT_ROOT = new Set<string>([
+  ...PASSING_WORKSPACE_PATHS,
   ...PROJECT_IDENTITY_FILES,
-  '.brivalto-install-pending',
-  // Places of older project layouts; the last may go from beta.7 and 2027-01-05 on, the others from 2026-12-06.
-  '.data/agent-attachments',
+  // Places of older project layouts; they may go from 2026-12-06 on.
   '.brivalto/thumbnails',
   '.brivalto/story-runtime',
-  'canvas/jobs.json',
 ])
 export const TEMPORARY_PREFIX = '.brivalto-checkpoint-'
 export const TEMPORARY_SUFFIX = '.tmp'

@@ -6,7 +6,7 @@ import {
 import {
   AUTOMATIC_COVER_FILE,
   INSTALL_PENDING_FILE,
-  MEDIA_JOBS_DIRECTORY,
+  PASSING_WORKSPACE_PATHS,
   PROJECT_BUILD_DIRECTORY,
   PROJECT_LOCAL_DIRECTORY,
   PROJECT_SKILLS_FOLDER,
@@ -15,20 +15,7 @@ import {
 
 /** Compared in lower case, at any depth. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
-
-const EXCLUDED_AT_ROOT = new Set([
-  'dist',
-  'build',
-  'out',
-  '.godot',
-  PROJECT_LOCAL_DIRECTORY,
-  PROJECT_BUILD_DIRECTORY,
-  INSTALL_PENDING_FILE,
-  '.data/agent-attachments', // projects from before the data folder
-  MEDIA_JOBS_DIRECTORY,
-  'canvas/jobs.json', // the Canvas' old history
-])
-
+const EXCLUDED_AT_ROOT = new Set<string>(PASSING_WORKSPACE_PATHS)
 const SKIPPED_ON_IMPORT_AT_ROOT = new Set([
   PROJECT_LOCAL_DIRECTORY,
   PROJECT_BUILD_DIRECTORY,
