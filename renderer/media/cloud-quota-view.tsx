@@ -1,5 +1,6 @@
 import { t } from '../i18n/translate.ts'
 import { Button } from '../ui/kit/button.tsx'
+import '../ui/agent-usage/agent-usage.css' // an allowance and an agent's limits look alike
 import './cloud-quota.css'
 import {
   formatQuotaAmount,
@@ -47,13 +48,15 @@ export function CloudQuotaDetails({ quota }: { quota: CloudQuota }) {
   return (
     <div className="cloud-quota-details">
       <div className="cloud-quota-row">
-        <strong>{title}</strong>
-        <span>
-          {remainingAmount(quota)} {QUOTA_UNIT_LABELS[quota.unit]}
-        </span>
+        <div>
+          <strong>{title}</strong>
+          <span>
+            {remainingAmount(quota)} {QUOTA_UNIT_LABELS[quota.unit]}
+          </span>
+        </div>
+        <CloudQuotaMeter balance={quota.personal} label={t('quota.remaining', { label: title })} />
+        <QuotaNote quota={quota} />
       </div>
-      <CloudQuotaMeter balance={quota.personal} label={t('quota.remaining', { label: title })} />
-      <QuotaNote quota={quota} />
     </div>
   )
 }
