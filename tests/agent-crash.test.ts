@@ -44,16 +44,14 @@ test('a service killed in mid-turn loses neither the conversation nor a waiting 
 
 test('the first message of a conversation outlives a run that could not start, and the service', async () => {
   const before = await startTestService()
-  const ask = async (path: string, body: object) =>
-    (await (await before.request(path, { body })).json()) as { id: string }
-  const { id: projectId } = await ask('/projects', { name: 'Leap' })
-  const { id } = await ask(`/projects/${projectId}/conversations`, {})
+  const { id: projectId } = await before.ask<{ id: string }>('/projects', { name: 'Leap' })
+  const { id } = await before.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
   const path = `/projects/${projectId}/conversations/${id}`
-  expect(await ask(`${path}/turns`, { prompt: 'A long description' })).toMatchObject({ queued: false })
+  expect(await before.ask(`${path}/turns`, { prompt: 'A long description' })).toMatchObject({ queued: false })
   await before.stop()
 
   const after = await startTestService({ dataDirectory: before.dataDirectory })
-  expect(await (await after.request(path)).json()).toMatchObject({
+  expect(await after.ask(path)).toMatchObject({
     conversation: { title: 'A long description' },
     scheduledMessages: [{ prompt: 'A long description', missed: true }],
   })

@@ -15,7 +15,7 @@ test(
   { timeout: 180_000 },
   async () => {
     const models = await startScriptedModelServer({
-      aside: ({ body }) => (body.tools?.length ? undefined : { text: '{"name":"Star Catcher"}' }),
+      aside: '{"name":"Star Catcher"}',
     })
     onTestFinished(() => models.close())
     const dataDirectory = await temporaryFolder()
@@ -25,7 +25,8 @@ test(
     onTestFinished(() => browser.close())
 
     const first = await startApplication(dataDirectory)
-    const page = await browser.newPage({ reducedMotion: 'reduce' })
+    const context = await browser.newContext({ reducedMotion: 'reduce' })
+    const page = await context.newPage()
     await page.goto(first.url)
     await page.getByRole('button', { name: 'Continue' }).click()
     await connectModels(page, models.baseUrl)
@@ -51,8 +52,11 @@ test(
     await first.stop()
     const second = await startApplication(dataDirectory)
     await page.goto(second.url)
-    await page.goto(new URL(address, second.url).href)
-    await page.getByText('Click to catch a star.').waitFor()
+    // A browser has few connections for all its windows: their event streams must leave some to the others.
+    for (const shown of [page, await context.newPage(), await context.newPage()]) {
+      await shown.goto(new URL(address, second.url).href)
+      await shown.getByText('Click to catch a star.').waitFor()
+    }
     await second.stop()
   },
 )

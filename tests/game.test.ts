@@ -16,15 +16,10 @@ test('a prompt becomes a running game, which shows every later edit', async () =
   ]
   const model = await startScriptedModelServer({
     steps: writePage('<canvas></canvas>Level 1'),
-    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Leap' }), // titles and names
+    aside: 'Leap',
   })
   onTestFinished(() => model.close())
-  const service = await startTestService()
-  const ask = async <T>(path: string, body?: unknown, method?: string): Promise<T> => {
-    const response = await service.request(path, { body, method })
-    expect(response.status, path).toBeLessThan(300)
-    return (await response.json()) as T
-  }
+  const { ask } = await startTestService()
   await ask('/settings/models/providers/custom', model.provider)
   const { id } = await ask<ProjectRecord>('/projects', { name: 'Leap' })
   const lease = () =>

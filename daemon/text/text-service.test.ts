@@ -36,15 +36,10 @@ test('the first message names its project and counts as used, and a new project 
     JSON.stringify({ providers: { local: provider } }),
   )
   const service = await startTestService({ dataDirectory })
-  const send = async (path: string, body: object): Promise<{ id: string }> => {
-    const reply = await service.request(path, { body })
-    expect(reply.status, await reply.clone().text()).toBeLessThan(300)
-    return reply.json() as Promise<{ id: string }>
-  }
 
-  const project = await send('/projects', { type: 'web-game' })
-  const conversation = await send(`/projects/${project.id}/conversations`, {})
-  await send(`/projects/${project.id}/conversations/${conversation.id}/turns`, {
+  const project = await service.ask<{ id: string }>('/projects', { type: 'web-game' })
+  const conversation = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
+  await service.ask(`/projects/${project.id}/conversations/${conversation.id}/turns`, {
     prompt: 'Build a fort of snow',
   })
   await expect
@@ -59,7 +54,7 @@ test('the first message names its project and counts as used, and a new project 
   await expect.poll(usage, { timeout: 10_000 }).toMatchObject({ rows: [used] })
 
   const idea = { type: 'web-game', locale: 'en' }
-  expect(await send('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })
+  expect(await service.ask('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })
   const senders = new Set(models.requests.map(({ headers }) => headers['user-agent']))
   expect([...senders]).toEqual([expect.stringMatching(/^Brivalto\/\d/)])
 })

@@ -11,7 +11,7 @@ const app = sharedInterface()
 /** A new game's window, and the model that answers in it. */
 async function openGame() {
   const model = await startScriptedModelServer({
-    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Lighthouse' }), // titles and names
+    aside: 'Lighthouse',
   })
   onTestFinished(() => model.close())
   const service = await startTestService()

@@ -57,7 +57,7 @@ test('a first project begins on Home, and back leads there again', async () => {
 test('a prompt on Home becomes the first message of a new project', async () => {
   const model = await startScriptedModelServer({
     steps: [{ text: 'The lamp is lit.' }],
-    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: '{"name":"Tidekeeper"}' }),
+    aside: '{"name":"Tidekeeper"}',
   })
   onTestFinished(() => model.close())
   const service = await startUsedService()

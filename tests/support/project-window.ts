@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished } from 'vitest'
+import { onTestFinished } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { Interface } from './browser.ts'
 import { startScriptedModelServer, type ScriptedStep } from './scripted-model-server.ts'
@@ -22,15 +22,11 @@ export async function openProjectWindow(
 ) {
   const model = await startScriptedModelServer({
     steps,
-    aside: ({ body }) => (body.tools?.length > 0 ? undefined : { text: 'Leap' }), // titles and names
+    aside: 'Leap',
   })
   onTestFinished(() => model.close())
   const service = await startTestService()
-  const ask = async <T>(path: string, body?: unknown, method?: string): Promise<T> => {
-    const response = await service.request(path, { body, method })
-    expect(response.status, path).toBeLessThan(300)
-    return (await response.json().catch(() => undefined)) as T
-  }
+  const { ask } = service
   await ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
   await ask('/settings/models/providers/custom', model.provider)
   const workspacePath = await temporaryFolder()

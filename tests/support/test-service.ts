@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { startDaemon, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
@@ -14,6 +14,8 @@ export interface TestService {
     path: string,
     options?: { method?: string; body?: unknown; headers?: Record<string, string> },
   ): Promise<Response>
+  /** The answer to a request that must succeed. */
+  ask: <Answer>(path: string, body?: unknown, method?: string) => Promise<Answer>
   stop(): Promise<void>
 }
 
@@ -31,24 +33,31 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
   })
   const { url, token } = daemon.runtime
   onTestFinished(() => daemon.stop())
+  const request: TestService['request'] = (path, { method, body, headers } = {}) => {
+    const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
+    return fetch(url + path, {
+      method: method ?? (body === undefined ? 'GET' : 'POST'),
+      headers: {
+        authorization: `Bearer ${token}`,
+        ...(!isRaw && { 'content-type': 'application/json' }),
+        ...headers,
+      },
+      ...(body !== undefined && {
+        body: isRaw ? (body as string | Uint8Array<ArrayBuffer>) : JSON.stringify(body),
+      }),
+    })
+  }
   return {
     url,
     token,
     dataDirectory,
-    stop: () => daemon.stop(),
-    request(path, { method, body, headers } = {}) {
-      const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
-      return fetch(url + path, {
-        method: method ?? (body === undefined ? 'GET' : 'POST'),
-        headers: {
-          authorization: `Bearer ${token}`,
-          ...(!isRaw && { 'content-type': 'application/json' }),
-          ...headers,
-        },
-        ...(body !== undefined && {
-          body: isRaw ? (body as string | Uint8Array<ArrayBuffer>) : JSON.stringify(body),
-        }),
-      })
+    request,
+    async ask<Answer>(path: string, body?: unknown, method?: string) {
+      const response = await request(path, { body, method })
+      const text = await response.text()
+      expect(response.status, `${path}: ${text}`).toBeLessThan(300)
+      return (text ? JSON.parse(text) : undefined) as Answer
     },
+    stop: () => daemon.stop(),
   }
 }
