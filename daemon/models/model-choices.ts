@@ -8,7 +8,6 @@ import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/mode
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { AgentSettings } from './agent-settings.ts'
-import { customModelCatalog } from './custom-providers/custom-model-capabilities.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 
@@ -140,12 +139,10 @@ export class ModelChoices {
   }
 
   /** Models of connected providers that are on, hidden ones too. */
-  async #available(runtime: ModelRuntime, provider?: string): Promise<Model<Api>[]> {
+  async #available(runtime: ModelRuntime, provider?: string): Promise<readonly Model<Api>[]> {
     const { isEnabled, settings } = this.#options
     const models = (await runtime.getAvailable(provider)).filter((model) => isEnabled(model.provider))
-    if (!models.some((model) => model.reasoning && settings.isCustom(model.provider))) return models
-    const catalog = customModelCatalog(runtime.getModels())
-    return models.map((model) => settings.resolveModel(model, catalog))
+    return settings.resolveModels(models, runtime)
   }
 
   async #agentModels({ profiles = {}, background = false }: ListRequest) {

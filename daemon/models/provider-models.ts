@@ -226,7 +226,7 @@ export class ProviderModels {
   async #runtimeView(runtime: ModelRuntime, provider: string): Promise<ProviderModelsView> {
     const { settings, catalogRefresh, isPluginProvider } = this.#options
     const catalog = settings.isCustom(provider) ? customModelCatalog(runtime.getModels()) : new Map()
-    const models = runtime.getModels(provider).map((model) => settings.resolveModel(model, catalog))
+    const models = settings.resolveModels(runtime.getModels(provider), runtime)
     const custom = await settings.customProvider(provider, catalog)
     const added = new Set((await settings.customModels(provider)).map(({ id }) => id))
     const source = runtime.getProvider(provider)

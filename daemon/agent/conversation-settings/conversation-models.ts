@@ -5,13 +5,12 @@ import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { AgentSettings } from '../../models/agent-settings.ts'
-import { customModelCatalog } from '../../models/custom-providers/custom-model-capabilities.ts'
 import type { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 
 interface ConversationModelsServices {
   getModelRuntime: () => Promise<ModelRuntime>
-  settings: Pick<ProviderModelSettingsStore, 'isVisible' | 'resolveModel'>
+  settings: Pick<ProviderModelSettingsStore, 'isVisible' | 'resolveModels'>
   agentSettings: Pick<AgentSettings, 'configuredDefaultModel' | 'defaultReasoningLevel'>
   /** Whether a provider of the built-in agent is on. */
   providerEnabled: (provider: string) => boolean
@@ -49,14 +48,13 @@ export class ConversationModels {
   }
 
   /** Those that the person can choose, in the order shown. */
-  async visible(): Promise<Model<string>[]> {
+  async visible(): Promise<readonly Model<string>[]> {
     const { getModelRuntime, settings, providerEnabled } = this.#services
     const runtime = await getModelRuntime()
-    const models = await runtime.getAvailable()
-    const catalog = customModelCatalog(runtime.getModels())
-    return models
-      .filter((model) => providerEnabled(model.provider) && settings.isVisible(model))
-      .map((model) => settings.resolveModel(model, catalog))
+    const models = (await runtime.getAvailable()).filter(
+      (model) => providerEnabled(model.provider) && settings.isVisible(model),
+    )
+    return settings.resolveModels(models, runtime)
   }
 
   configuredDefault(): Promise<ModelRef | undefined> {
@@ -74,6 +72,6 @@ export class ConversationModels {
   }
 
   #resolve(runtime: ModelRuntime, model: Model<string>): Model<string> {
-    return this.#services.settings.resolveModel(model, customModelCatalog(runtime.getModels()))
+    return this.#services.settings.resolveModels([model], runtime)[0]!
   }
 }

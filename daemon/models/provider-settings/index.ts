@@ -24,6 +24,7 @@ import type { ThinkingLevelMap } from '#shared/models/reasoning.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import {
+  customModelCatalog,
   resolveCustomModelCapabilities,
   type CatalogModel,
   type CustomModelCatalog,
@@ -151,8 +152,18 @@ export class ProviderModelSettingsStore {
     return MEDIA_MODEL_USAGES.filter((usage) => this.#preferences.mediaGenerationOff?.includes(usage))
   }
 
-  /** A model as the runtime lists it, completed for custom providers by what is known of it elsewhere. */
-  resolveModel<Model extends CatalogModel>(model: Model, catalog: CustomModelCatalog): Model {
+  /** Models as the runtime lists them, completed for custom providers by what is known of them elsewhere. */
+  resolveModels<Model extends CatalogModel>(
+    models: readonly Model[],
+    runtime: { getModels(): readonly CatalogModel[] },
+  ): readonly Model[] {
+    // A catalog of thousands of models takes milliseconds, and every turn asks.
+    if (!models.some((model) => model.reasoning && this.isCustom(model.provider))) return models
+    const catalog = customModelCatalog(runtime.getModels())
+    return models.map((model) => this.#resolveModel(model, catalog))
+  }
+
+  #resolveModel<Model extends CatalogModel>(model: Model, catalog: CustomModelCatalog): Model {
     const entry = this.#customEntry(model.provider)
     if (!entry) return model
     const levels = ownEntry(entry.reasoningCapabilities, model.id) as ThinkingLevelMap | undefined

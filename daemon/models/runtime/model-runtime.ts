@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { sharedRun } from '../../core/shared-run.ts'
 import { guardCredentialsFile } from './credentials-file.ts'
 import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
@@ -58,6 +59,7 @@ export class ModelRuntimeHolder {
     guardCredentialsFile(runtime, authPath)
     this.#guardOpenAIKey(runtime)
     prepareModelRequests(runtime)
+    shareAvailableModels(runtime)
     // Damaged credentials stop requests, not the runtime; each request looks again.
     await this.syncOpenAIEndpoint(runtime).catch(() => {})
     catalogRefresh.schedule(runtime)
@@ -85,6 +87,17 @@ export class ModelRuntimeHolder {
       await openAIEndpoint.requireReadable()
     await this.syncOpenAIEndpoint(runtime)
   }
+}
+
+/**
+ * Every start of a turn asks for all models, which takes milliseconds. Of several requests at once the framework gives
+ * only the last one what holds now.
+ */
+function shareAvailableModels(runtime: ModelRuntime) {
+  const getAvailable = runtime.getAvailable.bind(runtime)
+  const all = sharedRun(() => getAvailable())
+  runtime.getAvailable = (provider, options) =>
+    provider || options ? getAvailable(provider, options) : all()
 }
 
 async function hasOpenAIAccount(runtime: ModelRuntime): Promise<boolean> {
