@@ -15,6 +15,8 @@ const KILL_TIMEOUT = 5000
 const EDITOR_CHECK_TIMEOUT = 5000
 const MAX_STARTUP_OUTPUT = 8000
 const MAX_PROXY_QUESTION_ID = 100
+/** New objects get 16 MB: growing that space further stops the service for up to a tenth of a second. */
+const MEMORY_OPTIONS = ['--max-semi-space-size=16']
 
 /** A log that takes whole lines, and streams whose unfinished lines never mix. */
 export interface ServiceLog {
@@ -98,11 +100,15 @@ class ServiceProcess {
   constructor(options: StartDaemonOptions, environment: NodeJS.ProcessEnv) {
     this.#options = options
     const { executable = process.execPath, daemonEntry, development, token, log } = options
-    const child = spawn(executable, [resolve(daemonEntry), ...(development ? ['--dev'] : [])], {
-      env: environment,
-      stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
-      windowsHide: true,
-    })
+    const child = spawn(
+      executable,
+      [...MEMORY_OPTIONS, resolve(daemonEntry), ...(development ? ['--dev'] : [])],
+      {
+        env: environment,
+        stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
+        windowsHide: true,
+      },
+    )
     this.#child = child
     log?.line(`Brivalto service starting (pid ${child.pid ?? 'unknown'})`)
     child.on('error', (error) => {
