@@ -1,22 +1,23 @@
 import { use, useState } from 'react'
 import type { AgentError, AgentErrorCode } from '#shared/agent/agent-error.ts'
-import { agentErrorText } from '../../i18n/agent-error.ts'
+import { agentErrorReport, agentErrorText } from '../../i18n/agent-error.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute, type SettingsSection } from '../../navigation/hash-routes.ts'
 import { RefreshIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Switch } from '../../ui/kit/choices.tsx'
+import { useCopied } from '../../ui/kit/use-copied.ts'
 import { ErrorOffersContext, type ErrorOffers } from '../timeline/timeline-context.ts'
 import { DiagnosticRows } from './connection-diagnostics.tsx'
 import './texts.ts'
-import { useCopyReport } from './use-copy-report.ts'
 
 /** Why a turn failed, and what can be done now. */
 export function AgentErrorCard({ error }: { error: AgentError }) {
   const { retry, limitResume } = use(ErrorOffersContext)
   const [detailed, setDetailed] = useState(false)
-  const { copied, copyFailed, copy } = useCopyReport(error)
+  const { copiedId, failedId, copy } = useCopied()
+  const report = agentErrorReport(error)
   const { title, message } = agentErrorText(error)
   const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
   const section = agentErrorSettingsSection(error.code)
@@ -33,7 +34,7 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
       )}
       <p>{message}</p>
       {detailed && <DiagnosticRows error={error} />}
-      {copyFailed && <p role="status">{t('timeline.copyFailed')}</p>}
+      {failedId === report && <p role="status">{t('timeline.copyFailed')}</p>}
       {limitResume && limitResume.state !== 'skipped' && <LimitResumeRow offer={limitResume} />}
       <footer>
         {retry && (
@@ -54,8 +55,8 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
         )}
         <span className="agent-error-space" />
         {detailed && (
-          <Button size="sm" variant="ghost" onClick={copy}>
-            {t(copied ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
+          <Button size="sm" variant="ghost" onClick={() => copy(report)}>
+            {t(copiedId === report ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
           </Button>
         )}
         <Button size="sm" variant="ghost" aria-expanded={detailed} onClick={() => setDetailed(!detailed)}>

@@ -1,24 +1,26 @@
 import type { AgentError } from '#shared/agent/agent-error.ts'
-import { agentErrorDiagnosticRows } from '../../i18n/agent-error.ts'
+import { agentErrorDiagnosticRows, agentErrorReport } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { CheckIcon, CopyIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
-import { useCopyReport } from './use-copy-report.ts'
+import { useCopied } from '../../ui/kit/use-copied.ts'
 
 export function ConnectionDiagnostics({ error }: { error: AgentError }) {
-  const { copied, copyFailed, copy } = useCopyReport(error)
+  const { copiedId, failedId, copy } = useCopied()
+  const report = agentErrorReport(error)
+  const isCopied = copiedId === report
   return (
     <div className="connection-diagnostics">
       <DiagnosticRows error={error} />
       <IconButton
         size="sm"
-        label={t(copied ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
-        title={copied ? t('common.copied') : t('timeline.copyDiagnostics')}
-        onClick={copy}
+        label={t(isCopied ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
+        title={isCopied ? t('common.copied') : t('timeline.copyDiagnostics')}
+        onClick={() => copy(report)}
       >
-        {copied ? <CheckIcon size="sm" /> : <CopyIcon size="sm" />}
+        {isCopied ? <CheckIcon size="sm" /> : <CopyIcon size="sm" />}
       </IconButton>
-      {copyFailed && <p role="status">{t('timeline.copyFailed')}</p>}
+      {failedId === report && <p role="status">{t('timeline.copyFailed')}</p>}
     </div>
   )
 }

@@ -1,10 +1,9 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { CheckIcon, CopyIcon } from '../icons/icon-set.tsx'
 import { IconButton } from './button.tsx'
 import { classes } from './classes.ts'
-
-const COPIED_TIME = 1400
+import { useCopied } from './use-copied.ts'
 
 export function CodeBlock({ code, title }: { code: string; title?: ReactNode }) {
   return (
@@ -23,27 +22,14 @@ export function CodeBlock({ code, title }: { code: string; title?: ReactNode }) 
 }
 
 function CopyButton({ text, className }: { text: string; className?: string }) {
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_TIME)
-    return () => clearTimeout(timer)
-  }, [copied])
-
-  const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(text)
-      setCopied(true)
-    } catch {
-      // Without access to the clipboard the text can still be selected.
-    }
-  }
+  const { copiedId, copy } = useCopied()
+  const copied = copiedId === text
   return (
     <IconButton
       size="sm"
       className={className}
       label={t(copied ? 'common.copied' : 'common.copy')}
-      onClick={copy}
+      onClick={() => copy(text)}
     >
       {copied ? <CheckIcon size="sm" /> : <CopyIcon size="sm" />}
     </IconButton>
