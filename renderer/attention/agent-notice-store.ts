@@ -8,7 +8,7 @@ export interface ConversationAddress {
   conversationId: string
 }
 
-export interface SeenResult extends ConversationAddress {
+interface SeenResult extends ConversationAddress {
   epoch: string
   eventId: number
 }

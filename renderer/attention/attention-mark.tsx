@@ -5,7 +5,7 @@ import './attention-mark.css'
 import './texts.ts'
 
 /** "running": the project's agent is at work. */
-export type AttentionKind = Attention | 'running'
+type AttentionKind = Attention | 'running'
 
 export function attentionLabel(kind: AttentionKind | undefined): string | undefined {
   return kind && t(`projectAttention.${kind}`)

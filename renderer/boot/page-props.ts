@@ -49,7 +49,7 @@ export interface ProjectShellProps {
   homeLabel: string
 }
 
-export interface PluginTry {
+interface PluginTry {
   mention?: PluginMention
   /** The id of a plugin that the project must have on. */
   turnOn?: string

@@ -31,7 +31,7 @@ interface DockLayoutProps {
   empty: ReactNode
 }
 
-export interface DropTarget {
+interface DropTarget {
   area: DockAreaName
   /** The panel before which the dragged one goes. */
   before?: string

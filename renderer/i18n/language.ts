@@ -1,7 +1,7 @@
 import { readStored, writeStored } from '../client/local-storage.ts'
 
 export type Language = 'en' | 'zh-CN'
-export type LanguageChoice = Language | 'system'
+type LanguageChoice = Language | 'system'
 
 export const LANGUAGE_STORAGE_KEY = 'brivalto:language'
 

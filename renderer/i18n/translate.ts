@@ -3,7 +3,7 @@ import './common-texts.ts'
 import { dictionaries, type Dictionary } from './dictionaries.ts'
 import { currentLanguage, type Language } from './language.ts'
 
-export interface TextValues {
+interface TextValues {
   /** Chooses the plural form, `_one` or `_other`, of texts that have them. */
   count?: number
   /** Another language than the one in force. */

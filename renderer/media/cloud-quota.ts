@@ -2,7 +2,7 @@ import { currentLanguage } from '../i18n/language.ts'
 import { translate } from '../i18n/translate.ts'
 import './texts.ts'
 
-export type QuotaUnit = 'requests' | 'tokens' | 'images' | 'models' | 'credits'
+type QuotaUnit = 'requests' | 'tokens' | 'images' | 'models' | 'credits'
 
 /** What an account may still generate for free today. */
 export interface CloudQuota {

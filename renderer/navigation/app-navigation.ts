@@ -10,7 +10,7 @@ import {
   type HistoryState,
 } from './navigation-state.ts'
 
-export interface NavigateOptions {
+interface NavigateOptions {
   replace?: boolean
   /** What the new history entry carries; pages that stay among themselves pass theirs on. */
   state?: HistoryState

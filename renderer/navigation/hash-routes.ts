@@ -44,7 +44,7 @@ export const PLUGIN_SECTION_ALIASES = {
   design: 'create-design',
 } as const satisfies Record<string, PluginSection>
 
-export const SETTINGS_SECTIONS = [
+const SETTINGS_SECTIONS = [
   'general',
   'account',
   'billing',

@@ -13,7 +13,7 @@ import {
 /** What a history entry of the main window carries. */
 export type HistoryState = Record<string, unknown>
 
-export interface ReturnRecord {
+interface ReturnRecord {
   hash: string
   state: HistoryState
 }
@@ -27,7 +27,7 @@ export interface NavigationState {
   read: boolean
 }
 
-export interface WindowAddress {
+interface WindowAddress {
   hash: string
   state: unknown
   replace: (state: HistoryState, hash: string) => void

@@ -9,7 +9,7 @@ import './texts.ts'
 // The desktop shell notifies by itself, also while the window is closed. Here it learns whether and in which words,
 // and what the person is looking at. It does without any of this: each call may fail quietly.
 
-export interface NotificationPreferences {
+interface NotificationPreferences {
   enabled: boolean
 }
 

@@ -1,7 +1,7 @@
 import { desktopBridge } from '../client/desktop-bridge.ts'
 import { encodeWebp } from '../ui/images/webp.ts'
 
-export interface CapturedImage {
+interface CapturedImage {
   blob: Blob
   width: number
   height: number

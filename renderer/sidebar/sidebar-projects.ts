@@ -12,7 +12,7 @@ const STORAGE_KEY = 'brivalto-sidebar-projects'
 export const PROJECTS_CHANGED_EVENT = 'brivalto:projects-changed'
 
 export const VISIBLE_COUNTS = [5, 8, 12, 'all'] as const
-export type VisibleCount = (typeof VISIBLE_COUNTS)[number]
+type VisibleCount = (typeof VISIBLE_COUNTS)[number]
 
 interface SidebarProjects {
   /** In the person's order. */

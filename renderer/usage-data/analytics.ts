@@ -16,7 +16,7 @@ export interface AnalyticsClient {
 }
 
 /** Loads the client's code, and gives what configures it. */
-export type LoadAnalytics = () => Promise<(prepare: PrepareEvent) => AnalyticsClient>
+type LoadAnalytics = () => Promise<(prepare: PrepareEvent) => AnalyticsClient>
 
 /** Tells how the application is used, while the person agrees. */
 export class UsageAnalytics {

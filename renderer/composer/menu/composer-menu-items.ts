@@ -36,7 +36,7 @@ export type ComposerMenuItem = ItemText &
   )
 
 /** What a composer can do at the moment. */
-export interface OfferedCommands {
+interface OfferedCommands {
   planning: boolean
   canTogglePlanning: boolean
   canCompact: boolean

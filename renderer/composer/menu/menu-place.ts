@@ -8,7 +8,7 @@ const MARGIN = 12
 const LEAST = 84
 const MOST = 400
 
-export type MenuPlace = { maxHeight: number } & (
+type MenuPlace = { maxHeight: number } & (
   | { side: 'above' | 'below' }
   /** Over the box, where neither side has room. `top` is in the window. */
   | { side: 'inside'; top: number }

@@ -58,7 +58,7 @@ export function historyDirection(
 }
 
 /** A prompt that began a project from Home. */
-export interface HomePrompt {
+interface HomePrompt {
   prompt: string
   mentions: PluginMention[]
 }

@@ -7,7 +7,7 @@ export interface Trim {
   end: number
 }
 
-export const SHORTEST_TRIM = 0.1
+const SHORTEST_TRIM = 0.1
 const WHOLE_VIDEO_TOLERANCE = 0.005
 
 export function clampTrim({ start, end }: Trim, duration: number): Trim {

@@ -1,7 +1,7 @@
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 
 /** Which page of the game the panel shows, and which pages are known. */
-export interface PageTrack {
+interface PageTrack {
   /** The page that the frame loads. */
   framePath: string
   /** The page that the person is on, after links inside the game. */

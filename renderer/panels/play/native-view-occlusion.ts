@@ -6,7 +6,7 @@ const STILL_FRESH_MS = 1500
 /** Longer than this nobody waits for a menu. */
 const STILL_WAIT_MS = 500
 
-export interface NativeViewOperations {
+interface NativeViewOperations {
   capture: () => Promise<Uint8Array<ArrayBuffer>>
   layout: (layout: NativeViewLayout) => Promise<unknown>
   detach: () => Promise<unknown>

@@ -37,7 +37,7 @@ const DEVICE_LABEL_KEYS: Record<BuiltinPreviewViewport, string> = {
   'mobile-landscape': 'projectSettings.device.mobileLandscape',
 }
 
-export interface PreviewActions {
+interface PreviewActions {
   onReinstall: () => void
   onStop?: () => void
 }

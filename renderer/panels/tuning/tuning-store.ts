@@ -5,7 +5,7 @@ import {
   type GameTuningValue,
 } from '#shared/preview/game-tuning.ts'
 
-export interface TuningRequests {
+interface TuningRequests {
   read: () => Promise<GameTuningState>
   /** Null goes back to the saved value. */
   draft: (values: Record<string, GameTuningValue | null>) => Promise<GameTuningState>
@@ -13,7 +13,7 @@ export interface TuningRequests {
   undo: (changeId: string) => Promise<unknown>
 }
 
-export interface TuningView {
+interface TuningView {
   state?: GameTuningState
   /** Moves that the service hasn't answered yet. */
   moved: Readonly<Record<string, GameTuningValue>>

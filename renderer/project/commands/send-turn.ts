@@ -6,7 +6,7 @@ import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'
 import type { MessageContext, ProjectWindow, WindowState } from '../window/project-window.ts'
 import { rememberSkills } from './skill-follow-up.ts'
 
-export interface OutgoingMessage {
+interface OutgoingMessage {
   prompt: string
   mentions?: readonly PluginMention[]
   images?: readonly PromptImage[]

@@ -2,7 +2,7 @@ import { t } from '../../i18n/translate.ts'
 import type { MessageContext } from '../window/project-window.ts'
 import './texts.ts'
 
-export type SkillRequest = 'conversation' | 'style'
+type SkillRequest = 'conversation' | 'style'
 
 const SUBJECT: Record<SkillRequest, string> = {
   conversation:

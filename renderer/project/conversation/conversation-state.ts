@@ -18,7 +18,7 @@ export interface ShownTurn extends ConversationTurn {
   steering?: true
 }
 
-export interface NativeApproval {
+interface NativeApproval {
   requestId: string
   title: string
   request: ApprovalRequest

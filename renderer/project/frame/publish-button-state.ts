@@ -9,7 +9,7 @@ interface PublishFlags {
   plugins?: number
 }
 
-export interface PublishButtonState {
+interface PublishButtonState {
   disabled: boolean
   label: string
   /** The application itself can publish the project. */

@@ -12,7 +12,7 @@ import {
 import { updateSidebarProject } from '../../sidebar/sidebar-projects.ts'
 import { prepareCustomCover, squareCoverThumbnail } from '../../ui/images/cover-pictures.ts'
 
-export type CoverChoice = CoverMode | 'template'
+type CoverChoice = CoverMode | 'template'
 
 /** A project's icon and cover. Each change is saved at once, one after the other. */
 export function useAppearance(opened: ProjectRecord) {

@@ -17,7 +17,7 @@ import './timeline.css'
 import { TurnView } from './turn-view.tsx'
 import { useTurnWindow } from './use-turn-window.ts'
 
-export interface ConversationTimelineProps {
+interface ConversationTimelineProps {
   turns: readonly ShownTurn[]
   projectId: string
   workspacePath?: string

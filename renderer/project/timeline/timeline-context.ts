@@ -4,7 +4,7 @@ import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
 import type { MarkdownOptions } from '../../ui/markdown/markdown-context.ts'
 
 /** What every view of a timeline may need. */
-export interface TimelineScope {
+interface TimelineScope {
   projectId: string
   /** What links in answers can open. */
   links: MarkdownOptions

@@ -247,7 +247,7 @@ export function turnDuration(items: readonly ThreadItem[]): number {
     : times.reduce((a, b) => Math.max(a, b)) - times.reduce((a, b) => Math.min(a, b))
 }
 
-export function isToolCall(item: ThreadItem): item is ToolCall {
+function isToolCall(item: ThreadItem): item is ToolCall {
   return item.type === 'dynamicToolCall' || item.type === 'mcpToolCall'
 }
 

@@ -72,7 +72,7 @@ export interface WindowState {
 }
 
 /** What the window asks of the page around it. */
-export interface WindowHost {
+interface WindowHost {
   /** The conversation that the address names. */
   conversationId?: string
   openConversation: (conversationId: string, replace?: boolean) => void

@@ -105,7 +105,7 @@ function AgentMessage({
   )
 }
 
-export function TimelineMarkdown({ text }: { text: string }) {
+function TimelineMarkdown({ text }: { text: string }) {
   const { links, workspaceRevision } = useTimelineScope()
   return <MarkdownContent text={text} {...links} imageRevision={workspaceRevision} />
 }

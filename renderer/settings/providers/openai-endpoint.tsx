@@ -4,7 +4,7 @@ import { t } from '../../i18n/translate.ts'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import './texts.ts'
 
-export type OpenAIEndpoint = ReturnType<typeof useOpenAIEndpoint>
+type OpenAIEndpoint = ReturnType<typeof useOpenAIEndpoint>
 
 /** Where requests to OpenAI go: many people reach it through a relay. No other provider has this. */
 export function useOpenAIEndpoint(providerId: string) {

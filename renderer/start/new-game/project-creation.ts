@@ -18,7 +18,7 @@ export interface StartedConversation {
   attachments: UploadedAttachment[]
 }
 
-export interface CreatedProject {
+interface CreatedProject {
   project: ProjectRecord
   started?: StartedConversation
 }

@@ -19,7 +19,7 @@ interface ChoiceInput {
   pluginTypes: readonly PluginProjectTypeOption[] | undefined
 }
 
-export interface ProjectTypeChoice {
+interface ProjectTypeChoice {
   /** The type that the project gets. */
   type: string
   builtInTypes: ProjectTypeId[]

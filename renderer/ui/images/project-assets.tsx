@@ -3,7 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import './texts.ts'
 
 /** Where an asset's file is, or why it can't be shown. */
-export interface AssetLookupEntry {
+interface AssetLookupEntry {
   projectId: string
   path: string
   name: string
@@ -11,7 +11,7 @@ export interface AssetLookupEntry {
   size?: number
   error?: string
 }
-export type AssetLookupMap = ReadonlyMap<string, AssetLookupEntry>
+type AssetLookupMap = ReadonlyMap<string, AssetLookupEntry>
 
 interface Asset {
   id: string

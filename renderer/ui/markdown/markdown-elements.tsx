@@ -11,7 +11,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ token }: { token: Tok
   return <Element token={token as MarkedToken} />
 })
 
-export function MarkdownTokens({ tokens }: { tokens: readonly Token[] | undefined }) {
+function MarkdownTokens({ tokens }: { tokens: readonly Token[] | undefined }) {
   return tokens?.map((token, at) => <Element key={at} token={token as MarkedToken} />)
 }
 

@@ -1,7 +1,7 @@
 import { isWebUrl } from './web-address.ts'
 import { DRIVE_PATH_PATTERN, resolveWorkspaceFilePath } from './workspace-path.ts'
 
-export type MarkdownLinkKind =
+type MarkdownLinkKind =
   | { kind: 'anchor' }
   | { kind: 'file'; path: string }
   | { kind: 'web'; url: string }

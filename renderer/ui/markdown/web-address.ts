@@ -1,7 +1,7 @@
 const MAX_URL_LENGTH = 4000
 
 export const WEB_SEARCH_ENGINES = ['bing', 'google', 'baidu', 'duckduckgo'] as const
-export type WebSearchEngine = (typeof WEB_SEARCH_ENGINES)[number]
+type WebSearchEngine = (typeof WEB_SEARCH_ENGINES)[number]
 
 const WEB_SEARCH_URLS: Record<WebSearchEngine, string> = {
   bing: 'https://www.bing.com/search?q=',

@@ -119,7 +119,7 @@ function OpenCommandList({
 }
 
 /** The matches by group; groups stand in the order in which they first appear. */
-export function findCommands(commands: readonly CommandItem[], query: string): CommandItem[] {
+function findCommands(commands: readonly CommandItem[], query: string): CommandItem[] {
   const wanted = query.trim().toLowerCase()
   const matches = commands.filter(({ label, group, keywords = '' }) =>
     `${label} ${group} ${keywords}`.toLowerCase().includes(wanted),

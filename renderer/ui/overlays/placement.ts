@@ -13,7 +13,7 @@ interface Size {
   height: number
 }
 
-export const WINDOW_MARGIN = 8
+const WINDOW_MARGIN = 8
 
 /** Where a floating element of this size goes beside its anchor, inside the window. */
 export function placeBeside(anchor: DOMRect, size: Size, placement: Placement, gap: number, view: Size) {

@@ -75,7 +75,7 @@ export function isQueuedPromptEditable({ references, images, attachments }: Pend
   return !references?.length && images.length === 0 && !attachments?.length
 }
 
-export function queuedPromptText({ prompt, contexts, images }: PendingPrompt): string {
+function queuedPromptText({ prompt, contexts, images }: PendingPrompt): string {
   const labels = contexts?.map(({ label }) => label).join(' · ')
   return prompt || labels || t('queue.images', { count: images.length })
 }

@@ -17,7 +17,7 @@ export interface AgentChoice {
   connectedProvider?: string
 }
 
-export interface ChosenAgent {
+interface ChosenAgent {
   agent: string
   /** Those that the agent can use. */
   models: CatalogModel[]
