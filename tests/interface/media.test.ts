@@ -22,7 +22,8 @@ test('an image opens over the page, is copied as PNG, and any click closes it', 
 test('a 3D model becomes a still picture, and plays in its details', async () => {
   const { page, errors } = await app.openPage('kit.html')
   await page.getByRole('button', { name: '3D models' }).click()
-  const tile = page.getByRole('button', { name: 'pyramid.glb' })
+  // While its picture is made, the viewer in the tile is a button of that name as well.
+  const tile = page.getByRole('button', { name: 'pyramid.glb' }).and(page.locator('.ui-media'))
   await tile.scrollIntoViewIfNeeded()
   await tile.locator('.model-thumbnail > img').waitFor()
   expect(await tile.locator('model-viewer').count()).toBe(0)
