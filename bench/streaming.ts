@@ -1,102 +1,95 @@
 import { fork, type ChildProcess } from 'node:child_process'
-import { once } from 'node:events'
+import { on, once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Model } from '@earendil-works/pi-ai'
-import type { RuntimeEventBus } from '#shared/core/events.ts'
-import { EventStreams } from '../daemon/core/http/event-stream.ts'
-import { createHttpServer } from '../daemon/core/http/http-server.ts'
-import { startAgentFixture } from '../tests/support/agent-fixture.ts'
+import { startDaemon } from '../daemon/start/start-daemon.ts'
 import type { Bench } from './run.ts'
+
+const TOKEN = 'bench'
+const CONVERSATIONS = 20
+const RUNS = 5
 
 /** How soon the text that a model writes reaches whoever follows the conversation. */
 const bench: Bench = async () => {
-  const [alone, crowded] = [await deltaDelays(1), await deltaDelays(20)]
-  return [
-    {
-      what: 'A piece of text reaches an open event stream',
-      ours: alone[Math.floor(alone.length * 0.95)]!,
-      reference: 10,
-      referenceName: 'promised limit',
-    },
-    {
-      what: 'The slowest piece while 20 conversations run',
-      ours: crowded.at(-1)!,
-      reference: 50,
-      referenceName: 'promised limit',
-    },
-  ]
-}
-export default bench
-
-/** Of every piece, the quickest first. */
-async function deltaDelays(conversations: number): Promise<number[]> {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
   const model = fork(fileURLToPath(new URL('support/timed-model.ts', import.meta.url)))
+  const [{ baseUrl }] = (await once(model, 'message')) as [{ baseUrl: string }]
+  // The service runs as people have it, in a process of its own.
+  const service = await startDaemon({
+    daemonEntry: fileURLToPath(new URL('../daemon/main.mjs', import.meta.url)),
+    token: TOKEN,
+    dataDirectory: folder,
+    allowedOrigins: [],
+  }).catch((error: unknown) => {
+    model.kill()
+    throw error
+  })
   try {
-    const { baseUrl } = await answer<{ baseUrl: string }>(model)
-    await using agents = await startAgentFixture(folder, { session: { model: timedModel(baseUrl) } })
-    await run(agents, 1) // the first run loads the agent framework's providers
-    await using events = await followEvents(agents.events)
-    model.send({ events: events.url, answers: conversations })
-    await answer(model)
-    const measured = answer<{ delays: number[] }>(model)
-    await run(agents, conversations)
-    return (await measured).delays.toSorted((a, b) => a - b)
+    const { url } = service.runtime
+    await post(`${url}/settings/models/providers/custom`, timedProvider(baseUrl))
+    const projects: string[] = []
+    for (let count = 0; count < CONVERSATIONS; count++)
+      projects.push(`${url}/projects/${(await post(`${url}/projects`, { name: `Game ${count}` })).id}`)
+    model.send({ streams: projects.map((project) => `${project}/events`), token: TOKEN })
+    await once(model, 'message')
+
+    await deltaDelays(model, projects.slice(0, 1)) // the first run loads the agent framework's providers
+    const alone = await deltaDelays(model, projects.slice(0, 1))
+    const slowest: number[] = []
+    for (let run = 0; run < RUNS; run++) slowest.push((await deltaDelays(model, projects)).at(-1)!)
+    return [
+      {
+        what: 'A piece of text reaches an open event stream',
+        ours: alone[Math.floor(alone.length * 0.95)]!,
+        reference: 10,
+        referenceName: 'promised limit',
+      },
+      {
+        what: `The slowest piece while ${CONVERSATIONS} conversations run`,
+        // Whatever else the machine does can hold up one piece of thousands.
+        ours: slowest.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!,
+        reference: 50,
+        referenceName: 'promised limit',
+      },
+    ]
   } finally {
     model.kill()
+    await service.stop()
     await rm(folder, { recursive: true, force: true })
   }
 }
+export default bench
 
-async function answer<T>(model: ChildProcess): Promise<T> {
-  const [message] = (await once(model, 'message')) as [T]
-  return message
-}
-
-async function run(
-  { agents, conversations, project }: Awaited<ReturnType<typeof startAgentFixture>>,
-  count: number,
-) {
-  const started = await Promise.all(Array.from({ length: count }, () => conversations.create(project)))
+/** Of every piece while a new conversation runs in each project, the quickest first. */
+async function deltaDelays(model: ChildProcess, projects: string[]): Promise<number[]> {
+  const finished = on(model, 'message')
   await Promise.all(
-    started.map((stored) => agents.prompt(project, stored, { prompt: 'Tell me the time' }).result),
+    projects.map(async (project) => {
+      const { id } = await post(`${project}/conversations`, {})
+      await post(`${project}/conversations/${id}/turns`, { prompt: 'Tell me the time' })
+    }),
   )
+  const delays: number[] = []
+  for (let count = 0; count < projects.length; count++) {
+    const { value } = (await finished.next()) as { value: [{ delays: number[] }] }
+    delays.push(...value[0].delays)
+  }
+  await finished.return?.()
+  return delays.toSorted((a, b) => a - b)
 }
 
-async function followEvents(bus: RuntimeEventBus) {
-  const server = createHttpServer()
-  const streams = new EventStreams()
-  server.get('/events', (request, reply) => {
-    const stream = streams.open(request, reply)
-    stream.keepOpen(
-      bus.subscribeAll((event) => stream.send({ id: event.id, event: event.type, data: event })),
-    )
-  })
-  await server.listen({ port: 0, host: '127.0.0.1' })
-  return {
-    url: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}/events`,
-    async [Symbol.asyncDispose]() {
-      streams.closeAll()
-      await server.close()
-    },
-  }
+async function post(url: string, body: object): Promise<{ id: string }> {
+  const headers = { authorization: `Bearer ${TOKEN}`, 'content-type': 'application/json' }
+  const response = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body) })
+  if (!response.ok) throw new Error(`${url} answered ${response.status}: ${await response.text()}`)
+  return (await response.json()) as { id: string }
 }
 
-function timedModel(baseUrl: string): Model<'openai-completions'> {
-  return {
-    id: 'timed',
-    name: 'Timed',
-    api: 'openai-completions',
-    provider: 'test',
-    baseUrl,
-    reasoning: false,
-    input: ['text'],
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-    contextWindow: 100_000,
-    maxTokens: 4096,
-  }
+function timedProvider(baseUrl: string) {
+  const api = 'openai-completions'
+  const limits = { contextWindow: 100_000, maxTokens: 4096 }
+  const model = { id: 'timed', name: 'Timed', api, ...limits, reasoning: false, supportsImages: false }
+  return { name: 'Timed', api, baseUrl, authentication: 'none', models: [model] }
 }

@@ -1,7 +1,8 @@
 // A model in a process of its own: it writes the time into every piece of its answers, and reads how late each one
-// arrives at the service's event stream.
-import { createServer, type ServerResponse } from 'node:http'
+// arrives at the service's event streams.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 
 const PIECES = 200
@@ -9,18 +10,17 @@ const PIECE_INTERVAL = 10
 
 const now = () => performance.timeOrigin + performance.now()
 
-const server = createServer((request, response) => {
-  request.resume()
-  void tellTheTime(response)
-})
+const server = createServer((request, response) => void answer(request, response))
 
-async function tellTheTime(response: ServerResponse) {
+async function answer(request: IncomingMessage, response: ServerResponse) {
+  const { tools } = (await json(request)) as { tools?: unknown[] }
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   const send = (choice: object) =>
     response.write(
       `data: ${JSON.stringify({ id: 'a', object: 'chat.completion.chunk', choices: [choice] })}\n\n`,
     )
-  for (let piece = 0; piece < PIECES; piece++) {
+  // Without tools it is asked for a title.
+  for (let piece = 0; piece < (tools?.length ? PIECES : 1); piece++) {
     send({ index: 0, delta: { content: `${now().toFixed(2)} ` }, finish_reason: null })
     await delay(PIECE_INTERVAL)
   }
@@ -31,25 +31,34 @@ server.listen(0, '127.0.0.1', () => {
   process.send?.({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1` })
 })
 
-process.on('message', ({ events, answers }: { events: string; answers: number }) => {
-  void listen(events, answers).then((delays) => process.send?.({ delays }))
-})
+interface Follow {
+  streams: string[]
+  token: string
+}
 
-/** How many milliseconds each piece took, until all answers are complete. */
-async function listen(url: string, answers: number): Promise<number[]> {
-  const delays: number[] = []
-  const response = await fetch(url)
-  process.send?.({ listening: true })
+process.once('message', ({ streams, token }: Follow) => void follow(streams, token))
+process.once('disconnect', () => process.exit())
+
+/** Tells of each finished turn how many milliseconds its pieces took. */
+async function follow(streams: string[], token: string) {
+  const headers = { authorization: `Bearer ${token}` }
+  const responses = await Promise.all(streams.map((url) => fetch(url, { headers })))
+  process.send?.({ following: responses.every(({ ok }) => ok) })
+  await Promise.all(responses.map(listen))
+}
+
+async function listen({ body }: Response) {
+  let delays: number[] = []
   let rest = ''
-  let completed = 0
-  for await (const chunk of response.body!.pipeThrough(new TextDecoderStream())) {
+  for await (const chunk of body!.pipeThrough(new TextDecoderStream())) {
     const frames = (rest + chunk).split('\n\n')
     rest = frames.pop() ?? ''
     for (const frame of frames) {
       const delta = /"delta":"([\d.]+) "/.exec(frame)?.[1]
       if (delta) delays.push(now() - Number(delta))
-      if (frame.includes('"agent.completed"') && ++completed === answers) return delays
+      if (!frame.includes('"agent.completed"')) continue
+      process.send?.({ delays })
+      delays = []
     }
   }
-  return delays
 }
