@@ -10,6 +10,7 @@ import {
 } from './event-stream.ts'
 import { getRuntimeState, subscribeRuntimeState } from './runtime-state.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
+import { inStreamPlace } from './stream-places.ts'
 
 export interface EventPosition {
   cursor: number
@@ -66,6 +67,7 @@ export async function subscribeProjectEvents(
         return 'ended'
       })
       if (signal.aborted) return
+      if (result === undefined) continue // another window needed the connection more
       if (result === 'expired') {
         position = await onReset!()
         continue
@@ -151,8 +153,33 @@ export function followProviderLogin(operationId: string, handlers: ProviderLogin
   return untilStopped((signal) => readModelAuthEvents(operationId, signal, handlers))
 }
 
+interface SharedActivity {
+  latest?: unknown
+  stream: AbortController
+}
+
+const activityListeners = new Set<(snapshot: unknown) => void>()
+let activity: SharedActivity | undefined
+
+/** All who follow the projects' activity share one stream. */
 export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot: unknown) => void) {
-  return followSnapshotStream('/projects/activity/events', signal, onSnapshot)
+  activityListeners.add(onSnapshot)
+  signal.addEventListener('abort', () => {
+    activityListeners.delete(onSnapshot)
+    if (activityListeners.size > 0) return
+    activity?.stream.abort()
+    activity = undefined
+  })
+  if (activity) {
+    if (activity.latest !== undefined) onSnapshot(activity.latest)
+    return
+  }
+  const current: SharedActivity = { stream: new AbortController() }
+  activity = current
+  void followSnapshotStream('/projects/activity/events', current.stream.signal, (snapshot) => {
+    current.latest = snapshot
+    for (const listener of activityListeners) listener(snapshot)
+  })
 }
 
 function untilStopped(follow: (signal: AbortSignal) => Promise<void>) {
@@ -165,11 +192,11 @@ function untilStopped(follow: (signal: AbortSignal) => Promise<void>) {
 async function withinRuntimeState<Result>(
   signal: AbortSignal,
   connect: (connection: AbortSignal) => Promise<Result>,
-): Promise<Result> {
+): Promise<Result | undefined> {
   const change = new AbortController()
   const unsubscribe = subscribeRuntimeState(() => change.abort())
   try {
-    return await connect(AbortSignal.any([signal, change.signal]))
+    return await inStreamPlace(AbortSignal.any([signal, change.signal]), connect)
   } finally {
     unsubscribe()
   }

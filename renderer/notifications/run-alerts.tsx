@@ -17,7 +17,7 @@ export function RunAlerts({ openProject }: { openProject: OpenProject }) {
   useEffect(() => {
     const runs = new RunWatcher((projectId, name) => announceRunFinished(projectId, name, open))
     const following = new AbortController()
-    void followProjectActivity(following.signal, (snapshot) => runs.receive(snapshot as ActivitySnapshot))
+    followProjectActivity(following.signal, (snapshot) => runs.receive(snapshot as ActivitySnapshot))
     const update = () => runs.updateKeepAwake()
     window.addEventListener(GENERAL_PREFERENCES_EVENT, update)
     return () => {

@@ -26,7 +26,7 @@ export function useProjectActivity(
   useEffect(() => {
     if (!enabled) return
     const following = new AbortController()
-    void followProjectActivity(following.signal, (snapshot) => receive(snapshot as ActivitySnapshot))
+    followProjectActivity(following.signal, (snapshot) => receive(snapshot as ActivitySnapshot))
     return () => following.abort()
   }, [enabled])
   return activity
