@@ -1,20 +1,34 @@
 // Opens the application: the local service, and the interface in the browser.
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { DaemonSupervisor } from '../daemon/start/daemon-supervisor.ts'
+import { RotatingLogFile } from '../desktop/service/rotating-log-file.ts'
+import { createLogRedactor } from '../shared/core/log-redaction.ts'
 import { buildInterface } from './build-interface.ts'
 import { startWebHost } from './web-host.ts'
 
 const INTERFACE_PORT = 43_120
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const dataDirectory = process.env.BRIVALTO_DATA_DIR ?? join(root, '.data')
+const logDirectory = join(dataDirectory, 'logs')
+// The terminal keeps the address in sight, so what the service says goes to a file.
+const log = new RotatingLogFile({
+  directory: logDirectory,
+  name: 'daemon',
+  redact: createLogRedactor(homedir(), process.platform),
+})
 
 let isOpen = false
 const supervisor = new DaemonSupervisor({
   daemonEntry: join(root, 'daemon', 'main.mjs'),
   token: randomBytes(32).toString('base64url'),
-  dataDirectory: process.env.BRIVALTO_DATA_DIR ?? join(root, '.data'),
+  dataDirectory,
+  logDirectory,
+  log,
+  echo: false,
   allowedOrigins: [],
   healthTimeoutMs: 60_000,
   onState: ({ status, error }) => {
@@ -22,7 +36,7 @@ const supervisor = new DaemonSupervisor({
   },
 })
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.once(signal, () => void supervisor.stop().finally(() => process.exit(0)))
+  process.once(signal, () => void stop().finally(() => process.exit(0)))
 }
 
 try {
@@ -38,10 +52,15 @@ try {
   isOpen = true
   openBrowser(host.singleUseUrl())
 } catch (error) {
-  const [reason] = (error as Error).message.split('\n') // what the service said stands above
-  console.error(`Brivalto could not start. ${reason}`)
-  await supervisor.stop().catch(() => {})
+  const reason = (error as Error).message.replace(/\n {4}at .*/g, '') // where in the code it was is in the log
+  console.error(`Brivalto could not start. ${reason}\nThe whole log is in ${logDirectory}`)
+  await stop().catch(() => {})
   process.exit(1)
+}
+
+async function stop() {
+  await supervisor.stop()
+  await log.close()
 }
 
 function openBrowser(url: string) {

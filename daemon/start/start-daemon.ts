@@ -50,6 +50,8 @@ export interface StartDaemonOptions {
   handlePlaytestRequest?: ChildRequestHandler
   handleBrowserRequest?: ChildRequestHandler
   log?: ServiceLog
+  /** Whether this program's own output shows what the service says. Default: yes. */
+  echo?: boolean
   healthTimeoutMs?: number
   gracefulShutdownTimeoutMs?: number
   onUnexpectedExit?: (error: Error) => void
@@ -225,11 +227,12 @@ class ServiceProcess {
   }
 
   #follow(source: NodeJS.ReadableStream, echo: NodeJS.WritableStream) {
-    const lines = this.#options.log?.stream()
+    const { log, echo: isEchoed = true } = this.#options
+    const lines = log?.stream()
     source.on('data', (chunk: Buffer) => {
       this.#output = (this.#output + chunk.toString()).slice(-MAX_STARTUP_OUTPUT)
       lines?.write(chunk)
-      echo.write(`[daemon] ${chunk.toString()}`)
+      if (isEchoed) echo.write(`[daemon] ${chunk.toString()}`)
     })
     return lines
   }
