@@ -1,8 +1,7 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { t } from '../../i18n/translate.ts'
-import { CloseIcon } from '../../ui/icons/icon-set.tsx'
-import { IconButton } from '../../ui/kit/button.tsx'
 import { Disclosure } from '../../ui/kit/folding.tsx'
+import { GameDrawer } from '../game-drawer.tsx'
 import { diagnosticPlace } from '../game/preview-diagnostic.tsx'
 import '../texts.ts'
 import './preview-logs.css'
@@ -16,13 +15,12 @@ interface PreviewLogsProps {
 export function PreviewLogs({ project: { startupDirectory, preview }, onClose }: PreviewLogsProps) {
   const { directory, command, manager, managerSource, logs, error, diagnostics = [] } = preview
   return (
-    <aside className="preview-logs" aria-label={t('workspace.logs')} data-native-preview-overlay>
-      <header>
-        <strong>{t('workspace.logs')}</strong>
-        <IconButton size="sm" label={t('workspace.closeLogs')} onClick={onClose}>
-          <CloseIcon size="sm" />
-        </IconButton>
-      </header>
+    <GameDrawer
+      className="preview-logs"
+      title={t('workspace.logs')}
+      closeLabel={t('workspace.closeLogs')}
+      onClose={onClose}
+    >
       <p>{[directory || startupDirectory || '.', command || t('workspace.notStarted')].join(' · ')}</p>
       {manager && <p>{[manager, managerSource].filter(Boolean).join(' · ')}</p>}
       <pre>{logs || error || t('workspace.noOutput')}</pre>
@@ -31,6 +29,6 @@ export function PreviewLogs({ project: { startupDirectory, preview }, onClose }:
           <pre>{message}</pre>
         </Disclosure>
       ))}
-    </aside>
+    </GameDrawer>
   )
 }

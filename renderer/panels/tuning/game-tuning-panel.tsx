@@ -3,11 +3,12 @@ import type { GameTuningState, GameTuningValue } from '#shared/preview/game-tuni
 import { undoPluginChange } from '../../client/requests/plugin-pages.ts'
 import { getTuning, saveTuning, saveTuningDraft } from '../../client/requests/preview.ts'
 import { t } from '../../i18n/translate.ts'
-import { CloseIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
+import { UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Slider, Switch } from '../../ui/kit/choices.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
+import { GameDrawer } from '../game-drawer.tsx'
 import './game-tuning-panel.css'
 import './texts.ts'
 import {
@@ -56,13 +57,12 @@ export function GameTuningPanel(props: GameTuningPanelProps) {
       </Button>
     )
   return (
-    <aside className="game-tuning" aria-label={t('gameTuning.title')} data-native-preview-overlay>
-      <header>
-        <strong>{t('gameTuning.title')}</strong>
-        <IconButton size="sm" label={t('gameTuning.close')} onClick={onClose}>
-          <CloseIcon size="sm" />
-        </IconButton>
-      </header>
+    <GameDrawer
+      className="game-tuning"
+      title={t('gameTuning.title')}
+      closeLabel={t('gameTuning.close')}
+      onClose={onClose}
+    >
       {error && <Alert tone="danger" title={error} />}
       {state?.error && (
         <Alert
@@ -109,7 +109,7 @@ export function GameTuningPanel(props: GameTuningPanelProps) {
           </TuningFooter>
         </>
       )}
-    </aside>
+    </GameDrawer>
   )
 }
 
