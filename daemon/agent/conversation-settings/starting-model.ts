@@ -8,7 +8,7 @@ import type { OutsideAgents } from './outside-agents.ts'
 
 interface BuiltInModels<Model extends ModelRef> {
   /** Those that the person can choose, in the order shown. */
-  visible(): Promise<Model[]>
+  visible(): Promise<readonly Model[]>
   configuredDefault(): Promise<ModelRef | undefined>
   /** The default level, as far as the model has it. */
   reasoningLevel(model: Model): Promise<AgentReasoningLevel>
