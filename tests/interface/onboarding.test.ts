@@ -39,6 +39,9 @@ test('a first start leads to a look, a language and a connected model', async ()
   await page.getByRole('checkbox', { name: 'large' }).check()
   await page.getByRole('textbox', { name: 'Model ID' }).fill('unlisted')
   await page.getByRole('button', { name: 'Add 2 models' }).click()
+  await page.getByRole('button', { name: 'Edit · My models' }).click() // a key may turn out to be wrong later
+  await heading.filter({ hasText: 'Edit provider' }).waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
 
   await page.getByRole('button', { name: /^Default model/ }).click()
   await page.getByRole('option', { name: 'large' }).click()

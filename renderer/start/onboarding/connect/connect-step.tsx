@@ -86,6 +86,7 @@ export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: Con
           hasModels={(id) => hasModels(catalog, id)}
           onChoose={(provider, method) => void connect.connect(provider, method)}
           onSelectConnected={(provider) => connect.selectConnected(provider)}
+          onEditConnected={(provider) => connect.changeCredentials(provider)}
           onChooseLocal={(preset) => connect.openForm({ kind: 'preset', preset })}
           onAdd={() => connect.openForm({ kind: 'custom' })}
         />

@@ -8,7 +8,14 @@ import {
   withLocalProviderPresets,
   type LocalPreset,
 } from '../../../settings/providers/provider-groups.ts'
-import { CheckIcon, ChevronDownIcon, PlusIcon, PowerIcon, ServerIcon } from '../../../ui/icons/icon-set.tsx'
+import {
+  CheckIcon,
+  ChevronDownIcon,
+  EditIcon,
+  PlusIcon,
+  PowerIcon,
+  ServerIcon,
+} from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
@@ -27,6 +34,7 @@ interface OnboardingProviderPickerProps {
   hasModels: (providerId: string) => boolean
   onChoose: (provider: ProviderSummary, method: SignInMethod) => void
   onSelectConnected: (provider: ProviderSummary) => void
+  onEditConnected: (provider: ProviderSummary) => void
   onChooseLocal: (preset: LocalPreset) => void
   onAdd: () => void
 }
@@ -101,6 +109,7 @@ function ProviderRow({
   hasModels,
   onChoose,
   onSelectConnected,
+  onEditConnected,
   onChooseLocal,
 }: ProviderRowProps) {
   const { name } = provider
@@ -115,6 +124,16 @@ function ProviderRow({
         disabled={busy}
         onClick={() => onSelectConnected(provider)}
       >
+        {(provider.custom || provider.credentialType) && (
+          <IconButton
+            size="sm"
+            label={`${t('common.edit')} · ${name}`}
+            disabled={busy}
+            onClick={() => onEditConnected(provider)}
+          >
+            <EditIcon size="sm" />
+          </IconButton>
+        )}
         <CheckIcon alt={t('providers.status.connected')} />
       </OnboardingRow>
     )

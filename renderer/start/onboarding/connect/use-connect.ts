@@ -61,9 +61,13 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
         if (!fresh.enabled) await setProviderEnabled(fresh.id, true)
         return providerConnected(fresh.id)
       }
-      if (fresh.custom) setView({ kind: 'edit', settings: await getCustomProvider(fresh.id) })
-      else setView({ kind: 'credential', provider: fresh, method })
+      await openCredentials(fresh, method)
     })
+
+  const openCredentials = async (provider: ProviderSummary, method: SignInMethod) => {
+    if (provider.custom) setView({ kind: 'edit', settings: await getCustomProvider(provider.id) })
+    else setView({ kind: 'credential', provider, method })
+  }
 
   const saveDefaultModel = async (model: CatalogModel) => {
     if (isDefaultModel(catalog, model)) return
@@ -85,6 +89,10 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
     setView,
     selectAgent,
     connect,
+    /** For a key or an account that the provider refuses. */
+    changeCredentials(provider: ProviderSummary) {
+      void action.run(() => openCredentials(provider, provider.credentialType ?? 'api_key'))
+    },
     providerConnected,
     selectConnected(provider: ProviderSummary) {
       if (!provider.enabled) return void connect(provider, 'api_key')
