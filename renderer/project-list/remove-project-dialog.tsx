@@ -15,7 +15,25 @@ interface RemoveProjectDialogProps {
 
 export function RemoveProjectDialog({ project, onClose, onConfirm }: RemoveProjectDialogProps) {
   if (!project) return null
-  const { title, description, deletes } = removeProjectDialogText(project)
+  return (
+    <ConfirmRemoval
+      {...removeProjectDialogText(project)}
+      onClose={onClose}
+      onConfirm={() => onConfirm(project)}
+    />
+  )
+}
+
+interface ConfirmRemovalProps {
+  title: string
+  description: string
+  /** The files go for good. */
+  deletes: boolean
+  onClose: () => void
+  onConfirm: () => void
+}
+
+export function ConfirmRemoval({ title, description, deletes, onClose, onConfirm }: ConfirmRemovalProps) {
   return (
     <Dialog
       open
@@ -26,7 +44,7 @@ export function RemoveProjectDialog({ project, onClose, onConfirm }: RemoveProje
       footer={
         <>
           <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button variant={deletes ? 'danger' : 'primary'} onClick={() => onConfirm(project)}>
+          <Button variant={deletes ? 'danger' : 'primary'} onClick={onConfirm}>
             {deletes ? t('common.delete') : t('projectCard.removeConfirm')}
           </Button>
         </>

@@ -4,10 +4,10 @@ import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { canRemoveProjectOnDesktop, deleteProject } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { exportProjectZip } from '../../project-list/project-menu.tsx'
+import { ConfirmRemoval } from '../../project-list/remove-project-dialog.tsx'
 import { CloseIcon, DownloadIcon, TrashIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
-import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { useToast } from '../../ui/overlays/toast.tsx'
 import './projects-page.css'
 import './texts.ts'
@@ -131,24 +131,7 @@ interface BulkRemoveDialogProps {
 }
 
 export function BulkRemoveDialog({ projects, onClose, onConfirm }: BulkRemoveDialogProps) {
-  const { title, outcomes, deletes } = bulkRemoveSummary(projects)
-  return (
-    <Dialog
-      open
-      onClose={onClose}
-      size="sm"
-      title={title}
-      description={outcomes.join(' ')}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button variant={deletes ? 'danger' : 'primary'} onClick={onConfirm}>
-            {deletes ? t('common.delete') : t('projectCard.removeConfirm')}
-          </Button>
-        </>
-      }
-    />
-  )
+  return <ConfirmRemoval {...bulkRemoveSummary(projects)} onClose={onClose} onConfirm={onConfirm} />
 }
 
 /** What becomes of the files of all these projects. */
@@ -163,10 +146,12 @@ function bulkRemoveSummary(projects: readonly ProjectRecord[]) {
       : 'projects.removeManyToTrash'
   return {
     title: t('projects.removeManyTitle', { count: projects.length }),
-    outcomes: [
-      ...(managed > 0 ? [t(way, { count: managed })] : []),
-      ...(kept > 0 ? [t('projects.removeManyKeepsFolders', { count: kept })] : []),
-    ],
+    description: [
+      managed > 0 && t(way, { count: managed }),
+      kept > 0 && t('projects.removeManyKeepsFolders', { count: kept }),
+    ]
+      .filter(Boolean)
+      .join(' '),
     deletes: managed > 0 && !bin,
   }
 }
