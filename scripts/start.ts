@@ -32,7 +32,8 @@ const supervisor = new DaemonSupervisor({
   allowedOrigins: [],
   healthTimeoutMs: 60_000,
   onState: ({ status, error }) => {
-    if (isOpen && status === 'error') console.error(error)
+    if (isOpen && status === 'error')
+      console.error(`${error?.split('\n')[0]}\nThe whole log is in ${logDirectory}`)
   },
 })
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
