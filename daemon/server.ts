@@ -37,8 +37,9 @@ async function start() {
   const agentDirectory = resolve(env.PI_CODING_AGENT_DIR ?? join(dataDirectory, 'agent'))
   env.PI_CODING_AGENT_DIR = agentDirectory
 
-  process.once('SIGINT', shutDown)
-  process.once('SIGTERM', shutDown)
+  // Not `once`: packages that follow signals too end the process at once when nobody else listens any more.
+  process.on('SIGINT', shutDown)
+  process.on('SIGTERM', shutDown)
   stopWhenParentLeaves(shutDown, { expected: env.BRIVALTO_PROJECT_PROCESS_IPC === '1' })
   process.on('message', answerShell)
 
