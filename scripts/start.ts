@@ -8,7 +8,7 @@ import { DaemonSupervisor } from '../daemon/start/daemon-supervisor.ts'
 import { RotatingLogFile } from '../desktop/service/rotating-log-file.ts'
 import { createLogRedactor } from '../shared/core/log-redaction.ts'
 import { buildInterface } from './build-interface.ts'
-import { startWebHost } from './web-host.ts'
+import { keptKey, startWebHost } from './web-host.ts'
 
 const INTERFACE_PORT = 43_120
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -42,7 +42,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
 
 try {
   const [folder] = await Promise.all([buildInterface(root), supervisor.start()])
-  const options = { folder, runtime: () => supervisor.runtime }
+  const options = { folder, key: await keptKey(dataDirectory), runtime: () => supervisor.runtime }
   const host = await startWebHost({ ...options, port: INTERFACE_PORT }).catch(
     (error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE') throw error

@@ -1,9 +1,11 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
+import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
+import { ifMissing } from '../daemon/core/files/if-missing.ts'
 import { isSentByAnotherSite } from '../daemon/core/http/access.ts'
 import { listen } from '../daemon/core/http/loopback.ts'
 import { isLoopbackHostname } from '../shared/core/local-debug.ts'
@@ -25,6 +27,8 @@ interface WebHostOptions {
   /** The built interface. */
   folder: string
   port?: number
+  /** Lets browsers in. A key that outlives a restart lets open tabs go on. */
+  key?: string
   /** The service as it is now: its address changes when it restarts. */
   runtime: () => ServiceRuntime
 }
@@ -41,8 +45,9 @@ export interface WebHost {
  * Shows the interface in a plain browser, with the service below "/api". Whoever reaches the service can run commands
  * as the person, so a browser gets in by a key that only the printed address holds.
  */
-export async function startWebHost({ folder, port = 0, runtime }: WebHostOptions): Promise<WebHost> {
-  const key = newKey()
+export async function startWebHost(options: WebHostOptions): Promise<WebHost> {
+  const { folder, runtime, key = newKey() } = options
+  let { port = 0 } = options
   const singleUseKeys = new Set<string>()
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '/', `http://${request.headers.host}`)
@@ -83,6 +88,16 @@ function refuse(response: ServerResponse) {
 
 function newKey() {
   return randomBytes(24).toString('base64url')
+}
+
+/** The key of a data folder, which only its owner can read: it opens nothing that the folder itself doesn't hold. */
+export async function keptKey(dataDirectory: string): Promise<string> {
+  const path = join(dataDirectory, 'browser-key')
+  const kept = await readFile(path, 'utf8').catch(ifMissing(''))
+  if (kept) return kept
+  const key = newKey()
+  await writeFileAtomic(path, key)
+  return key
 }
 
 function isSame(given: string, key: string) {

@@ -1,10 +1,10 @@
-import { writeFile } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import { createServer, get, type IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { listen } from '../daemon/core/http/loopback.ts'
-import { startWebHost } from '../scripts/web-host.ts'
+import { keptKey, startWebHost } from '../scripts/web-host.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
 /** The interface's host before a service that answers with what it was asked. */
@@ -70,4 +70,13 @@ test('nobody else gets in, and no request ends the application', async () => {
     const response = await ask(path, headers)
     expect([path, response.resume().statusCode]).toEqual([path, status])
   }
+})
+
+test('a data folder keeps its key, so that open tabs go on after a restart', async () => {
+  const folder = await temporaryFolder()
+  const key = await keptKey(folder)
+  expect([await keptKey(folder), (await stat(join(folder, 'browser-key'))).mode & 0o777]).toEqual([
+    key,
+    0o600,
+  ])
 })

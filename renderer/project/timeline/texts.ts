@@ -18,6 +18,10 @@ addTexts({
     earlierMessages: ['Show earlier messages', '显示更早的消息'],
     editMessage: ['Edit message', '编辑消息'],
     editorContext: ['Sent along', '随附内容'],
+    noAnswer: [
+      'The model answered with nothing. Send the message again, or choose another model.',
+      '模型没有给出任何回答。请重新发送消息，或选择其他模型。',
+    ],
     pluginMention: ['Plugin {{name}}', '插件 {{name}}'],
     pluginSource: ['Sent by {{plugin}}', '由 {{plugin}} 发送'],
     pluginSourceDetails: ['About this message', '关于此消息'],

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ThreadItem } from '#shared/agent/turns.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { mergeCompactionTurns } from './merge-compaction-turns.ts'
-import { turnDisplay, turnDuration, type WorkEntry } from './turn-display.ts'
+import { hasNoAnswer, turnDisplay, turnDuration, type WorkEntry } from './turn-display.ts'
 
 let count = 0
 const item = (type: ThreadItem['type'], fields: object = {}) =>
@@ -103,4 +103,13 @@ test('context that was compacted between turns belongs to the one before, always
   ])
   expect(mergeCompactionTurns([first, compaction])[0]).toBe(merged)
   expect(mergeCompactionTurns([compaction, first])).toEqual([compaction, first])
+})
+
+test.each<[string, ShownTurn, boolean]>([
+  ['thought only', turn('completed', item('userMessage'), thought()), true],
+  ['answered', turn('completed', item('userMessage'), answer()), false],
+  ['worked', turn('completed', item('userMessage'), read()), false],
+  ['was stopped', turn('cancelled', item('userMessage')), false],
+])('a turn that %s says whether it has no answer', (_what, shown, expected) => {
+  expect(hasNoAnswer(turnDisplay(shown))).toBe(expected)
 })

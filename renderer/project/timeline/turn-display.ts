@@ -34,6 +34,11 @@ export interface TurnDisplay {
   durationMs: number
 }
 
+/** A turn that ended well but has nothing to show, as weak models leave it. */
+export function hasNoAnswer({ status, work, messages, finalMessages }: TurnDisplay): boolean {
+  return status === 'completed' && work.length + messages.length + finalMessages.length === 0
+}
+
 /** From this age on, text that is being written counts as paused. */
 export const STREAM_SETTLE_MS = 1000
 

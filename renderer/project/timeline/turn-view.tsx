@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useState } from 'react'
+import { t } from '../../i18n/translate.ts'
 import { TurnChangesFooter } from '../changes/turn-changes-footer.tsx'
 import type { ChangeControls } from '../commands/file-changes.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
@@ -8,7 +9,13 @@ import { SteerWaitingIndicator, ThinkingIndicator } from '../work/activity-text.
 import { MessageItem } from '../work/message-item.tsx'
 import { ActiveWork, WorkSummary } from '../work/work-summary.tsx'
 import { AssistantResponse } from './assistant-response.tsx'
-import { createRunningDisplay, STREAM_SETTLE_MS, turnDisplay, type TurnDisplay } from './turn-display.ts'
+import {
+  createRunningDisplay,
+  hasNoAnswer,
+  STREAM_SETTLE_MS,
+  turnDisplay,
+  type TurnDisplay,
+} from './turn-display.ts'
 import { UserInput } from './user-input.tsx'
 
 interface TurnViewProps {
@@ -97,6 +104,7 @@ function TurnBody({
       {messages.map((item) => (
         <MessageItem key={item.id} item={item} />
       ))}
+      {hasNoAnswer(display) && <p className="turn-without-answer">{t('timeline.noAnswer')}</p>}
       {finalMessages.length > 0 ? (
         <AssistantResponse
           items={finalMessages}
