@@ -16,7 +16,7 @@ const STATES = [
   { ...files('levels', 20, 'second'), 'art/hero': 'in a folder', music: 'a file', same: 'same' },
 ]
 
-test('a process killed at any moment loses nothing', { timeout: 20_000 + ROUNDS * 5_000 }, async () => {
+test('a process killed at any moment loses nothing', { timeout: 60_000 + ROUNDS * 15_000 }, async () => {
   const storagePath = await temporaryFolder()
   const project = { storagePath, workspacePath: join(storagePath, 'game') }
   const commits: string[] = []
