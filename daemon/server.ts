@@ -11,6 +11,7 @@ import { stopWhenParentLeaves } from './core/processes/process-lifecycle.ts'
 import { acquireProfileOwnership } from './core/profile-lock.ts'
 
 const DEFAULT_PORT = 43_110
+const REPEATED_SIGNAL_DELAY = 500
 const DEVELOPMENT_ORIGINS = ['http://127.0.0.1:43120', 'http://localhost:43120']
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -37,9 +38,8 @@ async function start() {
   const agentDirectory = resolve(env.PI_CODING_AGENT_DIR ?? join(dataDirectory, 'agent'))
   env.PI_CODING_AGENT_DIR = agentDirectory
 
-  // Not `once`: packages that follow signals too end the process at once when nobody else listens any more.
-  process.on('SIGINT', shutDown)
-  process.on('SIGTERM', shutDown)
+  shutDownOn('SIGINT')
+  shutDownOn('SIGTERM')
   stopWhenParentLeaves(shutDown, { expected: env.BRIVALTO_PROJECT_PROCESS_IPC === '1' })
   process.on('message', answerShell)
 
@@ -87,6 +87,19 @@ function list(text = '') {
     .split(',')
     .map((entry) => entry.trim())
     .filter(Boolean)
+}
+
+/**
+ * The same signal again ends a close that hangs. It counts after a moment only: a terminal and npm both pass on one
+ * press of Ctrl+C. Listening goes on, since packages that follow signals too end the process when nobody else does.
+ */
+function shutDownOn(signal: 'SIGINT' | 'SIGTERM') {
+  let first: number | undefined
+  process.on(signal, () => {
+    if (first !== undefined && performance.now() - first > REPEATED_SIGNAL_DELAY) process.exit(1)
+    first ??= performance.now()
+    shutDown()
+  })
 }
 
 /** Whatever mix of triggers arrives, the services close once. */
