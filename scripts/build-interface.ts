@@ -1,24 +1,28 @@
+import { hash } from 'node:crypto'
 import { glob, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** Builds the interface when its sources are newer than the last build. */
+const SOURCES = ['renderer/**/*', 'shared/**/*.ts', 'package.json', 'package-lock.json', 'vite.config.ts']
+
+/** Builds the interface when its sources changed since the last build. */
 export async function buildInterface(root: string): Promise<string> {
   const folder = join(root, 'dist', 'renderer')
   const stamp = join(folder, '.built-from')
-  const newest = await newestChange(root)
-  if ((await readFile(stamp, 'utf8').catch(() => '')) === newest) return folder
+  const state = await sourceState(root)
+  if ((await readFile(stamp, 'utf8').catch(() => '')) === state) return folder
   console.log('Building the interface…')
   const { build } = await import('vite')
   await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
-  await writeFile(stamp, newest)
+  await writeFile(stamp, state)
   return folder
 }
 
-async function newestChange(root: string) {
-  const times: Promise<number>[] = []
-  const patterns = ['renderer/**/*', 'shared/**/*.ts', 'package-lock.json', 'vite.config.ts']
-  for await (const file of glob(patterns, { cwd: root })) {
-    times.push(stat(join(root, file)).then(({ mtimeMs }) => mtimeMs))
-  }
-  return `${times.length} files, ${Math.max(...(await Promise.all(times)))}`
+/** Names, sizes and times, as for the service. */
+async function sourceState(root: string) {
+  const files = await Array.fromAsync(glob(SOURCES, { cwd: root }))
+  const states = files.toSorted().map(async (file) => {
+    const { size, mtimeMs } = await stat(join(root, file))
+    return `${file} ${size} ${mtimeMs}`
+  })
+  return hash('sha256', (await Promise.all(states)).join('\n'))
 }

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
@@ -13,7 +14,7 @@ const DAY = 24 * 60 * 60 * 1000
  * the thousand modules that they are made of, and memory for the compiler.
  */
 export function builtService() {
-  const entry = join(folder, `server-${newestSource()}.js`)
+  const entry = join(folder, `server-${sourceState()}.js`)
   if (!existsSync(entry)) {
     // In a process of its own: the service shouldn't keep the builder in memory.
     const { status } = spawnSync(process.execPath, [import.meta.filename, entry], { stdio: ['ignore', 2, 2] })
@@ -22,19 +23,19 @@ export function builtService() {
   return pathToFileURL(entry)
 }
 
-function newestSource() {
-  let count = 0
-  let newest = 0
-  const files = ['package-lock.json', 'scripts/build-service.mjs']
+/** Names, sizes and times: a file that was put back has an old time, but another one than the file before it. */
+function sourceState() {
+  const state = createHash('sha256')
+  const files = ['package.json', 'package-lock.json', 'scripts/build-service.mjs']
   for (const source of ['daemon', 'shared']) {
     for (const name of readdirSync(join(root, source), { recursive: true })) files.push(join(source, name))
   }
-  for (const file of files) {
+  for (const file of files.toSorted()) {
     if (!/\.(?:ts|json|mjs)$/.test(file) || file.endsWith('.test.ts')) continue
-    count += 1
-    newest = Math.max(newest, statSync(join(root, file)).mtimeMs)
+    const { size, mtimeMs } = statSync(join(root, file))
+    state.update(`${file} ${size} ${mtimeMs}\n`)
   }
-  return `${count}-${Math.round(newest).toString(36)}`
+  return state.digest('hex').slice(0, 16)
 }
 
 async function build(entry) {
