@@ -1,6 +1,5 @@
 import '../composer/texts.ts'
 import { composerDrafts, type ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
-import { t } from '../../i18n/translate.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
 // What panels put into the next message. Each shows the chat, where the person goes on.
@@ -12,27 +11,6 @@ export function askAgent(window: ProjectWindow, text: string) {
 /** Quotes a text. */
 export function quote(window: ProjectWindow, text: string) {
   writeMessage(window, (draft) => draft.update({ reference: { text } }))
-}
-
-/** Sends a design document along, or none any more. */
-export function referenceDesignDocument(window: ProjectWindow, document?: { id: string; title?: string }) {
-  writeMessage(window, (draft) =>
-    draft.update({
-      designReference: document && {
-        references: [{ type: 'workspace-file', path: `canvas/documents/${document.id}.md` }],
-        context: {
-          kind: 'design-document',
-          label: document.title || t('composer.gameDesign'),
-          text: 'Reference the saved game design document for this message.',
-        },
-      },
-    }),
-  )
-}
-
-/** Asks for a skill made of the conversation, or of the project's style. */
-export function askForSkill(window: ProjectWindow, skillRequest: 'conversation' | 'style') {
-  writeMessage(window, (draft) => draft.update({ skillRequest, focusRequestId: crypto.randomUUID() }))
 }
 
 /** What was pressed to answer goes with the answer. Whoever uses the keyboard goes on in the composer. */
