@@ -1,5 +1,12 @@
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished } from 'vitest'
+import {
+  routeAddress,
+  type AnyRouteInput,
+  type Route,
+  type RouteAnswer,
+  type RouteArguments,
+} from '#shared/api.ts'
 import { startDaemon, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
@@ -16,6 +23,8 @@ export interface TestService {
   ): Promise<Response>
   /** The answer to a request that must succeed. */
   ask: <Answer>(path: string, body?: unknown, method?: string) => Promise<Answer>
+  /** Like `ask`, for a route as it is declared. */
+  call: <R extends Route>(route: R, ...input: RouteArguments<R>) => Promise<RouteAnswer<R>>
   stop(): Promise<void>
 }
 
@@ -47,17 +56,16 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
       }),
     })
   }
-  return {
-    url,
-    token,
-    dataDirectory,
-    request,
-    async ask<Answer>(path: string, body?: unknown, method?: string) {
-      const response = await request(path, { body, method })
-      const text = await response.text()
-      expect(response.status, `${path}: ${text}`).toBeLessThan(300)
-      return (text ? JSON.parse(text) : undefined) as Answer
-    },
-    stop: () => daemon.stop(),
+  const ask = async <Answer>(path: string, body?: unknown, method?: string) => {
+    const response = await request(path, { body, method })
+    const text = await response.text()
+    expect(response.status, `${path}: ${text}`).toBeLessThan(300)
+    return (text ? JSON.parse(text) : undefined) as Answer
   }
+  const call: TestService['call'] = (route, ...[given]) => {
+    const input = (given ?? {}) as AnyRouteInput
+    const { method, path } = routeAddress(route, input)
+    return ask(path, input.body, method)
+  }
+  return { url, token, dataDirectory, request, ask, call, stop: () => daemon.stop() }
 }

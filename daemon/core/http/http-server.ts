@@ -41,8 +41,23 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
         .send({ statusCode, error: STATUS_CODES[statusCode], message: error.message })
     },
   }).withTypeProvider<TypeBoxTypeProvider>()
+  server.setErrorHandler(replyWithError)
   if (logger) logFailedRequests(server)
   return server
+}
+
+interface KnownFailure extends Error {
+  statusCode?: number
+  code?: string
+  details?: Record<string, unknown>
+  validation?: unknown
+}
+
+/** Answers an error that carries a status with its sentence in `error`. Bugs and Fastify's own errors keep the default body. */
+function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyReply) {
+  const { statusCode, code, message, details } = error
+  if (!statusCode || error.validation || code?.startsWith('FST_')) throw error
+  return reply.code(statusCode).send({ error: message, ...(code && { code }), ...details })
 }
 
 /** Hundreds of routes have schemas: a start compiles none of them, the first request of a route its own. */

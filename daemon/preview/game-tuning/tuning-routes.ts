@@ -1,8 +1,8 @@
-import Type from 'typebox'
+import { TuningDraft } from '#shared/preview/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { withErrorReplies } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { route } from '../../core/http/route.ts'
 import type { ProjectWrites } from '../../history/project-writes.ts'
 import type { GameTuning } from './index.ts'
 
@@ -27,36 +27,21 @@ interface Services {
   }
 }
 
-const ProjectParams = Type.Object({ projectId: Type.String() })
-/** Null goes back to the saved value. */
-const TuningDraft = Type.Object(
-  { values: Type.Record(Type.String(), Type.Unknown(), { maxProperties: 100 }) },
-  { additionalProperties: false },
-)
-
 /** Shows a game's values, tries others out while it runs, and saves them in its files. */
 export function tuningRoutes(server: HttpServer, { projects, tuning, writes, pluginWrites }: Services) {
-  withErrorReplies(server, (scope) => {
-    scope.get('/projects/:projectId/tuning', { schema: { params: ProjectParams } }, ({ params }) =>
-      tuning.state(findProject(projects, params)),
-    )
-    scope.put(
-      '/projects/:projectId/tuning/draft',
-      { schema: { params: ProjectParams, body: TuningDraft } },
-      ({ params, body }) => tuning.setDraft(findProject(projects, params), body.values),
-    )
-    scope.post(
-      '/projects/:projectId/tuning/save',
-      { schema: { params: ProjectParams } },
-      async ({ params }) => {
-        const project = findProject(projects, params)
-        const undoable = async (save: () => Promise<void>) =>
-          pluginWrites
-            ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
-            : writes.write(project.id, save)
-        const changeId = await tuning.save(project, undoable)
-        return { state: await tuning.state(project), ...(changeId && { changeId }) }
-      },
-    )
+  route(server, 'GET /projects/:projectId/tuning', ({ params }) =>
+    tuning.state(findProject(projects, params)),
+  )
+  route(server, 'PUT /projects/:projectId/tuning/draft', { body: TuningDraft }, ({ params, body }) =>
+    tuning.setDraft(findProject(projects, params), body.values),
+  )
+  route(server, 'POST /projects/:projectId/tuning/save', async ({ params }) => {
+    const project = findProject(projects, params)
+    const undoable = async (save: () => Promise<void>) =>
+      pluginWrites
+        ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
+        : writes.write(project.id, save)
+    const changeId = await tuning.save(project, undoable)
+    return { state: await tuning.state(project), ...(changeId && { changeId }) }
   })
 }

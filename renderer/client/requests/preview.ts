@@ -1,9 +1,10 @@
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
-import type { GameTuningState, GameTuningValue } from '#shared/preview/game-tuning.ts'
+import type { GameTuningValue } from '#shared/preview/game-tuning.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import type { PreviewMode } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json, query, route } from '../route.ts'
 import type { RunSettings } from './projects.ts'
 
@@ -70,19 +71,16 @@ export function saveInputMap(projectId: string, map: GamepadKeyMap | null): Prom
   return apiRequest(route`/projects/${projectId}/preview/input-map`, json('PUT', { map }))
 }
 
-export function getTuning(projectId: string): Promise<GameTuningState> {
-  return apiRequest(route`/projects/${projectId}/tuning`)
+export function getTuning(projectId: string) {
+  return request('GET /projects/:projectId/tuning', { params: { projectId } })
 }
 
 /** Tries values out in the running game. Null goes back to the saved one. */
-export function saveTuningDraft(
-  projectId: string,
-  values: Record<string, GameTuningValue | null>,
-): Promise<GameTuningState> {
-  return apiRequest(route`/projects/${projectId}/tuning/draft`, json('PUT', { values }))
+export function saveTuningDraft(projectId: string, values: Record<string, GameTuningValue | null>) {
+  return request('PUT /projects/:projectId/tuning/draft', { params: { projectId }, body: { values } })
 }
 
 /** Writes the tried values into the project. The change can be undone by its id. */
-export function saveTuning(projectId: string): Promise<{ state: GameTuningState; changeId?: string }> {
-  return apiRequest(route`/projects/${projectId}/tuning/save`, { method: 'POST' })
+export function saveTuning(projectId: string) {
+  return request('POST /projects/:projectId/tuning/save', { params: { projectId } })
 }

@@ -1,0 +1,57 @@
+import type { PreviewApi } from './preview/api.ts'
+
+/**
+ * Every route of the local service, keyed by "METHOD /path". An entry declares the route's `query`, `body` and `answer`
+ * and leaves out those that it doesn't have; a route without an `answer` replies 204. The service registers a route
+ * with `route()` and the interface calls it with `request()`, so a changed field breaks the build on both sides.
+ */
+export type Api = PreviewApi
+
+export type Route = keyof Api
+
+export type RouteQuery<R extends Route> = Api[R] extends { query: infer Query } ? Query : never
+export type RouteBody<R extends Route> = Api[R] extends { body: infer Body } ? Body : never
+export type RouteAnswer<R extends Route> = Api[R] extends { answer: infer Answer } ? Answer : void
+export type RouteParams<R extends Route> = Record<ParamNames<R>, string>
+
+type ParamNames<Path extends string> = Path extends `${string}/:${infer Rest}`
+  ? Rest extends `${infer Name}/${infer Tail}`
+    ? Name | ParamNames<`/${Tail}`>
+    : Rest
+  : never
+
+/** What a caller supplies for a route. `query` may be left out when all its members are optional. */
+export type RouteInput<R extends Route> = ([ParamNames<R>] extends [never]
+  ? unknown
+  : { params: RouteParams<R> }) &
+  (Api[R] extends { query: infer Query }
+    ? object extends Query
+      ? { query?: Query }
+      : { query: Query }
+    : unknown) &
+  (Api[R] extends { body: infer Body }
+    ? undefined extends Body
+      ? { body?: Body }
+      : { body: Body }
+    : unknown)
+
+/** The arguments after the route: its input and the caller's `Options`, omissible when nothing in them is required. */
+export type RouteArguments<R extends Route, Options = unknown> =
+  object extends RouteInput<R> ? [input?: RouteInput<R> & Options] : [input: RouteInput<R> & Options]
+
+/** `RouteInput` as seen by code that handles every route alike. */
+export interface AnyRouteInput {
+  params?: Record<string, string>
+  query?: Record<string, string | number | false | undefined>
+  body?: unknown
+}
+
+/** The method and the encoded path of a call. Query values that are `undefined` or `false` are left out. */
+export function routeAddress(route: Route, { params = {}, query = {} }: AnyRouteInput = {}) {
+  const [method, pattern] = route.split(' ') as [string, string]
+  const path = pattern.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name]!))
+  const search = Object.entries(query)
+    .filter(([, value]) => value !== undefined && value !== false)
+    .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
+  return { method, path: search.length > 0 ? `${path}?${search.join('&')}` : path }
+}
