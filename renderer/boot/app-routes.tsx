@@ -1,10 +1,9 @@
 import { Suspense, useEffect, type ReactNode } from 'react'
 import { rememberLastProject } from '../client/general-preferences.ts'
 import { MODELS_CHANGED_EVENT } from '../client/models-changed.ts'
+import { onPluginsChanged } from '../client/plugin-changes.ts'
 import { listPluginThemes } from '../client/requests/plugins.ts'
 import { useReadyGeneration } from '../client/use-runtime-state.ts'
-import { PageFrame, WindowDragRegion } from '../frame/page-frame.tsx'
-import { SidebarPage } from '../frame/sidebar-page.tsx'
 import { t } from '../i18n/translate.ts'
 import type { AppNavigation } from '../navigation/app-navigation.ts'
 import {
@@ -24,8 +23,10 @@ import {
   type PageName,
 } from '../navigation/hash-routes.ts'
 import type { HistoryState } from '../navigation/navigation-state.ts'
-import { useNotificationTarget } from '../notifications/desktop-notifications.ts'
-import { RunAlerts } from '../notifications/run-alerts.tsx'
+import { PageFrame, WindowDragRegion } from '../shell/frame/page-frame.tsx'
+import { SidebarPage } from '../shell/frame/sidebar-page.tsx'
+import { useNotificationTarget } from '../shell/notifications/desktop-notifications.ts'
+import { RunAlerts } from '../shell/notifications/run-alerts.tsx'
 import { HomePage } from '../start/home/home-page.tsx'
 import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
@@ -91,6 +92,7 @@ function useServiceChanges() {
   useEffect(() => {
     if (generation > 1) window.dispatchEvent(new Event(MODELS_CHANGED_EVENT))
     void refreshPluginTheme(listPluginThemes)
+    return onPluginsChanged((removedPlugin) => void refreshPluginTheme(listPluginThemes, removedPlugin))
   }, [generation])
 }
 

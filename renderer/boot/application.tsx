@@ -1,8 +1,8 @@
-import { AgentNoticeProvider } from '../attention/attention-provider.tsx'
-import { CommandMenu } from '../command-menu/command-menu.tsx'
-import { GameRecordingToasts } from '../game-windows/game-recording-controls.tsx'
 import { useAppNavigation } from '../navigation/app-navigation.ts'
 import { MissingPagesContext } from '../navigation/missing-pages.ts'
+import { CommandMenu } from '../shell/command-menu/command-menu.tsx'
+import { AgentNoticeProvider } from '../widgets/attention/attention-provider.tsx'
+import { GameRecordingToasts } from '../widgets/recording/game-recording-controls.tsx'
 import { AppRoutes } from './app-routes.tsx'
 import { missingPages } from './pages.ts'
 

@@ -4,16 +4,16 @@ import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
-import { pushNotificationPreferences } from '../notifications/desktop-notifications.ts'
-import { AuthProvider } from '../start/sign-in/auth-provider.tsx'
+import { AuthProvider } from '../shell/account/auth-provider.tsx'
+import { pushNotificationPreferences } from '../shell/notifications/desktop-notifications.ts'
+import { startUsageAnalytics } from '../shell/usage-data/analytics.ts'
+import { syncUsageDataConsent } from '../shell/usage-data/consent.ts'
+import { DesktopCloseGuard } from '../shell/window/desktop-close-guard.tsx'
+import { pushWindowMenuLabels } from '../shell/window/menu-labels.ts'
+import { DesktopWindowFrame } from '../shell/window/window-frame.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
-import { startUsageAnalytics } from '../usage-data/analytics.ts'
-import { syncUsageDataConsent } from '../usage-data/consent.ts'
-import { DesktopCloseGuard } from '../window/desktop-close-guard.tsx'
-import { pushWindowMenuLabels } from '../window/menu-labels.ts'
-import { DesktopWindowFrame } from '../window/window-frame.tsx'
 import { App } from './application.tsx'
 import { RuntimeNotice } from './runtime-notice.tsx'
 import { applyStoredLook } from './stored-look.ts'
@@ -56,13 +56,13 @@ createRoot(root).render(
 
 requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
 // Whatever the person does first, they will soon write a prompt.
-requestIdleCallback(() => void import('../composer/home/home-composer-box.tsx'))
+requestIdleCallback(() => void import('../widgets/composer/home/home-composer-box.tsx'))
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {
   const { VITE_ACCOUNT_URL: url, VITE_ACCOUNT_KEY: key } = import.meta.env
   if (!url || !key) return undefined
-  const { createAccountBackendClient } = await import('../start/sign-in/account-service.ts')
+  const { createAccountBackendClient } = await import('../shell/account/account-service.ts')
   return createAccountBackendClient(url, key)
 }
 

@@ -1,6 +1,5 @@
 import { lazy, type ComponentType } from 'react'
 import type { PageName } from '../navigation/hash-routes.ts'
-import type { HomeComposerBoxProps } from '../start/new-game/first-message.ts'
 import type {
   CommunityProfilePageProps,
   GamePlayerProps,
@@ -12,7 +11,8 @@ import type {
   ProjectsPageProps,
   SettingsPageProps,
   SkillsPageProps,
-} from './page-props.ts'
+} from '../navigation/page-props.ts'
+import type { HomeComposerBoxProps } from '../widgets/composer/home/first-message.ts'
 
 interface Pages {
   ProjectShell?: ComponentType<ProjectShellProps>
@@ -34,7 +34,9 @@ interface Pages {
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
-  HomeComposerBox: page(async () => (await import('../composer/home/home-composer-box.tsx')).HomeComposerBox),
+  HomeComposerBox: page(
+    async () => (await import('../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
+  ),
 }
 
 export const missingPages = (

@@ -20,19 +20,4 @@ addTexts({
     setUp: ['Open the first set-up', '打开初始设置'],
     connectModel: ['Connect a model', '连接模型'],
   },
-  pluginStore: { doesNotSuitProject: ['This plugin doesn’t suit the project.', '此插件不适用于该项目。'] },
-  projectPlugins: {
-    /** What follows may be the reason. */
-    status: {
-      'needs-consent': ['The plugin needs your permission first', '需要先授权此插件'],
-      'not-installed': ['The plugin isn’t installed', '尚未安装此插件'],
-      incompatible: [
-        'The plugin doesn’t work with this version of Brivalto',
-        '此插件与当前版本的 Brivalto 不兼容',
-      ],
-      'not-applicable': ['The plugin doesn’t suit the project', '此插件不适用于该项目'],
-      disabled: ['The plugin is turned off', '此插件已停用'],
-      invalid: ['The plugin is damaged', '此插件已损坏'],
-    },
-  },
 })

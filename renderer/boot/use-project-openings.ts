@@ -3,7 +3,7 @@ import { pluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { createConversation } from '../client/requests/conversations.ts'
 import { ensureProjectPluginOn } from '../client/requests/plugins.ts'
-import { createProject, getProject } from '../client/requests/projects.ts'
+import { getProject } from '../client/requests/projects.ts'
 import { getReadyGeneration, getRuntimeState } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import type { AppNavigation } from '../navigation/app-navigation.ts'
@@ -13,9 +13,10 @@ import {
   projectRoute,
   type ProjectView,
 } from '../navigation/hash-routes.ts'
-import { projectTypeRequest } from '../project-list/project-types.ts'
+import type { InitialDraft, InitialPrompt, OnTryPlugin } from '../navigation/page-props.ts'
 import type { StartedConversation } from '../start/new-game/project-creation.ts'
-import type { InitialDraft, InitialPrompt, OnTryPlugin } from './page-props.ts'
+import { createProject } from '../widgets/project-list/create-project.ts'
+import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
 import './texts.ts'
 
 /** The ways into a project, and what the project window finds there to begin with. */

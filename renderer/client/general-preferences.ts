@@ -1,5 +1,5 @@
+import { readStored, writeStored } from '../local-storage.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { readStored, writeStored } from './local-storage.ts'
 
 export interface GeneralPreferences {
   /** The page that the interface opens to: Home, or the last project. */

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../client/local-storage.ts'
+import { readStored, writeStored } from '../local-storage.ts'
 
 export type Language = 'en' | 'zh-CN'
 type LanguageChoice = Language | 'system'

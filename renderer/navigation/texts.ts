@@ -1,6 +1,24 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  settings: {
+    nav: {
+      general: ['General', '通用'],
+      appearance: ['Appearance', '外观'],
+      ai: ['AI', 'AI'],
+      agents: ['Agents', 'Agent'],
+      providers: ['Providers', '服务商'],
+      webSearch: ['Web search', '网页搜索'],
+      usage: ['Usage', '用量'],
+      connections: ['Connections', '连接'],
+      mcpConnections: ['MCP connections', 'MCP 连接'],
+      mcpServer: ['MCP server', 'MCP 服务器'],
+      network: ['Network', '网络'],
+      accountGroup: ['Account', '账户'],
+      account: ['Account', '账户'],
+      about: ['About', '关于'],
+    },
+  },
   navigation: { backTo: ['Back to {{page}}', '返回{{page}}'] },
   sidebar: {
     home: ['Home', '首页'],

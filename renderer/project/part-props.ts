@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { InitialDraft } from '../boot/page-props.ts'
-import type { DockViewNodes } from '../dock/dock-nodes.ts'
-import type { CurrentConversations } from '../sidebar/project-entry.tsx'
+import type { InitialDraft } from '../navigation/page-props.ts'
+import type { CurrentConversations } from '../shell/sidebar/project-entry.tsx'
+import type { DockViewNodes } from '../ui/dock/dock-nodes.ts'
 
 // What the window gives the parts that other folders build. All else they select from the window's state with
 // `useWindowState`, and they act through the functions in `commands/`, which take the window.

@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react'
-import { CodingWorkspacePane } from '../panels/coding-workspace-pane.tsx'
 import { ChatComposer } from './composer/chat-composer.tsx'
 import { FloatingChat } from './composer/floating-chat.tsx'
 import { AgentAccountPicker } from './conversation-menu/agent-account-picker.tsx'
 import { ConversationInstructionsDialog } from './conversation-menu/conversation-instructions-dialog.tsx'
 import { ConversationMenu } from './conversation-menu/conversation-menu.tsx'
+import { CodingWorkspacePane } from './panels/coding-workspace-pane.tsx'
 import type {
   ChatComposerProps,
   ConversationInstructionsProps,

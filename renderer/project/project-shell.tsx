@@ -1,17 +1,17 @@
 import { Activity, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
-import { useMarkConversationViewed } from '../attention/use-mark-viewed.ts'
-import type { ProjectShellProps } from '../boot/page-props.ts'
 import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
+import type { ProjectShellProps } from '../navigation/page-props.ts'
 import { runAfterPendingSave, useSaveBeforeNavigate } from '../navigation/pending-save.ts'
-import { useNotificationView } from '../notifications/desktop-notifications.ts'
-import { ProjectRail } from '../sidebar/project-rail.tsx'
+import { useNotificationView } from '../shell/notifications/desktop-notifications.ts'
+import { ProjectRail } from '../shell/sidebar/project-rail.tsx'
 import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { useToast } from '../ui/overlays/toast.tsx'
+import { useMarkConversationViewed } from '../widgets/attention/use-mark-viewed.ts'
 import { ChatInput } from './chat/chat-input.tsx'
 import { ChatPanel } from './chat/chat-panel.tsx'
 import { ChatToolbar } from './chat/chat-toolbar.tsx'
@@ -50,7 +50,7 @@ interface ProjectWindowProps extends ProjectShellProps {
 export function ProjectShell(props: ProjectWindowProps) {
   const { projectId, conversationId, onOpenConversation } = props
   const toast = useToast()
-  const [window] = useState(
+  const [projectWindow] = useState(
     () =>
       new ProjectWindow(projectId, {
         conversationId,
@@ -62,7 +62,7 @@ export function ProjectShell(props: ProjectWindowProps) {
       }),
   )
   return (
-    <ProjectWindowContext value={window}>
+    <ProjectWindowContext value={projectWindow}>
       <ShellPage {...props} />
     </ProjectWindowContext>
   )
@@ -70,11 +70,11 @@ export function ProjectShell(props: ProjectWindowProps) {
 
 function ShellPage(props: ProjectWindowProps) {
   const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel } = props
-  const window = useProjectWindow()
-  useOpenWindow(window, conversationId)
-  useCapabilities(window)
-  useInitialPrompt(window, initialPrompt, onInitialPromptHandled)
-  useAfterTurns(window)
+  const projectWindow = useProjectWindow()
+  useOpenWindow(projectWindow, conversationId)
+  useCapabilities(projectWindow)
+  useInitialPrompt(projectWindow, initialPrompt, onInitialPromptHandled)
+  useAfterTurns(projectWindow)
   const isFatal = useWindowState(({ conversation }) => conversation.phase === 'fatal')
   return isFatal ? <ProjectUnavailable onHome={onHome} homeLabel={homeLabel} /> : <ShellWindow {...props} />
 }
@@ -113,7 +113,7 @@ function ShellWindow({
   homeLabel,
   workspace,
 }: ProjectWindowProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const conversations = useWindowState((state) => state.conversations)
   const loadedId = useWindowState(({ conversation }) => conversation.conversation?.id)
@@ -121,8 +121,8 @@ function ShellWindow({
   const layout = usePanelLayout(project)
   const nodes = usePanelNodes()
   const chatVisible = layout?.visible.has('chat') ?? true
-  const previewPaused = usePreviewLease(window)
-  const menu = useProjectMenu(window)
+  const previewPaused = usePreviewLease(projectWindow)
+  const menu = useProjectMenu(projectWindow)
   const [topSlot, setTopSlot] = useState<HTMLElement | null>(null)
   const [playSlot, setPlaySlot] = useState<HTMLElement | null>(null)
   const [settingsSlot, setSettingsSlot] = useState<HTMLElement | null>(null)
@@ -141,14 +141,14 @@ function ShellWindow({
   useDesignRoute(layout, view, onViewChange)
   useNotificationView(projectId, loadedId)
   useSaveBeforeNavigate(
-    () => window.savePanel?.(),
-    (error) => window.report(error),
+    () => projectWindow.savePanel?.(),
+    (error) => projectWindow.report(error),
   )
 
   const toast = useToast()
   useLayoutEffect(() => {
     const showPanel = (panel: string) => layout?.show(panel)
-    window.setHost({
+    projectWindow.setHost({
       conversationId,
       toast,
       openConversation: onOpenConversation,
@@ -167,7 +167,7 @@ function ShellWindow({
     items: conversations,
     currentId: loadedId,
     onOpen: onOpenConversation,
-    onNew: () => void startConversation(window),
+    onNew: () => void startConversation(projectWindow),
   }
   const { CodingWorkspacePane } = parts
   const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
@@ -255,11 +255,11 @@ interface HostedPaneProps extends Pick<HostedView, 'topSlot' | 'nodes'> {
 }
 
 function HostedPane({ workspace, topSlot, nodes }: HostedPaneProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const busy = useWindowState(isBusy)
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
-  const ask = (text: string) => askAgent(window, text)
-  const openFile = (path: string) => openWorkspaceFile(window, path)
+  const ask = (text: string) => askAgent(projectWindow, text)
+  const openFile = (path: string) => openWorkspaceFile(projectWindow, path)
   return workspace.render({ busy, workspaceRevision, ask, openFile, topSlot, nodes })
 }
 

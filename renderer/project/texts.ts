@@ -12,20 +12,6 @@ addTexts({
       workspace: ['The workspace', '工作区'],
     },
   },
-  panels: {
-    browser: ['Browser', '浏览器'],
-    canvas: ['Canvas', '画布'],
-    chat: ['Chat', '对话'],
-    design: ['Design', '设计文档'],
-    empty: ['No panel is open', '没有打开的面板'],
-    game: ['Game', '游戏'],
-    plugin: ['Plugin', '插件'],
-    preset: {
-      art: ['Art', '美术'],
-      code: ['Code', '代码'],
-      default: ['Default', '默认'],
-    },
-  },
   projectShell: {
     folderMissing: [
       'The project’s folder can’t be found. It may have been moved or deleted, or its drive isn’t connected.',
@@ -68,12 +54,5 @@ addTexts({
     saved: ['New skill: {{name}}', '新技能：{{name}}'],
     updated: ['Skill updated: {{name}}', '技能已更新：{{name}}'],
     view: ['View', '查看'],
-  },
-  workspace: {
-    agent: ['Agent', 'Agent'],
-    tab: {
-      assets: ['Assets', '素材'],
-      code: ['Code', '代码'],
-    },
   },
 })

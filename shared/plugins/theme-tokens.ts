@@ -9,3 +9,13 @@ export const THEME_TOKENS: readonly string[] = [
   ),
   ...['comment', 'keyword', 'number', 'string'].map((kind) => `--syntax-${kind}`),
 ]
+
+/** A colour theme that a plugin adds, as the service lists it. */
+export interface PluginTheme {
+  id: string
+  /** The id of the plugin. */
+  plugin: string
+  title: string
+  dark?: Record<string, unknown>
+  light?: Record<string, unknown>
+}

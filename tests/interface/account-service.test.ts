@@ -2,8 +2,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
-import { AccountNetworkError } from '../../renderer/start/sign-in/account-client.ts'
-import { createAccountBackendClient } from '../../renderer/start/sign-in/account-service.ts'
+import { AccountNetworkError } from '../../renderer/shell/account/account-client.ts'
+import { createAccountBackendClient } from '../../renderer/shell/account/account-service.ts'
 
 const user = { id: 'u1', email: 'ada@example.com', user_metadata: { name: 'Ada' } }
 

@@ -1,6 +1,6 @@
 import { apiRequest } from '../api-request.ts'
+import { notifyPluginsChanged } from '../plugin-changes.ts'
 import { json, route } from '../route.ts'
-import { followTheme } from './plugin-store.ts'
 
 // Sessions of the Plugin Builder, in which an agent makes or changes a plugin.
 
@@ -44,7 +44,7 @@ export function setPluginDraftIcon(id: string, icon: object): Promise<unknown> {
 /** The revision is the one that the person looked at. */
 export async function installPluginDraft(id: string, revision: unknown): Promise<unknown> {
   const answer = await apiRequest<unknown>(`${session(id)}/install`, json('POST', { revision }))
-  followTheme()
+  notifyPluginsChanged()
   return answer
 }
 

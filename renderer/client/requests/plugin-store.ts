@@ -1,9 +1,9 @@
 import { currentLanguage } from '../../i18n/language.ts'
-import { refreshPluginTheme } from '../../ui/appearance/color-theme.ts'
 import { apiRequest } from '../api-request.ts'
+import { notifyPluginsChanged } from '../plugin-changes.ts'
 import { getBytes, json, query, requestDirect, route } from '../route.ts'
 import { changingModels } from './models.ts'
-import { listPluginThemes, pluginIdPath } from './plugins.ts'
+import { pluginIdPath } from './plugins.ts'
 
 // The installed plugins, and where others come from.
 
@@ -22,7 +22,7 @@ export function listPluginUpdates(): Promise<unknown> {
 
 export async function setPluginEveryProject(pluginId: string, on: boolean): Promise<void> {
   await changingModels(apiRequest<unknown>(`${stored(pluginId)}/every-project`, json('PUT', { on })))
-  followTheme(on ? undefined : pluginId)
+  notifyPluginsChanged(on ? undefined : pluginId)
 }
 
 export function restartPlugin(pluginId: string): Promise<void> {
@@ -68,7 +68,7 @@ export async function uninstallPlugin(
 ): Promise<void> {
   const path = stored(pluginId) + route`/${version}` + query({ keepData: keepData && 'true' })
   await apiRequest(path, { method: 'DELETE' })
-  followTheme(pluginId)
+  notifyPluginsChanged(pluginId)
 }
 
 export function getPluginConfiguration(pluginId: string): Promise<unknown> {
@@ -130,7 +130,7 @@ export function inspectPluginSource(source: unknown): Promise<unknown> {
 export async function installPluginSource(source: unknown, digest: string): Promise<unknown> {
   const path = `/plugin-sources/install${query({ locale: currentLanguage })}`
   const answer = await apiRequest<unknown>(path, json('POST', { source, digest }))
-  followTheme()
+  notifyPluginsChanged()
   return answer
 }
 
@@ -140,7 +140,7 @@ export function inspectPluginFile(file: Blob): Promise<unknown> {
 
 export async function installPluginFile(file: Blob, digest: string): Promise<unknown> {
   const answer = await uploadPluginPackage(`/plugin-sources/file/install${query({ digest })}`, file)
-  followTheme()
+  notifyPluginsChanged()
   return answer
 }
 
@@ -196,9 +196,4 @@ function stored(pluginId: string) {
 async function uploadPluginPackage(path: string, file: Blob): Promise<unknown> {
   const headers = { 'content-type': 'application/gzip' }
   return (await requestDirect(path, { method: 'POST', body: file, headers })).json()
-}
-
-/** The chosen theme may have come, changed or gone with a plugin. Nobody waits for its colours. */
-export function followTheme(removedPlugin?: string) {
-  void refreshPluginTheme(listPluginThemes, removedPlugin)
 }

@@ -1,6 +1,6 @@
-import type { ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import type { PluginTheme } from '#shared/plugins/theme-tokens.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import type { PluginTheme } from '../../ui/appearance/color-theme.ts'
 import { apiRequest } from '../api-request.ts'
 import { getBytes, json, query, route } from '../route.ts'
 

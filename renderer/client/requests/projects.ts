@@ -6,7 +6,6 @@ import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.t
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { seedWorkspaceLayout } from '../../project/layout/workspace-layout.ts'
 import { errorText } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
@@ -28,10 +27,8 @@ export interface NewProject {
   projectType?: string
 }
 
-export async function createProject(fields: NewProject = {}): Promise<ProjectRecord> {
-  const project = await apiRequest<ProjectRecord>('/projects', json('POST', fields))
-  seedWorkspaceLayout(project)
-  return project
+export function postProject(fields: NewProject): Promise<ProjectRecord> {
+  return apiRequest('/projects', json('POST', fields))
 }
 
 /** The type of project that a folder looks like. */

@@ -9,13 +9,7 @@ import { listAudioProviderVoices, saveProjectGenerationModels, setDefaultMediaMo
 import { getModels, setCloudSession, setDefaultModel } from './models.ts'
 import { getProjectFileBlob } from './project-files.ts'
 import { getModelThumbnail, modelThumbnailQuery, putModelThumbnail } from './project-files.ts'
-import {
-  archiveProjectName,
-  createProject,
-  deleteProject,
-  getProjectCover,
-  setProjectLogo,
-} from './projects.ts'
+import { archiveProjectName, deleteProject, getProjectCover, setProjectLogo } from './projects.ts'
 import { saveCustomProvider, setProviderEnabled } from './providers.ts'
 
 let answer: () => Response
@@ -134,14 +128,6 @@ test('a frame of a 3D model belongs to one version of its file', async () => {
     'GET /model-thumbnails?project=p&path=models%2Fa%20b.glb&size=small',
     'PUT /model-thumbnails?project=p&path=models%2Fa%20b.glb&size=small&version=7 3 bytes',
   ])
-})
-
-test('a new project has its panels before anybody opens it', async () => {
-  const setItem = vi.fn()
-  vi.stubGlobal('localStorage', { setItem })
-  answer = () => Response.json({ id: 'p', type: 'general' })
-  await createProject({ name: 'Orbit' })
-  expect(setItem).toHaveBeenCalledWith('brivalto-workspace-layout:p', expect.any(String))
 })
 
 test('what the interface keeps of a project goes only when the project is gone', async () => {

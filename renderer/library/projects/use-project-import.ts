@@ -2,13 +2,13 @@ import { useRef, useState, type DragEvent } from 'react'
 import { PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { uploadProjectArchive } from '../../client/requests/projects.ts'
-import { hasDraggedFiles } from '../../composer/attachments/dropped-files.ts'
 import { t } from '../../i18n/translate.ts'
 import {
   pickProjectFolder,
   resolveProjectFolder,
   type ProjectFolder,
 } from '../../start/new-game/project-folder.ts'
+import { hasDraggedFiles } from '../../widgets/composer/attachments/dropped-files.ts'
 import './texts.ts'
 
 interface ImportTargets {

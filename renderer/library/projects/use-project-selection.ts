@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isEditableTarget } from '../../command-menu/shortcuts.ts'
-import type { ProjectSelection } from '../../project-list/project-card.tsx'
+import { isEditableTarget } from '../../shell/command-menu/shortcuts.ts'
+import type { ProjectSelection } from '../../widgets/project-list/project-card.tsx'
 
 interface Selection {
   ids: ReadonlySet<string>

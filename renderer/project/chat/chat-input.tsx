@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import type { InitialDraft } from '../../boot/page-props.ts'
-import { useModelCatalog } from '../../ui/models/use-model-catalog.ts'
+import type { InitialDraft } from '../../navigation/page-props.ts'
+import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { ApprovalCard } from '../cards/approval-card.tsx'
 import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
 import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
@@ -30,7 +30,7 @@ export function ChatInput({
   initialDraft,
   onInitialDraftHandled,
 }: ChatInputProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const unfinishedRestore = useWindowState((state) => state.unfinishedRestore)
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
@@ -43,16 +43,16 @@ export function ChatInput({
       <PendingQuestion />
       {unfinishedRestore && (
         <UnfinishedRestoreNotice
-          projectId={window.projectId}
+          projectId={projectWindow.projectId}
           disabled={disabled}
           workspaceRevision={workspaceRevision}
-          onClose={() => window.set({ unfinishedRestore: false })}
+          onClose={() => projectWindow.set({ unfinishedRestore: false })}
         />
       )}
       {ChatComposer && conversationId && !isBlocked && (
         <ChatComposer
           key={conversationId}
-          projectId={window.projectId}
+          projectId={projectWindow.projectId}
           conversationId={conversationId}
           placeholder={placeholder}
           jumpToLatest={jumpToLatest}
@@ -67,7 +67,7 @@ export function ChatInput({
 
 /** One request at a time; those of the running turn come first. */
 function PendingApproval() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const own = useWindowStates(pendingApprovals)
   const native = useWindowState(({ conversation }) => conversation.nativeActivity?.approvals) ?? []
   const agentName = useAgentName()
@@ -80,7 +80,9 @@ function PendingApproval() {
       approval={approval}
       agentName={first ? agentName : firstNative?.title}
       waiting={own.length + native.length - 1}
-      decide={(decision) => thenWrite(window, decideApproval(window, approval.requestId, decision))}
+      decide={(decision) =>
+        thenWrite(projectWindow, decideApproval(projectWindow, approval.requestId, decision))
+      }
     />
   )
 }
@@ -92,7 +94,7 @@ function useAgentName() {
 }
 
 function PendingQuestion() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const question = useWindowState(pendingQuestion)
   if (!question) return null
   const { requestId } = question
@@ -100,9 +102,9 @@ function PendingQuestion() {
     <QuestionnaireCard
       key={question.id}
       item={question}
-      submit={(answers) => thenWrite(window, answerQuestions(window, { requestId, answers }))}
-      skip={() => thenWrite(window, answerQuestions(window, { requestId, cancelled: true }))}
-      interact={() => holdQuestions(window, requestId)}
+      submit={(answers) => thenWrite(projectWindow, answerQuestions(projectWindow, { requestId, answers }))}
+      skip={() => thenWrite(projectWindow, answerQuestions(projectWindow, { requestId, cancelled: true }))}
+      interact={() => holdQuestions(projectWindow, requestId)}
     />
   )
 }

@@ -21,7 +21,7 @@ interface ChatTimelineProps {
 
 /** The open conversation's timeline. */
 export function ChatTimeline({ start }: ChatTimelineProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const [selectTurns] = useState(createTurnSelector)
   const turns = useWindowState(selectTurns)
   const project = useWindowState(({ conversation }) => conversation.project)
@@ -34,16 +34,26 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
   const [confirm, confirmDialog] = useConfirm()
 
   const controls = useMemo(
-    () => (conversationId ? changeControls(window, conversationId) : undefined),
-    [window, conversationId],
+    () => (conversationId ? changeControls(projectWindow, conversationId) : undefined),
+    [projectWindow, conversationId],
   )
   const resumeOffer = useMemo(
-    () => limitResume && { ...limitResume, onChange: (on: boolean) => void changeAutoContinue(window, on) },
-    [window, limitResume],
+    () =>
+      limitResume && {
+        ...limitResume,
+        onChange: (on: boolean) => void changeAutoContinue(projectWindow, on),
+      },
+    [projectWindow, limitResume],
   )
-  const onRevise = useCallback((text: string) => thenWrite(window, reviseLast(window, text)), [window])
-  const onAddToChat = useCallback((text: string) => quote(window, text), [window])
-  const onOpenWorkspaceFile = useCallback((path: string) => openWorkspaceFile(window, path), [window])
+  const onRevise = useCallback(
+    (text: string) => thenWrite(projectWindow, reviseLast(projectWindow, text)),
+    [projectWindow],
+  )
+  const onAddToChat = useCallback((text: string) => quote(projectWindow, text), [projectWindow])
+  const onOpenWorkspaceFile = useCallback(
+    (path: string) => openWorkspaceFile(projectWindow, path),
+    [projectWindow],
+  )
   const onBranch = useCallback(
     async (entryId: string) => {
       const confirmed = await confirm({
@@ -51,9 +61,9 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
         description: t('timeline.branchConfirm'),
         confirmLabel: t('timeline.branchAction'),
       })
-      if (confirmed) await branchFrom(window, entryId)
+      if (confirmed) await branchFrom(projectWindow, entryId)
     },
-    [window, confirm],
+    [projectWindow, confirm],
   )
   const isWhole = start === undefined
   const shown = useMemo(() => (start === undefined ? turns : turns.slice(start)), [turns, start])
@@ -61,14 +71,14 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     <>
       <ConversationTimeline
         turns={shown}
-        projectId={window.projectId}
+        projectId={projectWindow.projectId}
         workspacePath={project?.workspacePath}
         workspaceRevision={workspaceRevision}
         plugins={plugins}
         changeControls={controls}
         limitResume={resumeOffer}
         onOpenWorkspaceFile={onOpenWorkspaceFile}
-        onOpenInBrowser={desktopBridge()?.browser ? window.host.openInBrowser : undefined}
+        onOpenInBrowser={desktopBridge()?.browser ? projectWindow.host.openInBrowser : undefined}
         onRevise={isWhole ? onRevise : undefined}
         revisionDisabled={revisionDisabled}
         onAddToChat={isWhole ? onAddToChat : undefined}

@@ -1,4 +1,4 @@
-import '../../sidebar/texts.ts'
+import '../../shell/sidebar/texts.ts'
 import { useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { NewChatIcon } from '../../ui/icons/icon-set.tsx'
@@ -11,7 +11,7 @@ import { runningTurn } from '../window/window-values.ts'
 
 /** The tools in the header of the chat panel. */
 export function ChatToolbar() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const conversations = useWindowState((state) => state.conversations)
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const runningConversationId = useWindowState((state) => runningTurn(state)?.conversationId)
@@ -28,7 +28,7 @@ export function ChatToolbar() {
           conversationId={conversationId}
           runningConversationId={runningConversationId}
           disabled={!conversationId}
-          onOpen={(id) => window.host.openConversation(id)}
+          onOpen={(id) => projectWindow.host.openConversation(id)}
           onShowInstructions={() => setInstructionsShown(true)}
         />
       )}
@@ -36,14 +36,14 @@ export function ChatToolbar() {
         size="sm"
         label={t('projectShell.newConversation')}
         disabled={!hasProject || creating}
-        onClick={() => startConversation(window)}
+        onClick={() => startConversation(projectWindow)}
       >
         {creating ? <Spinner size="sm" /> : <NewChatIcon />}
       </IconButton>
       {ConversationInstructionsDialog && instructionsShown && conversationId && (
         <ConversationInstructionsDialog
           key={conversationId}
-          projectId={window.projectId}
+          projectId={projectWindow.projectId}
           conversationId={conversationId}
           onClose={() => setInstructionsShown(false)}
         />

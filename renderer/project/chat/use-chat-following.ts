@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState, type RefObject } from 'react'
-import { moveDockNode } from '../../dock/dock-nodes.ts'
+import { moveDockNode } from '../../ui/dock/dock-nodes.ts'
 import { preferredScrollBehavior } from '../../ui/kit/scroll-behavior.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 
@@ -17,7 +17,7 @@ interface ChatFollowingOptions {
 
 /** Keeps the chat at its end while the reader is there, and knows when they are far from it. */
 export function useChatFollowing({ chatInput, visible, followingRef, onScrolled }: ChatFollowingOptions) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const [body, setBody] = useState<HTMLElement | null>(null)
   const [farFromEnd, setFarFromEnd] = useState(false)
 
@@ -30,7 +30,7 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
     }
     const resized = new ResizeObserver(toEnd)
     for (const element of [body, ...body.children]) resized.observe(element)
-    const stop = window.store.subscribe((state, before) => {
+    const stop = projectWindow.store.subscribe((state, before) => {
       if (state.conversation.turns !== before.conversation.turns) requestAnimationFrame(toEnd)
     })
     toEnd()
@@ -38,7 +38,7 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
       resized.disconnect()
       stop()
     }
-  }, [window, body, chatInput, visible, followingRef])
+  }, [projectWindow, body, chatInput, visible, followingRef])
 
   const latestOnScrolled = useRef(onScrolled)
   useEffect(() => {

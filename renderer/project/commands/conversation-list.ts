@@ -10,57 +10,60 @@ import {
 } from '../../client/requests/conversations.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
-export function startConversation(window: ProjectWindow) {
-  const { model } = window.conversation.settings
+export function startConversation(projectWindow: ProjectWindow) {
+  const { model } = projectWindow.conversation.settings
   // Conversations with an outside agent stay with it; others begin with the person's default model.
   const kept = model && isAgentRuntimeId(model.provider) ? model : undefined
-  return openNew(window, () => createConversation(window.projectId, kept))
+  return openNew(projectWindow, () => createConversation(projectWindow.projectId, kept))
 }
 
 /** Goes on from an earlier answer in a conversation of its own. */
-export function branchFrom(window: ProjectWindow, entryId: string) {
-  const { conversation } = window.conversation
-  return conversation && openNew(window, () => branchConversation(window.projectId, conversation.id, entryId))
+export function branchFrom(projectWindow: ProjectWindow, entryId: string) {
+  const { conversation } = projectWindow.conversation
+  return (
+    conversation &&
+    openNew(projectWindow, () => branchConversation(projectWindow.projectId, conversation.id, entryId))
+  )
 }
 
-async function openNew(window: ProjectWindow, create: () => Promise<ConversationSummary>) {
-  if (!window.conversation.project || window.state.creatingConversation) return
-  window.set({ creatingConversation: true })
-  window.notice()
+async function openNew(projectWindow: ProjectWindow, create: () => Promise<ConversationSummary>) {
+  if (!projectWindow.conversation.project || projectWindow.state.creatingConversation) return
+  projectWindow.set({ creatingConversation: true })
+  projectWindow.notice()
   try {
     const { id } = await create()
-    window.host.openConversation(id)
+    projectWindow.host.openConversation(id)
   } catch (error) {
-    window.report(error)
+    projectWindow.report(error)
   } finally {
-    window.set({ creatingConversation: false })
+    projectWindow.set({ creatingConversation: false })
   }
 }
 
 // The menu of conversations shows the failures of what follows.
 
-export async function renameConversation(window: ProjectWindow, id: string, title: string) {
-  const renamed = await updateConversation(window.projectId, id, title)
-  const conversations = window.state.conversations.map((each) => (each.id === id ? renamed : each))
-  window.set({ conversations })
+export async function renameConversation(projectWindow: ProjectWindow, id: string, title: string) {
+  const renamed = await updateConversation(projectWindow.projectId, id, title)
+  const conversations = projectWindow.state.conversations.map((each) => (each.id === id ? renamed : each))
+  projectWindow.set({ conversations })
 }
 
-export async function archive(window: ProjectWindow, id: string) {
-  await archiveConversation(window.projectId, id)
-  const others = window.state.conversations.filter((each) => each.id !== id)
-  window.set({ conversations: others })
-  if (window.host.conversationId !== id) return
+export async function archive(projectWindow: ProjectWindow, id: string) {
+  await archiveConversation(projectWindow.projectId, id)
+  const others = projectWindow.state.conversations.filter((each) => each.id !== id)
+  projectWindow.set({ conversations: others })
+  if (projectWindow.host.conversationId !== id) return
   const [next] = others
-  if (next) window.host.openConversation(next.id, true)
-  else await startConversation(window)
+  if (next) projectWindow.host.openConversation(next.id, true)
+  else await startConversation(projectWindow)
 }
 
-export async function restoreArchived(window: ProjectWindow, id: string) {
-  const restored = await unarchiveConversation(window.projectId, id)
-  const conversations = [restored, ...window.state.conversations].toSorted((one, other) =>
+export async function restoreArchived(projectWindow: ProjectWindow, id: string) {
+  const restored = await unarchiveConversation(projectWindow.projectId, id)
+  const conversations = [restored, ...projectWindow.state.conversations].toSorted((one, other) =>
     one.updatedAt < other.updatedAt ? 1 : one.updatedAt > other.updatedAt ? -1 : 0,
   )
-  window.set({ conversations })
+  projectWindow.set({ conversations })
 }
 
 export function deleteArchived({ projectId }: ProjectWindow, id: string) {

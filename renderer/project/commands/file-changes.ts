@@ -41,17 +41,17 @@ export interface ChangeControls {
 
 const INTERRUPTED_CODES = ['CHECKPOINT_INCOMPLETE', 'workspace_recovery']
 
-export function changeControls(window: ProjectWindow, conversationId: string): ChangeControls {
-  const { projectId } = window
+export function changeControls(projectWindow: ProjectWindow, conversationId: string): ChangeControls {
+  const { projectId } = projectWindow
   return {
     load: (checkpointId) => getCheckpointChanges(projectId, conversationId, checkpointId),
     file: (checkpointId, path) => getCheckpointFile(projectId, conversationId, checkpointId, path),
     async change(direction, checkpointId, conflicts, expected) {
-      if (areChangesDisabled(window.state)) return { status: 'failed', message: '' }
-      const wasStopped = window.conversation.project?.preview.status === 'stopped'
-      window.set({ changingFiles: true })
+      if (areChangesDisabled(projectWindow.state)) return { status: 'failed', message: '' }
+      const wasStopped = projectWindow.conversation.project?.preview.status === 'stopped'
+      projectWindow.set({ changingFiles: true })
       try {
-        await window.savePanel?.()
+        await projectWindow.savePanel?.()
         const request = direction === 'undo' ? undoCheckpoint : reapplyCheckpoint
         const result = await request(projectId, conversationId, checkpointId, conflicts, expected)
         return { status: 'done', ...result }
@@ -60,10 +60,10 @@ export function changeControls(window: ProjectWindow, conversationId: string): C
           return { status: 'conflicts', conflicts: error.conflicts, blocked: error.blocked ?? false }
         }
         const wasInterrupted = error instanceof ApiError && INTERRUPTED_CODES.includes(error.code ?? '')
-        if (wasInterrupted) window.set({ unfinishedRestore: true })
+        if (wasInterrupted) projectWindow.set({ unfinishedRestore: true })
         return { status: 'failed', message: errorText(error) }
       } finally {
-        window.set({ changingFiles: false })
+        projectWindow.set({ changingFiles: false })
         if (!wasStopped) void playAgain(projectId)
       }
     },

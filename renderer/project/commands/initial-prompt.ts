@@ -1,48 +1,48 @@
-import type { InitialPrompt } from '../../boot/page-props.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import { postTurn } from '../../client/requests/conversations.ts'
-import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
-import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'
+import type { InitialPrompt } from '../../navigation/page-props.ts'
+import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
 import { refreshSettings, showNeededPanel } from './send-turn.ts'
 
 /** Sends the message that the project was made with. What can't be sent goes back into the composer. */
-export async function sendInitialPrompt(window: ProjectWindow, initial: InitialPrompt) {
+export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: InitialPrompt) {
   const { prompt, images, mode, mentions, attachments, conversationId } = initial
-  window.set({ sendingInitialPrompt: true })
+  projectWindow.set({ sendingInitialPrompt: true })
   notifyPromptSent()
-  if (mode === 'planning') draftOf(window, conversationId).update({ planning: true })
+  if (mode === 'planning') draftOf(projectWindow, conversationId).update({ planning: true })
   try {
-    await postTurn(window.projectId, conversationId, prompt, [], images, mode, mentions, attachments)
-    void refreshSettings(window, conversationId)
-    if (images.length > 0 || attachments.length > 0) window.raiseWorkspaceRevision()
+    await postTurn(projectWindow.projectId, conversationId, prompt, [], images, mode, mentions, attachments)
+    void refreshSettings(projectWindow, conversationId)
+    if (images.length > 0 || attachments.length > 0) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
-    if (!(error instanceof ApiError)) return window.report(error)
-    const handled = showNeededPanel(window, error)
+    if (!(error instanceof ApiError)) return projectWindow.report(error)
+    const handled = showNeededPanel(projectWindow, error)
     returnPromptToComposer(
-      window,
+      projectWindow,
       initial,
       handled
         ? t('projectShell.promptReturnedBecause', { reason: errorText(error) })
         : t('projectShell.promptReturned'),
     )
-    if (!handled) window.report(error)
+    if (!handled) projectWindow.report(error)
   } finally {
-    window.set({ sendingInitialPrompt: false })
+    projectWindow.set({ sendingInitialPrompt: false })
   }
 }
 
-export function returnPromptToComposer(window: ProjectWindow, initial: InitialPrompt, status: string) {
+export function returnPromptToComposer(projectWindow: ProjectWindow, initial: InitialPrompt, status: string) {
   const { prompt, mentions, mode, attachments, conversationId } = initial
-  draftOf(window, conversationId).update((draft) => ({
+  draftOf(projectWindow, conversationId).update((draft) => ({
     prompt: draft.prompt.trim() ? `${prompt}\n${draft.prompt}` : prompt,
     mentions: [...mentions, ...draft.mentions],
     planning: draft.planning || mode === 'planning',
     uploaded: [...(draft.uploaded ?? []), ...attachments],
     focusRequestId: crypto.randomUUID(),
   }))
-  window.set({ composerStatus: status })
+  projectWindow.set({ composerStatus: status })
 }
 
 function draftOf({ projectId }: ProjectWindow, conversationId: string) {

@@ -4,32 +4,33 @@ import { getContextUsage, skipLimitResume } from '../../client/requests/conversa
 import type { ProjectWindow } from '../window/project-window.ts'
 
 /** Whether, and when, the agent goes on by itself after a usage limit. */
-export async function readLimitResume(window: ProjectWindow, signal?: AbortSignal) {
-  const conversationId = window.conversation.conversation?.id
+export async function readLimitResume(projectWindow: ProjectWindow, signal?: AbortSignal) {
+  const conversationId = projectWindow.conversation.conversation?.id
   if (!conversationId) return
   try {
-    const usage = await getContextUsage(window.projectId, conversationId, true)
-    if (!signal?.aborted) window.set({ limitResume: usage?.limitResume })
+    const usage = await getContextUsage(projectWindow.projectId, conversationId, true)
+    if (!signal?.aborted) projectWindow.set({ limitResume: usage?.limitResume })
   } catch {
     // Without an answer nothing is offered.
   }
 }
 
-export async function skipResume(window: ProjectWindow) {
-  const conversationId = window.conversation.conversation?.id
-  if (conversationId) await act(window, () => skipLimitResume(window.projectId, conversationId))
+export async function skipResume(projectWindow: ProjectWindow) {
+  const conversationId = projectWindow.conversation.conversation?.id
+  if (conversationId) await act(projectWindow, () => skipLimitResume(projectWindow.projectId, conversationId))
 }
 
-export async function changeAutoContinue(window: ProjectWindow, autoContinue: boolean) {
-  const provider = window.conversation.settings.model?.provider
-  if (isAgentRuntimeId(provider)) await act(window, () => updateAgentRuntime(provider, { autoContinue }))
+export async function changeAutoContinue(projectWindow: ProjectWindow, autoContinue: boolean) {
+  const provider = projectWindow.conversation.settings.model?.provider
+  if (isAgentRuntimeId(provider))
+    await act(projectWindow, () => updateAgentRuntime(provider, { autoContinue }))
 }
 
-async function act(window: ProjectWindow, request: () => Promise<unknown>) {
+async function act(projectWindow: ProjectWindow, request: () => Promise<unknown>) {
   try {
     await request()
-    await readLimitResume(window)
+    await readLimitResume(projectWindow)
   } catch (error) {
-    window.report(error)
+    projectWindow.report(error)
   }
 }

@@ -11,10 +11,19 @@ import {
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 
-export function changeAccountProfile(window: ProjectWindow, runtime: AccountRuntimeId, profileId: string) {
-  return change(window, async (conversationId) => {
-    const reply = await setConversationAccountProfile(window.projectId, conversationId, runtime, profileId)
-    const { settings } = window.conversation
+export function changeAccountProfile(
+  projectWindow: ProjectWindow,
+  runtime: AccountRuntimeId,
+  profileId: string,
+) {
+  return change(projectWindow, async (conversationId) => {
+    const reply = await setConversationAccountProfile(
+      projectWindow.projectId,
+      conversationId,
+      runtime,
+      profileId,
+    )
+    const { settings } = projectWindow.conversation
     const { model, nativeReasoningLevel, fastMode } = reply
     const accountProfiles = { ...settings.accountProfiles, [runtime]: profileId }
     return { ...settings, accountProfiles, ...(model && { model, nativeReasoningLevel, fastMode }) }
@@ -22,13 +31,13 @@ export function changeAccountProfile(window: ProjectWindow, runtime: AccountRunt
 }
 
 export function changeModel(
-  window: ProjectWindow,
+  projectWindow: ProjectWindow,
   model: ModelRef,
   { reasoningLevel, fastMode }: { reasoningLevel?: string; fastMode?: boolean } = {},
 ) {
-  window.notice()
-  return change(window, async (conversationId) => {
-    const { projectId } = window
+  projectWindow.notice()
+  return change(projectWindow, async (conversationId) => {
+    const { projectId } = projectWindow
     let settings = await setConversationModel(projectId, conversationId, model)
     const isNative = isAgentRuntimeId(settings.model?.provider)
     const current = isNative ? settings.nativeReasoningLevel : settings.reasoningLevel
@@ -44,44 +53,48 @@ export function changeModel(
 }
 
 /** `model` is the one in force, also where the conversation has none of its own yet. */
-export function changeReasoningLevel(window: ProjectWindow, level: string, model: ModelRef | undefined) {
-  window.notice()
-  return change(window, async (conversationId) => {
-    const answered = await setConversationReasoning(window.projectId, conversationId, level)
+export function changeReasoningLevel(
+  projectWindow: ProjectWindow,
+  level: string,
+  model: ModelRef | undefined,
+) {
+  projectWindow.notice()
+  return change(projectWindow, async (conversationId) => {
+    const answered = await setConversationReasoning(projectWindow.projectId, conversationId, level)
     return model && { model, ...ownLevel(answered) }
   })
 }
 
-export function changeNativeReasoningLevel(window: ProjectWindow, level: string, model: ModelRef) {
-  return change(window, async (conversationId) => {
-    const { fastMode } = window.conversation.settings
-    const answered = await setConversationReasoning(window.projectId, conversationId, level)
+export function changeNativeReasoningLevel(projectWindow: ProjectWindow, level: string, model: ModelRef) {
+  return change(projectWindow, async (conversationId) => {
+    const { fastMode } = projectWindow.conversation.settings
+    const answered = await setConversationReasoning(projectWindow.projectId, conversationId, level)
     return { model, nativeReasoningLevel: answered, ...(fastMode && { fastMode }) }
   })
 }
 
-export function changeFastMode(window: ProjectWindow, enabled: boolean) {
-  window.notice()
-  return change(window, (conversationId) =>
-    setConversationFastMode(window.projectId, conversationId, enabled),
+export function changeFastMode(projectWindow: ProjectWindow, enabled: boolean) {
+  projectWindow.notice()
+  return change(projectWindow, (conversationId) =>
+    setConversationFastMode(projectWindow.projectId, conversationId, enabled),
   )
 }
 
 /** The window shows the new settings at once; the service's event confirms them. */
 async function change(
-  window: ProjectWindow,
+  projectWindow: ProjectWindow,
   request: (conversationId: string) => Promise<ConversationSettings | undefined>,
 ) {
-  const conversationId = window.conversation.conversation?.id
-  if (!conversationId || window.state.changingSettings || isBusy(window.state)) return
-  window.set({ changingSettings: true })
+  const conversationId = projectWindow.conversation.conversation?.id
+  if (!conversationId || projectWindow.state.changingSettings || isBusy(projectWindow.state)) return
+  projectWindow.set({ changingSettings: true })
   try {
     const settings = await request(conversationId)
-    if (settings) window.dispatch({ type: 'conversation-settings', settings, conversationId })
+    if (settings) projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
   } catch (error) {
-    window.report(error)
+    projectWindow.report(error)
   } finally {
-    window.set({ changingSettings: false })
+    projectWindow.set({ changingSettings: false })
   }
 }
 

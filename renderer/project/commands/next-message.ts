@@ -1,16 +1,16 @@
 import '../composer/texts.ts'
-import { composerDrafts, type ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
+import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
 // What panels put into the next message. Each shows the chat, where the person goes on.
 
-export function askAgent(window: ProjectWindow, text: string) {
-  writeMessage(window, (draft) => draft.insertPrompt(text))
+export function askAgent(projectWindow: ProjectWindow, text: string) {
+  writeMessage(projectWindow, (draft) => draft.insertPrompt(text))
 }
 
 /** Quotes a text. */
-export function quote(window: ProjectWindow, text: string) {
-  writeMessage(window, (draft) => draft.update({ reference: { text } }))
+export function quote(projectWindow: ProjectWindow, text: string) {
+  writeMessage(projectWindow, (draft) => draft.update({ reference: { text } }))
 }
 
 /** What was pressed to answer goes with the answer. Whoever uses the keyboard goes on in the composer. */
@@ -26,15 +26,15 @@ export async function thenWrite(
   return taken
 }
 
-function writeMessage(window: ProjectWindow, write: (draft: ComposerDraftSession) => void) {
-  window.host.showPanel('chat')
+function writeMessage(projectWindow: ProjectWindow, write: (draft: ComposerDraftSession) => void) {
+  projectWindow.host.showPanel('chat')
   const writeNow = () => {
-    const conversationId = window.conversation.conversation?.id
-    if (conversationId) write(composerDrafts.get({ projectId: window.projectId, conversationId }))
+    const conversationId = projectWindow.conversation.conversation?.id
+    if (conversationId) write(composerDrafts.get({ projectId: projectWindow.projectId, conversationId }))
     return conversationId !== undefined
   }
   if (writeNow()) return
-  const stop = window.store.subscribe(() => {
+  const stop = projectWindow.store.subscribe(() => {
     if (writeNow()) stop()
   })
 }

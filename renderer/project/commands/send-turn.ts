@@ -2,7 +2,7 @@ import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/
 import { previewElementContext, type PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { postTurn, getConversation, type UploadedAttachment } from '../../client/requests/conversations.ts'
-import { notifyPromptSent } from '../../notifications/desktop-notifications.ts'
+import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import type { MessageContext, ProjectWindow, WindowState } from '../window/project-window.ts'
 import { rememberSkills } from './skill-follow-up.ts'
 
@@ -20,22 +20,22 @@ interface OutgoingMessage {
 const MAX_TURN_CONTEXTS = 12
 
 /** Sends a message with what the window has gathered for it. True when the service took it. */
-export async function sendTurn(window: ProjectWindow, message: OutgoingMessage): Promise<boolean> {
-  const { projectId } = window
-  const conversationId = window.conversation.conversation?.id
-  if (!window.conversation.project || !conversationId) return false
+export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMessage): Promise<boolean> {
+  const { projectId } = projectWindow
+  const conversationId = projectWindow.conversation.conversation?.id
+  if (!projectWindow.conversation.project || !conversationId) return false
 
-  window.host.followLatest()
-  window.notice()
+  projectWindow.host.followLatest()
+  projectWindow.notice()
   try {
-    await window.savePanel?.()
+    await projectWindow.savePanel?.()
     notifyPromptSent()
-    const { picks } = window.state
+    const { picks } = projectWindow.state
     const contexts = [
       ...(message.contexts ?? []),
-      ...windowContexts(window.state).map(({ context }) => context),
+      ...windowContexts(projectWindow.state).map(({ context }) => context),
     ]
-    if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(window)
+    if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(projectWindow)
 
     const { prompt, references, images = [], mode, mentions, attachments = [] } = message
     await postTurn(
@@ -49,16 +49,16 @@ export async function sendTurn(window: ProjectWindow, message: OutgoingMessage):
       attachments,
       contexts.slice(0, MAX_TURN_CONTEXTS),
     )
-    void refreshSettings(window, conversationId)
-    window.set({
-      picks: window.state.picks.filter((pick) => !picks.includes(pick)),
+    void refreshSettings(projectWindow, conversationId)
+    projectWindow.set({
+      picks: projectWindow.state.picks.filter((pick) => !picks.includes(pick)),
       composerStatus: undefined,
     })
-    if (images.length > 0 || attachments.length > 0) window.raiseWorkspaceRevision()
+    if (images.length > 0 || attachments.length > 0) projectWindow.raiseWorkspaceRevision()
     return true
   } catch (error) {
-    showNeededPanel(window, error)
-    window.report(error)
+    showNeededPanel(projectWindow, error)
+    projectWindow.report(error)
     return false
   }
 }
@@ -77,9 +77,9 @@ export function windowContexts({ designContext, removedDesignKey, picks }: Windo
   ]
 }
 
-export function removeContext(window: ProjectWindow, key: string) {
-  if (key.startsWith('design:')) return window.set({ removedDesignKey: key })
-  window.set({ picks: window.state.picks.filter((pick) => pickKey(pick) !== key) })
+export function removeContext(projectWindow: ProjectWindow, key: string) {
+  if (key.startsWith('design:')) return projectWindow.set({ removedDesignKey: key })
+  projectWindow.set({ picks: projectWindow.state.picks.filter((pick) => pickKey(pick) !== key) })
 }
 
 function pickKey({ path, selector }: PreviewPick) {
@@ -87,20 +87,20 @@ function pickKey({ path, selector }: PreviewPick) {
 }
 
 /** A conversation gets its model with its first message. */
-export async function refreshSettings(window: ProjectWindow, conversationId: string) {
-  if (window.conversation.settings.model) return
+export async function refreshSettings(projectWindow: ProjectWindow, conversationId: string) {
+  if (projectWindow.conversation.settings.model) return
   try {
-    const { settings } = await getConversation(window.projectId, conversationId)
-    window.dispatch({ type: 'conversation-settings', settings, conversationId })
+    const { settings } = await getConversation(projectWindow.projectId, conversationId)
+    projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
   } catch {
     // The next event of the conversation brings them.
   }
 }
 
 /** Shows the plugin's panel in which the project must first be made ready. False when that isn't what failed. */
-export function showNeededPanel(window: ProjectWindow, error: unknown): boolean {
+export function showNeededPanel(projectWindow: ProjectWindow, error: unknown): boolean {
   if (!(error instanceof ApiError) || error.code !== 'project-not-ready' || !error.panel) return false
   const end = error.panel.lastIndexOf(':')
-  window.host.openPluginPanel(error.panel.slice(0, end), error.panel.slice(end + 1))
+  projectWindow.host.openPluginPanel(error.panel.slice(0, end), error.panel.slice(end + 1))
   return true
 }

@@ -1,7 +1,7 @@
 import { listProjectSkills } from '../../client/requests/skills.ts'
-import { humanizeId } from '../../composer/mentions/humanize-id.ts'
 import { t } from '../../i18n/translate.ts'
 import { skillRoute } from '../../navigation/hash-routes.ts'
+import { humanizeId } from '../../widgets/composer/mentions/humanize-id.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
 interface SkillSnapshot {
@@ -12,26 +12,26 @@ interface SkillSnapshot {
 /** The skills that a project had before the agent was asked for one. */
 const snapshots = new WeakMap<ProjectWindow, SkillSnapshot>()
 
-export async function rememberSkills(window: ProjectWindow) {
-  const conversationId = window.conversation.conversation!.id
-  if (snapshots.get(window)?.conversationId === conversationId) return
-  const sizes = await readSkillSizes(window).catch(() => new Map<string, number>())
-  snapshots.set(window, { conversationId, sizes })
+export async function rememberSkills(projectWindow: ProjectWindow) {
+  const conversationId = projectWindow.conversation.conversation!.id
+  if (snapshots.get(projectWindow)?.conversationId === conversationId) return
+  const sizes = await readSkillSizes(projectWindow).catch(() => new Map<string, number>())
+  snapshots.set(projectWindow, { conversationId, sizes })
 }
 
 /** Says which skills the agent made or changed since it was asked. Call it when the agent rests. */
-export async function announceSkills(window: ProjectWindow) {
-  const snapshot = snapshots.get(window)
-  if (!snapshot || snapshot.conversationId !== window.conversation.conversation?.id) return
-  snapshots.delete(window)
-  window.raisePluginsRevision()
-  const sizes = await readSkillSizes(window).catch(() => new Map<string, number>())
+export async function announceSkills(projectWindow: ProjectWindow) {
+  const snapshot = snapshots.get(projectWindow)
+  if (!snapshot || snapshot.conversationId !== projectWindow.conversation.conversation?.id) return
+  snapshots.delete(projectWindow)
+  projectWindow.raisePluginsRevision()
+  const sizes = await readSkillSizes(projectWindow).catch(() => new Map<string, number>())
   for (const [name, size] of sizes) {
     const before = snapshot.sizes.get(name)
     if (before === size) continue
     const key = before === undefined ? 'skillRequest.saved' : 'skillRequest.updated'
-    const page = skillRoute({ scope: 'project', name, project: window.projectId })
-    window.host.toast({
+    const page = skillRoute({ scope: 'project', name, project: projectWindow.projectId })
+    projectWindow.host.toast({
       title: t(key, { name: humanizeId(name) }),
       action: { label: t('skillRequest.view'), onClick: () => void (location.hash = page) },
     })

@@ -1,15 +1,15 @@
 import { useEffect, useRef, useState } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { errorText } from '../../client/api-error.ts'
-import { toAttachmentDrafts } from '../../composer/attachments/attachment-drafts.ts'
-import { AttachmentList } from '../../composer/attachments/attachment-list.tsx'
-import { PromptBox } from '../../composer/box/prompt-box.tsx'
-import { PlanModeChip } from '../../composer/menu/plan-mode-chip.tsx'
-import { useComposerCommandMenu } from '../../composer/menu/use-composer-command-menu.tsx'
-import { isCompactCommand } from '../../composer/prompts/prompt-commands.ts'
 import { t } from '../../i18n/translate.ts'
 import { InfoIcon, SendIcon, StopIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
-import { ModelSelector } from '../../ui/models/model-selector.tsx'
+import { toAttachmentDrafts } from '../../widgets/composer/attachments/attachment-drafts.ts'
+import { AttachmentList } from '../../widgets/composer/attachments/attachment-list.tsx'
+import { PromptBox } from '../../widgets/composer/box/prompt-box.tsx'
+import { PlanModeChip } from '../../widgets/composer/menu/plan-mode-chip.tsx'
+import { useComposerCommandMenu } from '../../widgets/composer/menu/use-composer-command-menu.tsx'
+import { isCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
+import { ModelSelector } from '../../widgets/models/model-selector.tsx'
 import { cancelTask, removeQueued, removeScheduled, steerQueued, stopTurn } from '../commands/answers.ts'
 import { skipResume } from '../commands/limit-resume.ts'
 import {
@@ -41,7 +41,7 @@ import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
 /** Where the person writes to the agent. Above the box stands what waits and what happens. */
 export function ChatComposer(props: ChatComposerProps) {
   const { projectId, conversationId, placeholder = t('composer.placeholder.change'), jumpToLatest } = props
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const ready = useWindowState(isReady)
   const running = useWindowState(isRunning)
   const stopping = useWindowState(isStopping)
@@ -175,13 +175,13 @@ export function ChatComposer(props: ChatComposerProps) {
               fastMode={settings.fastMode}
               disabled={!ready || running || stopping || isChangingSettings}
               onChange={(next, _level, reasoningLevel, fastMode) =>
-                void changeModel(window, next, { reasoningLevel, fastMode })
+                void changeModel(projectWindow, next, { reasoningLevel, fastMode })
               }
-              onReasoningChange={(level) => void changeReasoningLevel(window, level, model)}
+              onReasoningChange={(level) => void changeReasoningLevel(projectWindow, level, model)}
               onNativeReasoningChange={(level) =>
-                model && void changeNativeReasoningLevel(window, level, model)
+                model && void changeNativeReasoningLevel(projectWindow, level, model)
               }
-              onFastModeChange={(on) => void changeFastMode(window, on)}
+              onFastModeChange={(on) => void changeFastMode(projectWindow, on)}
             />
             {running && isEmpty ? (
               <button
@@ -190,7 +190,7 @@ export function ChatComposer(props: ChatComposerProps) {
                 title={t('composer.stop')}
                 aria-label={t('composer.stop')}
                 disabled={stopping}
-                onClick={() => void thenWrite(window, stopTurn(window))}
+                onClick={() => void thenWrite(projectWindow, stopTurn(projectWindow))}
               >
                 <StopIcon size="xs" style={{ fill: 'currentColor' }} />
               </button>
@@ -231,7 +231,7 @@ interface WaitingMessagesProps {
 /** The plan of the running turn, and all that goes on or waits beside it. */
 function WaitingMessages(props: WaitingMessagesProps) {
   const { ready, running, stopping, blocked, isAgentModel, actions } = props
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const plan = useWindowState(runningPlan)
   const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
   const queued = useWindowState(({ conversation }) => conversation.pendingPrompts)
@@ -244,7 +244,7 @@ function WaitingMessages(props: WaitingMessagesProps) {
           tasks={tasks}
           running={running}
           disabled={!ready}
-          onCancel={(id) => cancelTask(window, id)}
+          onCancel={(id) => cancelTask(projectWindow, id)}
         />
       )}
       <MessageQueueList
@@ -252,15 +252,15 @@ function WaitingMessages(props: WaitingMessagesProps) {
         disabled={!running || stopping}
         prioritizeOnly={isAgentModel}
         onEdit={(message) => void actions.editQueued(message)}
-        onSteer={(turnId) => void steerQueued(window, turnId)}
-        onRemove={(turnId) => void removeQueued(window, turnId)}
+        onSteer={(turnId) => void steerQueued(projectWindow, turnId)}
+        onRemove={(turnId) => void removeQueued(projectWindow, turnId)}
       />
       <ScheduledMessageList
         items={scheduled}
         disabled={!ready}
         editDisabled={blocked}
         onEdit={(message) => void actions.editScheduled(message)}
-        onRemove={(id) => void removeScheduled(window, id)}
+        onRemove={(id) => void removeScheduled(projectWindow, id)}
       />
     </>
   )
@@ -293,13 +293,13 @@ function ComposerNotices({ error }: { error: string | undefined }) {
 
 /** Who begins a new message doesn't want the agent to go on by itself after a usage limit. */
 function useResumeSkip(hasBegun: boolean) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const hadBegun = useRef(hasBegun)
   useEffect(() => {
     const isNew = hasBegun && !hadBegun.current
     hadBegun.current = hasBegun
-    if (isNew && window.state.limitResume?.state === 'armed') void skipResume(window)
-  }, [window, hasBegun])
+    if (isNew && projectWindow.state.limitResume?.state === 'armed') void skipResume(projectWindow)
+  }, [projectWindow, hasBegun])
 }
 
 function isReady(state: WindowState) {

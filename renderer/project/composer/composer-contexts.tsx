@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type { ContextLabel } from '#shared/agent/turns.ts'
-import type { ComposerDraft } from '../../composer/drafts/composer-draft.ts'
-import type { ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
+import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
+import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { removeContext, windowContexts } from '../commands/send-turn.ts'
 import { ContextKindIcon } from '../timeline/user-input.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -18,11 +18,11 @@ interface ComposerContextsProps {
 
 /** What goes along with the message besides its text and files. */
 export function ComposerContexts({ draft, session }: ComposerContextsProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const designContext = useWindowState((state) => state.designContext)
   const removedDesignKey = useWindowState((state) => state.removedDesignKey)
   const picks = useWindowState((state) => state.picks)
-  const gathered = windowContexts({ ...window.state, designContext, removedDesignKey, picks })
+  const gathered = windowContexts({ ...projectWindow.state, designContext, removedDesignKey, picks })
   const { skillRequest, reference, designReference } = draft
   return (
     <>
@@ -37,7 +37,12 @@ export function ComposerContexts({ draft, session }: ComposerContextsProps) {
             />
           )}
           {gathered.map(({ key, context: { kind, label } }) => (
-            <ContextChip key={key} kind={kind} label={label} onRemove={() => removeContext(window, key)} />
+            <ContextChip
+              key={key}
+              kind={kind}
+              label={label}
+              onRemove={() => removeContext(projectWindow, key)}
+            />
           ))}
         </div>
       )}

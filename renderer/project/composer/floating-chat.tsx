@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent, type ReactNode } from 'react'
-import { moveDockNode, parkDockNode } from '../../dock/dock-nodes.ts'
 import { t } from '../../i18n/translate.ts'
+import { moveDockNode, parkDockNode } from '../../ui/dock/dock-nodes.ts'
 import { ChatIcon, ChevronDownIcon, GripIcon, MaximizeIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { ComposerDraftSession } from '../../composer/drafts/composer-drafts.ts'
-import { composerDrafts } from '../../composer/drafts/composer-drafts.ts'
-import { usePromptText, type EarlierPrompt } from '../../composer/drafts/use-prompt-text.ts'
-import type { PromptEditorHandle } from '../../composer/editor/prompt-editor.tsx'
-import { pluginMentionText } from '../../composer/mentions/mention-suggestions.ts'
-import { parseSkillCommand, skillCommandText } from '../../composer/mentions/skill-command.ts'
+import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { usePromptText, type EarlierPrompt } from '../../widgets/composer/drafts/use-prompt-text.ts'
+import type { PromptEditorHandle } from '../../widgets/composer/editor/prompt-editor.tsx'
+import { pluginMentionText } from '../../widgets/composer/mentions/mention-suggestions.ts'
+import { parseSkillCommand, skillCommandText } from '../../widgets/composer/mentions/skill-command.ts'
 import type { ChatComposerProps } from '../part-props.ts'
 import type { WindowState } from '../window/project-window.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
@@ -17,14 +17,14 @@ type ChatDraftOptions = Pick<
 /** The next message of a conversation. Its draft outlives the composer that shows it. */
 export function useChatDraft(options: ChatDraftOptions) {
   const { projectId, conversationId, initialDraft, onInitialDraftHandled } = options
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const input = useRef<PromptEditorHandle>(null)
   const [session] = useState(() => {
     const opened = composerDrafts.get({ projectId, conversationId }, initialDraft)
     placeSelectedPlugin(opened)
     return opened
   })
-  const text = usePromptText(session, input, () => earlierPrompts(window.state))
+  const text = usePromptText(session, input, () => earlierPrompts(projectWindow.state))
 
   const beginInitialDraft = useEffectEvent(() => {
     if (!initialDraft) return

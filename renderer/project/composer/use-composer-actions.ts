@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { PendingPrompt, ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
-import { addAttachments, type AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
-import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
-import type { ComposerDraft } from '../../composer/drafts/composer-draft.ts'
-import { presentMentions } from '../../composer/mentions/mention-suggestions.ts'
-import { isPlanCommand, parseCompactCommand } from '../../composer/prompts/prompt-commands.ts'
 import { t } from '../../i18n/translate.ts'
+import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
+import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
+import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
+import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
+import { isPlanCommand, parseCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
 import { compact, removeQueued, removeScheduled, schedule } from '../commands/answers.ts'
 import { sendTurn } from '../commands/send-turn.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
@@ -29,7 +29,7 @@ export function useComposerActions(
   { session, input, replace, remember, setCursor }: ReturnType<typeof useChatDraft>,
   { ready, running, stopping, blocked, canPublish }: ComposerConditions,
 ) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const [error, setError] = useState<string>()
   const isIdle = ready && !running && !stopping
 
@@ -57,8 +57,8 @@ export function useComposerActions(
     submit(async (sent) => {
       const { reference, designReference, skillRequest } = sent
       const text = sent.prompt.trim()
-      const added = await uploadAttachments(window.projectId, crypto.randomUUID(), sent.attachments)
-      return sendTurn(window, {
+      const added = await uploadAttachments(projectWindow.projectId, crypto.randomUUID(), sent.attachments)
+      return sendTurn(projectWindow, {
         prompt: reference ? selectedTextPrompt(reference.text, text) : text,
         mentions: presentMentions(text, sent.mentions),
         mode: sent.planning ? 'planning' : 'normal',
@@ -87,7 +87,7 @@ export function useComposerActions(
           ? undefined
           : 'invalid'
     if (problem || !message) return setError(t(`later.${problem}`))
-    await submit(() => schedule(window, message))
+    await submit(() => schedule(projectWindow, message))
   }
 
   /** Puts a message that waited into the box. What stood there is the newest of the earlier prompts. */
@@ -100,7 +100,7 @@ export function useComposerActions(
   const compactNow = () => {
     const instructions = parseCompactCommand(session.getSnapshot().prompt)?.instructions
     replace('')
-    void compact(window, instructions || undefined)
+    void compact(projectWindow, instructions || undefined)
   }
 
   const togglePlanning = () => {
@@ -108,7 +108,7 @@ export function useComposerActions(
     input.current?.focus()
   }
 
-  const publish = () => window.set({ publishDialog: 'open' })
+  const publish = () => projectWindow.set({ publishDialog: 'open' })
 
   return {
     error,
@@ -146,7 +146,7 @@ export function useComposerActions(
     },
 
     editQueued: async (message: PendingPrompt) => {
-      if (blocked || !(await removeQueued(window, message.turnId))) return
+      if (blocked || !(await removeQueued(projectWindow, message.turnId))) return
       takeBack(message.prompt, message.mentions)
       session.update({
         skillRequest: sentSkillRequest(message.contexts),
@@ -157,7 +157,7 @@ export function useComposerActions(
     },
 
     editScheduled: async (message: ScheduledMessage) => {
-      if (blocked || !(await removeScheduled(window, message.id))) return
+      if (blocked || !(await removeScheduled(projectWindow, message.id))) return
       takeBack(message.missed ? message.prompt : laterCommandText(message))
       session.update({
         attachments: [],

@@ -1,8 +1,8 @@
 import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { CatalogModel } from '../../ui/models/catalog-model.ts'
-import { useModelCatalog } from '../../ui/models/use-model-catalog.ts'
+import type { CatalogModel } from '../../widgets/models/catalog-model.ts'
+import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 
 /** The models on offer in the open conversation, and the one that answers in it. */

@@ -1,12 +1,12 @@
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { AgentAccountProfile } from '../../client/requests/agent-runtimes.ts'
-import { AgentUsageMeter } from '../../ui/agent-usage/agent-usage.tsx'
+import { AgentUsageMeter } from '../../widgets/agent-usage/agent-usage.tsx'
 import {
   agentUsageResetText,
   agentUsageWindowLabel,
   normalizeUsageLimit,
   usageLevelClass,
-} from '../../ui/agent-usage/usage-texts.ts'
+} from '../../widgets/agent-usage/usage-texts.ts'
 
 /** The limit that is reached first: the one over the shortest time. */
 export function tightestUsageLimit(limits: readonly UsageLimit[]): UsageLimit | undefined {

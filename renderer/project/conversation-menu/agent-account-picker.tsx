@@ -40,7 +40,7 @@ export function AgentAccountPicker() {
 }
 
 function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const generation = useReadyGeneration()
   const chosen = useWindowState(({ conversation }) => conversation.settings.accountProfiles?.[runtime])
   const disabled = useWindowState((state) => isBusy(state) || state.changingSettings || !isConnected(state))
@@ -70,7 +70,7 @@ function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
       setProfiles(await listAgentAccountProfiles(runtime, true))
       notifyModelsChanged()
     } catch (error) {
-      window.report(error)
+      projectWindow.report(error)
     }
   }
   return (
@@ -79,7 +79,7 @@ function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
       profiles={profiles}
       current={profiles.find(({ id }) => id === chosen) ?? profiles[0]!}
       disabled={disabled}
-      onChange={(id) => void changeAccountProfile(window, runtime, id)}
+      onChange={(id) => void changeAccountProfile(projectWindow, runtime, id)}
       onRefresh={refresh}
     />
   )

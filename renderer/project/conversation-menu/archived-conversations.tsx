@@ -1,9 +1,9 @@
 import { useState, type ReactNode } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
-import { relativeEditTime } from '../../project-list/project-times.ts'
 import { ArrowLeftIcon, SpinnerIcon, TrashIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
 import { deleteArchived, restoreArchived } from '../commands/conversation-list.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { conversationDisplayTitle } from './conversation-title.ts'
@@ -20,7 +20,7 @@ interface ArchivedConversationsProps {
 
 export function ArchivedConversations(props: ArchivedConversationsProps) {
   const { archived, action, onChange, onBack, children } = props
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   /** The one whose next press deletes it for good. */
   const [armed, setArmed] = useState<string>()
   const isBusy = action.running !== undefined
@@ -53,7 +53,7 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
                 size="sm"
                 label={t('conversations.restoreName', { title })}
                 disabled={isBusy}
-                onClick={() => void take(id, () => restoreArchived(window, id))}
+                onClick={() => void take(id, () => restoreArchived(projectWindow, id))}
               >
                 {action.running === id && !isArmed ? <SpinnerIcon size="sm" /> : <UndoIcon size="sm" />}
               </IconButton>
@@ -65,7 +65,9 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
                 title={t('conversations.deleteName', { title })}
                 disabled={isBusy}
                 onBlur={() => setArmed(undefined)}
-                onClick={() => (isArmed ? void take(id, () => deleteArchived(window, id)) : setArmed(id))}
+                onClick={() =>
+                  isArmed ? void take(id, () => deleteArchived(projectWindow, id)) : setArmed(id)
+                }
               >
                 {isArmed ? t('conversations.confirmDelete') : <TrashIcon size="sm" />}
               </Button>

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
-import { relativeEditTime } from '../../project-list/project-times.ts'
 import { ArchiveIcon, CheckIcon, CloseIcon, EditIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { TextInput } from '../../ui/kit/fields.tsx'
+import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
 import { archive, renameConversation } from '../commands/conversation-list.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { conversationDisplayTitle } from './conversation-title.ts'
@@ -22,7 +22,7 @@ interface ConversationRowProps {
 }
 
 export function ConversationRow({ conversation, current, running, action, onOpen }: ConversationRowProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const [isRenaming, setRenaming] = useState(false)
   const { id, messageCount, updatedAt } = conversation
   const title = conversationDisplayTitle(conversation)
@@ -64,7 +64,7 @@ export function ConversationRow({ conversation, current, running, action, onOpen
           label={t('conversations.archiveName', { title })}
           title={t('conversations.archive')}
           disabled={isBusy || running}
-          onClick={() => void action.run(id, () => archive(window, id))}
+          onClick={() => void action.run(id, () => archive(projectWindow, id))}
         >
           {action.running === id ? <SpinnerIcon size="sm" /> : <ArchiveIcon size="sm" />}
         </IconButton>
@@ -81,7 +81,7 @@ interface TitleFormProps {
 }
 
 function TitleForm({ id, title, action, onDone }: TitleFormProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const input = useRef<HTMLInputElement>(null)
   const [text, setText] = useState(title)
   useEffect(() => input.current!.select(), [])
@@ -90,7 +90,7 @@ function TitleForm({ id, title, action, onDone }: TitleFormProps) {
   const newTitle = text.trim()
   const save = async (event: FormEvent) => {
     event.preventDefault()
-    if (newTitle && (await action.run(id, () => renameConversation(window, id, newTitle)))) onDone()
+    if (newTitle && (await action.run(id, () => renameConversation(projectWindow, id, newTitle)))) onDone()
   }
   return (
     <form className="conversation-row" onSubmit={save}>

@@ -21,38 +21,40 @@ export class EventEffects {
   #notices = new Map<string, number[]>()
   #savedTuning: string | undefined
 
-  constructor(window: ProjectWindow, conversationId: string, stopped: AbortSignal) {
-    this.#window = window
+  constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
+    this.#window = projectWindow
     this.#conversationId = conversationId
     this.#stopped = stopped
   }
 
   apply(runtimeEvent: RuntimeEvent) {
     const event = asProjectEvent(runtimeEvent)
-    const window = this.#window
+    const projectWindow = this.#window
     switch (event.type) {
       case 'project.plugins.changed':
-        return window.raisePluginsRevision()
+        return projectWindow.raisePluginsRevision()
       case 'project.files.changed':
-        return window.set({ changedFiles: mergeChangedPaths(window.state.changedFiles, event.data) })
+        return projectWindow.set({
+          changedFiles: mergeChangedPaths(projectWindow.state.changedFiles, event.data),
+        })
       case 'plugin.notice':
         return this.#showNotice(event.data)
       case 'plugin.panel.open': {
         const { plugin, panel, state, expires } = event.data
-        return Date.now() <= expires ? window.host.openPluginPanel(plugin, panel, state) : undefined
+        return Date.now() <= expires ? projectWindow.host.openPluginPanel(plugin, panel, state) : undefined
       }
       case 'plugin.command.progress': {
         const { command, message, url } = event.data
-        window.set({ commandProgress: { command, message } })
-        return url && isOpenableLink(url) ? window.set({ openLink: { url, message } }) : undefined
+        projectWindow.set({ commandProgress: { command, message } })
+        return url && isOpenableLink(url) ? projectWindow.set({ openLink: { url, message } }) : undefined
       }
       case 'workspace.restored':
         return this.#workspaceRestored(event)
       case 'preview.tuning': {
-        window.set({ tuning: event.data })
+        projectWindow.set({ tuning: event.data })
         const { file, values } = event.data
         const saved = JSON.stringify([file, values])
-        if (saved !== this.#savedTuning) window.raiseWorkspaceRevision()
+        if (saved !== this.#savedTuning) projectWindow.raiseWorkspaceRevision()
         this.#savedTuning = saved
         return
       }
@@ -60,13 +62,13 @@ export class EventEffects {
         return this.#picked(event.data)
       case 'conversation.renamed': {
         const { conversation } = event.data
-        const conversations = window.state.conversations.map((each) =>
+        const conversations = projectWindow.state.conversations.map((each) =>
           each.id === conversation.id ? conversation : each,
         )
-        return window.set({ conversations })
+        return projectWindow.set({ conversations })
       }
       case 'agent.completed':
-        window.raiseWorkspaceRevision()
+        projectWindow.raiseWorkspaceRevision()
         return this.#readConversations()
       case 'agent.started':
       case 'agent.cancelled':
@@ -90,16 +92,20 @@ export class EventEffects {
   }
 
   #workspaceRestored({ conversationId, data: { version } }: EventOf<'workspace.restored'>) {
-    const window = this.#window
-    const { projectId } = window
+    const projectWindow = this.#window
+    const { projectId } = projectWindow
     setWorkspaceVersion(projectId, version)
-    window.set({ workspaceVersion: version })
-    window.raiseWorkspaceRevision()
-    this.#read(getProject(projectId), (project) => window.dispatch({ type: 'project-updated', project }))
-    this.#read(getUnfinishedCheckpoint(projectId), (unfinishedRestore) => window.set({ unfinishedRestore }))
+    projectWindow.set({ workspaceVersion: version })
+    projectWindow.raiseWorkspaceRevision()
+    this.#read(getProject(projectId), (project) =>
+      projectWindow.dispatch({ type: 'project-updated', project }),
+    )
+    this.#read(getUnfinishedCheckpoint(projectId), (unfinishedRestore) =>
+      projectWindow.set({ unfinishedRestore }),
+    )
     if (conversationId !== this.#conversationId) return
     this.#read(loadConversationDetail(projectId, conversationId, true), (detail) =>
-      window.dispatch({ type: 'conversation-loaded', detail }),
+      projectWindow.dispatch({ type: 'conversation-loaded', detail }),
     )
   }
 

@@ -17,16 +17,16 @@ export class ProjectEventPump {
   #deltas: DeltaBuffer
   #effects: EventEffects
 
-  constructor(window: ProjectWindow, detail: ConversationDetail) {
-    this.#window = window
+  constructor(projectWindow: ProjectWindow, detail: ConversationDetail) {
+    this.#window = projectWindow
     this.#conversationId = detail.conversation.id
-    this.#deltas = new DeltaBuffer((event) => window.dispatch({ type: 'runtime-event', event }))
-    this.#effects = new EventEffects(window, this.#conversationId, this.#stopped.signal)
-    window.set({ tuning: undefined })
-    const stop = watchProjectEvents(window.projectId, detail, {
+    this.#deltas = new DeltaBuffer((event) => projectWindow.dispatch({ type: 'runtime-event', event }))
+    this.#effects = new EventEffects(projectWindow, this.#conversationId, this.#stopped.signal)
+    projectWindow.set({ tuning: undefined })
+    const stop = watchProjectEvents(projectWindow.projectId, detail, {
       onEvent: (event) => this.#receive(event),
-      onOpen: () => window.dispatch({ type: 'connection', status: 'open' }),
-      onError: () => window.dispatch({ type: 'connection', status: 'reconnecting' }),
+      onOpen: () => projectWindow.dispatch({ type: 'connection', status: 'open' }),
+      onError: () => projectWindow.dispatch({ type: 'connection', status: 'reconnecting' }),
       onReset: () => this.#reset(),
     })
     this.#stopped.signal.addEventListener('abort', stop)
@@ -49,8 +49,8 @@ export class ProjectEventPump {
 
   /** Events were lost, or the service is another one: everything is read again. */
   async #reset(): Promise<EventPosition> {
-    const window = this.#window
-    const { projectId } = window
+    const projectWindow = this.#window
+    const { projectId } = projectWindow
     const [project, detail] = await Promise.all([
       getProject(projectId),
       loadConversationDetail(projectId, this.#conversationId, true),
@@ -58,13 +58,13 @@ export class ProjectEventPump {
     if (this.#stopped.signal.aborted) return detail
 
     this.#deltas.clear()
-    window.set({ workspaceVersion: getWorkspaceVersion(projectId) })
+    projectWindow.set({ workspaceVersion: getWorkspaceVersion(projectId) })
     void getUnfinishedCheckpoint(projectId).then(
-      (unfinishedRestore) => this.#stopped.signal.aborted || window.set({ unfinishedRestore }),
+      (unfinishedRestore) => this.#stopped.signal.aborted || projectWindow.set({ unfinishedRestore }),
       () => {}, // the next reset or restore asks again
     )
-    window.dispatch({ type: 'initialized', project, detail })
-    window.raiseWorkspaceRevision()
+    projectWindow.dispatch({ type: 'initialized', project, detail })
+    projectWindow.raiseWorkspaceRevision()
     return detail
   }
 }

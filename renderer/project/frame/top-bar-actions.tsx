@@ -29,7 +29,7 @@ export function TopBarActions({ onPlaySlot }: TopBarActionsProps) {
 }
 
 function PublishMenu() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const publishing = useWindowState((state) => state.publishing)
   const exporting = useWindowState((state) => state.exporting)
@@ -42,13 +42,13 @@ function PublishMenu() {
     {
       label: t('workspace.publishToCommunity'),
       disabled: isExportingWeb,
-      onSelect: () => window.set({ publishDialog: 'open' }),
+      onSelect: () => projectWindow.set({ publishDialog: 'open' }),
     },
     'separator',
     {
       label: t(isExportingWeb ? 'workspace.exportingWebBuild' : 'workspace.exportWebBuild'),
       disabled: exporting !== undefined,
-      onSelect: () => void exportProject(window, 'web'),
+      onSelect: () => void exportProject(projectWindow, 'web'),
     },
   ]
   return (

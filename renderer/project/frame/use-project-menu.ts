@@ -1,6 +1,6 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
-import '../../project-list/texts.ts'
+import '../../widgets/project-list/texts.ts'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
 import { exportProject, openProjectFolder } from '../commands/project-actions.ts'
 import { parts } from '../parts.ts'
@@ -9,7 +9,7 @@ import { useWindowState } from '../window/use-project-window.ts'
 import './texts.ts'
 
 /** What can be done with the open project, in its own menu and in the rail. */
-export function useProjectMenu(window: ProjectWindow): MenuItem[] {
+export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {
   const disabled = useWindowState(({ conversation }) => !conversation.project)
   const exporting = useWindowState((state) => state.exporting)
   const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
@@ -19,7 +19,7 @@ export function useProjectMenu(window: ProjectWindow): MenuItem[] {
           {
             label: t('projectShell.settings'),
             disabled,
-            onSelect: () => window.set({ settingsDialog: 'general' }),
+            onSelect: () => projectWindow.set({ settingsDialog: 'general' }),
           },
         ]
       : []),
@@ -28,7 +28,7 @@ export function useProjectMenu(window: ProjectWindow): MenuItem[] {
           {
             label: t('projectPlugins.pluginsTab'),
             disabled,
-            onSelect: () => window.set({ dialog: 'plugins' }),
+            onSelect: () => projectWindow.set({ dialog: 'plugins' }),
           },
         ]
       : []),
@@ -37,19 +37,19 @@ export function useProjectMenu(window: ProjectWindow): MenuItem[] {
     ...own,
     ...(own.length > 0 ? (['separator'] as const) : []),
     ...(desktopBridge()?.openProjectFile && !disabled
-      ? [{ label: t('projectCard.openFolder'), onSelect: () => void openProjectFolder(window) }]
+      ? [{ label: t('projectCard.openFolder'), onSelect: () => void openProjectFolder(projectWindow) }]
       : []),
     {
       label: t(exporting === 'project' ? 'projectCard.exporting' : 'projectCard.export'),
       disabled: disabled || exporting !== undefined,
-      onSelect: () => void exportProject(window, 'project'),
+      onSelect: () => void exportProject(projectWindow, 'project'),
     },
     'separator',
     {
       label: t('projectCard.remove'),
       danger: true,
       disabled,
-      onSelect: () => window.set({ dialog: 'remove' }),
+      onSelect: () => projectWindow.set({ dialog: 'remove' }),
     },
   ]
 }

@@ -1,13 +1,13 @@
 import '../settings/texts.ts'
 import { useEffect } from 'react'
-import type { ProjectShellProps } from '../../boot/page-props.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
-import { RemoveProjectDialog } from '../../project-list/remove-project-dialog.tsx'
-import { useOptionalAuth } from '../../start/sign-in/auth-context.ts'
+import type { ProjectShellProps } from '../../navigation/page-props.ts'
+import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { RemoveProjectDialog } from '../../widgets/project-list/remove-project-dialog.tsx'
 import { removeProject, rename } from '../commands/project-actions.ts'
 import { parts } from '../parts.ts'
 import { takePendingPublish } from '../publishing/pending-publish.ts'
@@ -24,11 +24,11 @@ interface WindowDialogsProps {
 }
 
 export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: WindowDialogsProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const dialog = useWindowState((state) => state.dialog)
   const settingsTab = useWindowState((state) => state.settingsDialog)
-  const close = () => window.set({ dialog: undefined })
+  const close = () => projectWindow.set({ dialog: undefined })
   const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
   if (!project) return null
 
@@ -43,7 +43,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
         onClose={close}
         onConfirm={() => {
           close()
-          void removeProject(window).then((removed) => removed && onNavigate('home'))
+          void removeProject(projectWindow).then((removed) => removed && onNavigate('home'))
         }}
       />
       {ProjectSettingsDialog && settingsTab && (
@@ -53,8 +53,8 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
           workspaceTab={hasRunSettings ? t('projectSettings.tab.preview') : undefined}
           onWorkspaceElement={onWorkspaceElement}
           busy={settingsBusy}
-          onRename={(name) => rename(window, name)}
-          onClose={() => window.set({ settingsDialog: undefined })}
+          onRename={(name) => rename(projectWindow, name)}
+          onClose={() => projectWindow.set({ settingsDialog: undefined })}
         />
       )}
       {ProjectPluginsDialog && dialog === 'plugins' && (
@@ -65,13 +65,13 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
 }
 
 function OpenLinkDialog() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const link = useWindowState((state) => state.openLink)
   if (!link) return null
-  const close = () => window.set({ openLink: undefined })
+  const close = () => projectWindow.set({ openLink: undefined })
   const open = () => {
     const bridge = desktopBridge()
-    if (bridge?.openExternal) void bridge.openExternal(link.url).catch((error) => window.report(error))
+    if (bridge?.openExternal) void bridge.openExternal(link.url).catch((error) => projectWindow.report(error))
     else globalThis.open(link.url, '_blank', 'noopener,noreferrer')
     close()
   }
@@ -101,7 +101,7 @@ function OpenLinkDialog() {
 
 /** The publish dialog, and what was waiting for a sign-in. */
 function Publishing() {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const auth = useOptionalAuth()
   const project = useWindowState(({ conversation }) => conversation.project)!
   const dialog = useWindowState((state) => state.publishDialog)
@@ -112,10 +112,10 @@ function Publishing() {
   useEffect(() => {
     if (!auth || !signedIn || !canResume || publishing || !isPublishable) return
     if (getRuntimeState().recovered) return
-    const pending = takePendingPublish(window.projectId)
+    const pending = takePendingPublish(projectWindow.projectId)
     // The window shows why it failed.
-    if (pending) void publishCurrentProject(window, auth, pending).catch(() => {})
-  }, [window, auth, signedIn, canResume, publishing, isPublishable])
+    if (pending) void publishCurrentProject(projectWindow, auth, pending).catch(() => {})
+  }, [projectWindow, auth, signedIn, canResume, publishing, isPublishable])
 
   const { PublishDialog } = parts
   if (!PublishDialog || !auth || !dialog) return null
@@ -124,8 +124,8 @@ function Publishing() {
       project={project}
       publishing={publishing}
       published={dialog === 'success'}
-      onClose={() => window.set({ publishDialog: undefined })}
-      onPublish={(details) => publishCurrentProject(window, auth, details)}
+      onClose={() => projectWindow.set({ publishDialog: undefined })}
+      onPublish={(details) => publishCurrentProject(projectWindow, auth, details)}
     />
   )
 }

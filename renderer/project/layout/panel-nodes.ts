@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { createDockViewNodes, disposeDockViewNodes, type DockViewNodes } from '../../dock/dock-nodes.ts'
+import { createDockViewNodes, disposeDockViewNodes, type DockViewNodes } from '../../ui/dock/dock-nodes.ts'
 
 const FIXED_PANELS = ['chat', 'game', 'design', 'code', 'assets', 'canvas', 'plugin', 'browser'] as const
 export type FixedPanel = (typeof FIXED_PANELS)[number]

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { ProjectShellProps } from '../../boot/page-props.ts'
+import type { ProjectShellProps } from '../../navigation/page-props.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 
 /** The address ends in "/design" while the canvas of a game project is in view. */

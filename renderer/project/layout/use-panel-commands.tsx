@@ -1,11 +1,11 @@
-import { useCommandMenuItems } from '../../command-menu/command-providers.ts'
 import { t } from '../../i18n/translate.ts'
+import { useCommandMenuItems } from '../../shell/command-menu/command-providers.ts'
 import { GridIcon } from '../../ui/icons/icon-set.tsx'
-import { PANEL_ICONS } from './panel-icons.tsx'
-import { layoutPresets } from './panel-layout.ts'
+import { layoutPresets } from '../../widgets/panel-layout/layout-presets.ts'
+import { panelLabel } from '../../widgets/panel-layout/panels.ts'
 import '../texts.ts'
+import { PANEL_ICONS } from './panel-icons.tsx'
 import type { FixedPanel } from './panel-nodes.ts'
-import { panelLabel } from './panels.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 
 /** Panels and layouts, by name in the command palette. */

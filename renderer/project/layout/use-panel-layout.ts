@@ -1,27 +1,21 @@
 import { useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import {
-  defaultDockLayout,
-  findPanelArea,
-  showPanel,
-  visiblePanels,
-  type LayoutPreset,
-  type PanelLayout,
-} from './panel-layout.ts'
+import { findPanelArea, showPanel, visiblePanels, type PanelLayout } from '../../ui/dock/panel-layout.ts'
+import { defaultDockLayout, type LayoutPreset } from '../../widgets/panel-layout/layout-presets.ts'
 import {
   availablePanels,
   canEnableWebPreview,
   defaultPanelArea,
   initiallyClosedPanels,
   isPanelBuilt,
-} from './panels.ts'
+} from '../../widgets/panel-layout/panels.ts'
 import {
   keepPluginPanels,
   loadDockLayout,
   reconcileDockLayout,
   saveWorkspaceLayout,
   type WorkspaceLayout,
-} from './workspace-layout.ts'
+} from '../../widgets/panel-layout/workspace-layout.ts'
 
 /** Which panels a project offers, where they stand, and how they are brought forward. */
 export function usePanelLayout(project: ProjectRecord | undefined) {

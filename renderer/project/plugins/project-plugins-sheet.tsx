@@ -1,4 +1,3 @@
-import '../../boot/texts.ts'
 import '../frame/texts.ts'
 import { useEffect, useState } from 'react'
 import { errorText } from '../../client/api-error.ts'
@@ -19,7 +18,7 @@ import { Alert } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
-import { PluginRowIcon } from '../../ui/plugins/plugin-icon.tsx'
+import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
@@ -28,7 +27,7 @@ import './texts.ts'
 
 /** The plugins that suit a project, and which of them it uses. */
 export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {
-  const window = useProjectWindow()
+  const projectWindow = useProjectWindow()
   const isAgentBusy = useWindowState(isBusy)
   const [plugins, setPlugins] = useState<readonly ProjectPlugin[]>()
   const [error, setError] = useState<string>()
@@ -49,7 +48,7 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
     setError(undefined)
     try {
       await request()
-      window.raisePluginsRevision()
+      projectWindow.raisePluginsRevision()
       setPlugins((await listProjectPlugins(projectId)).plugins)
     } catch (failure) {
       setError(errorText(failure))

@@ -1,6 +1,6 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
-import type { Auth } from '../../start/sign-in/auth-context.ts'
+import type { Auth } from '../../shell/account/auth-context.ts'
 import type { PublishDetails } from '../part-props.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
@@ -9,30 +9,30 @@ import { publicationFromGame, type PublishedGame } from './publication.ts'
 
 /** Publishes the project to the community, after a sign-in where that is needed. False when nothing was published. */
 export async function publishCurrentProject(
-  window: ProjectWindow,
+  projectWindow: ProjectWindow,
   auth: Pick<Auth, 'state' | 'requestAccessToken'>,
   details: PublishDetails,
 ): Promise<boolean> {
-  const { project } = window.conversation
-  if (!project || window.state.publishing || isBusy(window.state)) return false
+  const { project } = projectWindow.conversation
+  if (!project || projectWindow.state.publishing || isBusy(projectWindow.state)) return false
   // Without the shell, signing in leads away from this page.
   const leaves = !desktopBridge() && auth.state.status !== 'signed-in'
   if (leaves) keepPendingPublish(project.id, details)
-  window.set({ publishing: true })
-  window.notice()
+  projectWindow.set({ publishing: true })
+  projectWindow.notice()
   try {
     const token = await auth.requestAccessToken()
     if (leaves) dropPendingPublish()
     if (!token) return false
     const { game } = (await publishProject(project.id, token, details)) as { game: PublishedGame }
     const publication = publicationFromGame(game)
-    window.dispatch({ type: 'publication-updated', projectId: project.id, publication })
-    window.set({ publishDialog: 'success' })
+    projectWindow.dispatch({ type: 'publication-updated', projectId: project.id, publication })
+    projectWindow.set({ publishDialog: 'success' })
     return true
   } catch (error) {
-    window.report(error)
+    projectWindow.report(error)
     throw error
   } finally {
-    window.set({ publishing: false })
+    projectWindow.set({ publishing: false })
   }
 }

@@ -9,7 +9,7 @@ import {
   uploadProjectCover,
   type CoverMode,
 } from '../../client/requests/projects.ts'
-import { updateSidebarProject } from '../../sidebar/sidebar-projects.ts'
+import { updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
 import { prepareCustomCover, squareCoverThumbnail } from '../../ui/images/cover-pictures.ts'
 
 type CoverChoice = CoverMode | 'template'

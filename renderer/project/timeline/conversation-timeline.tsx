@@ -1,6 +1,6 @@
 import { memo, useCallback, useMemo, useRef, useState } from 'react'
 import type { UserMessageItem } from '#shared/agent/turns.ts'
-import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
+import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { useCopied } from '../../ui/kit/use-copied.ts'

@@ -1,6 +1,6 @@
 import { createContext, use } from 'react'
 import type { ContextUsage } from '#shared/agent/conversation-view.ts'
-import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
+import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { MarkdownOptions } from '../../ui/markdown/markdown-context.ts'
 
 /** What every view of a timeline may need. */

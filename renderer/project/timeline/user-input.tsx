@@ -8,10 +8,7 @@ import type {
 } from '#shared/agent/turns.ts'
 import { splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import { isSendKey } from '../../client/general-preferences.ts'
-import { formatFileSize } from '../../composer/attachments/attachment-drafts.ts'
-import { MentionPluginIcon } from '../../composer/editor/mention-chip.tsx'
 import { t } from '../../i18n/translate.ts'
-import { ImageGallery } from '../../media/images/image-gallery.tsx'
 import {
   BlankIcon,
   CheckIcon,
@@ -27,7 +24,10 @@ import {
 import type { Icon } from '../../ui/icons/icon.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Tooltip } from '../../ui/overlays/tooltip.tsx'
-import { PluginIcon } from '../../ui/plugins/plugin-icon.tsx'
+import { formatFileSize } from '../../widgets/composer/attachments/attachment-drafts.ts'
+import { MentionPluginIcon } from '../../widgets/composer/editor/mention-chip.tsx'
+import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
+import { PluginIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { shownText } from './message-source.ts'
 import { useTimelineScope } from './timeline-context.ts'
 

@@ -12,84 +12,84 @@ import { ProjectEventPump } from '../conversation/project-event-pump.ts'
 import { type ProjectWindow } from './project-window.ts'
 
 /** Loads a project and the conversation to show, and follows its events until `stopFollowing`. */
-export async function openWindow(window: ProjectWindow, signal: AbortSignal): Promise<void> {
-  const { projectId } = window
+export async function openWindow(projectWindow: ProjectWindow, signal: AbortSignal): Promise<void> {
+  const { projectId } = projectWindow
   const { status, recovered } = getRuntimeState()
-  if (status !== 'ready') return window.dispatch({ type: 'connection', status: 'reconnecting' })
+  if (status !== 'ready') return projectWindow.dispatch({ type: 'connection', status: 'reconnecting' })
 
   try {
     await waitForService()
     const [project, listed] = await Promise.all([getProject(projectId), listConversations(projectId)])
     if (signal.aborted) return
-    window.set({ workspaceVersion: getWorkspaceVersion(projectId) })
-    void checkUnfinishedRestore(window, signal)
+    projectWindow.set({ workspaceVersion: getWorkspaceVersion(projectId) })
+    void checkUnfinishedRestore(projectWindow, signal)
     if (!project.workspaceAvailable) throw new Error(t('projectShell.folderMissing'))
 
-    const wanted = window.host.conversationId
+    const wanted = projectWindow.host.conversationId
     const conversations = listed.length > 0 ? listed : [await createConversation(projectId)]
     if (signal.aborted) return
-    window.set({ conversations })
+    projectWindow.set({ conversations })
     const chosen = conversations.find(({ id }) => id === wanted) ?? conversations[0]!
     const detail = await loadConversationDetail(projectId, chosen.id)
     if (signal.aborted) return
-    window.dispatch({ type: 'initialized', project, detail })
-    if (chosen.id !== wanted) window.host.openConversation(chosen.id, true)
-    followEvents(window, detail)
-    if (recovered) window.raiseWorkspaceRevision()
+    projectWindow.dispatch({ type: 'initialized', project, detail })
+    if (chosen.id !== wanted) projectWindow.host.openConversation(chosen.id, true)
+    followEvents(projectWindow, detail)
+    if (recovered) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
-    if (!signal.aborted) window.dispatch({ type: 'fatal', message: errorText(error) })
+    if (!signal.aborted) projectWindow.dispatch({ type: 'fatal', message: errorText(error) })
   }
 }
 
 /** Shows another conversation of the project. */
 export async function switchConversation(
-  window: ProjectWindow,
+  projectWindow: ProjectWindow,
   conversationId: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const { projectId } = window
-  stopFollowing(window)
-  window.dispatch({ type: 'connection', status: 'connecting' })
+  const { projectId } = projectWindow
+  stopFollowing(projectWindow)
+  projectWindow.dispatch({ type: 'connection', status: 'connecting' })
   try {
     const conversations = await listConversations(projectId)
     if (signal.aborted) return
-    window.set({ conversations })
+    projectWindow.set({ conversations })
     if (!conversations.some(({ id }) => id === conversationId)) {
       const [first] = conversations
-      if (first) window.host.openConversation(first.id, true)
+      if (first) projectWindow.host.openConversation(first.id, true)
       return
     }
     const detail = await loadConversationDetail(projectId, conversationId)
     if (signal.aborted) return
-    window.dispatch({ type: 'conversation-loaded', detail })
-    followEvents(window, detail)
+    projectWindow.dispatch({ type: 'conversation-loaded', detail })
+    followEvents(projectWindow, detail)
   } catch (error) {
-    if (!signal.aborted) window.dispatch({ type: 'fatal', message: errorText(error) })
+    if (!signal.aborted) projectWindow.dispatch({ type: 'fatal', message: errorText(error) })
   }
 }
 
-async function checkUnfinishedRestore(window: ProjectWindow, signal: AbortSignal) {
+async function checkUnfinishedRestore(projectWindow: ProjectWindow, signal: AbortSignal) {
   try {
-    const unfinishedRestore = await getUnfinishedCheckpoint(window.projectId)
-    if (!signal.aborted) window.set({ unfinishedRestore })
+    const unfinishedRestore = await getUnfinishedCheckpoint(projectWindow.projectId)
+    if (!signal.aborted) projectWindow.set({ unfinishedRestore })
   } catch (error) {
-    if (!signal.aborted) window.report(error)
+    if (!signal.aborted) projectWindow.report(error)
   }
 }
 
 /** One window follows one conversation at a time. */
 const pumps = new WeakMap<ProjectWindow, ProjectEventPump>()
 
-function followEvents(window: ProjectWindow, detail: ConversationDetail) {
-  stopFollowing(window)
-  pumps.set(window, new ProjectEventPump(window, detail))
+function followEvents(projectWindow: ProjectWindow, detail: ConversationDetail) {
+  stopFollowing(projectWindow)
+  pumps.set(projectWindow, new ProjectEventPump(projectWindow, detail))
 }
 
-export function isFollowing(window: ProjectWindow): boolean {
-  return pumps.has(window)
+export function isFollowing(projectWindow: ProjectWindow): boolean {
+  return pumps.has(projectWindow)
 }
 
-export function stopFollowing(window: ProjectWindow) {
-  pumps.get(window)?.stop()
-  pumps.delete(window)
+export function stopFollowing(projectWindow: ProjectWindow) {
+  pumps.get(projectWindow)?.stop()
+  pumps.delete(projectWindow)
 }

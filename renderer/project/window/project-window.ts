@@ -1,12 +1,13 @@
 import { createStore } from 'zustand'
 import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { errorText } from '../../client/api-error.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
-import { NO_CAPABILITIES, type ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
 import type { useToast } from '../../ui/overlays/toast.tsx'
+import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
 import {
   conversationStateReducer,
   INITIAL_CONVERSATION,

@@ -6,9 +6,9 @@ import type { ProjectWindow, WindowState } from './project-window.ts'
 export const ProjectWindowContext = createContext<ProjectWindow | undefined>(undefined)
 
 export function useProjectWindow(): ProjectWindow {
-  const window = use(ProjectWindowContext)
-  if (!window) throw new Error('This is drawn inside a project window only')
-  return window
+  const projectWindow = use(ProjectWindowContext)
+  if (!projectWindow) throw new Error('This is drawn inside a project window only')
+  return projectWindow
 }
 
 /** A piece of the window's state. Select the smallest that you draw: `useWindowState(isBusy)`. */

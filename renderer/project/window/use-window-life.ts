@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import type { InitialPrompt } from '../../boot/page-props.ts'
 import { getConversationCapabilities } from '../../client/requests/conversations.ts'
 import { holdPreviewLease, releasePreviewLease } from '../../client/requests/preview.ts'
 import { getReadyGeneration, getRuntimeState } from '../../client/runtime-state.ts'
 import { useRuntimeState } from '../../client/use-runtime-state.ts'
-import { NO_CAPABILITIES, type ComposerCapabilities } from '../../composer/mentions/capabilities.ts'
 import { t } from '../../i18n/translate.ts'
+import type { InitialPrompt } from '../../navigation/page-props.ts'
+import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
 import { returnPromptToComposer, sendInitialPrompt } from '../commands/initial-prompt.ts'
 import { readLimitResume } from '../commands/limit-resume.ts'
 import { announceSkills } from '../commands/skill-follow-up.ts'
@@ -16,33 +17,33 @@ import { useWindowState } from './use-project-window.ts'
 import { isBusy, isConnected, isRunning } from './window-values.ts'
 
 /** Opens the project, again after each restart of the service, and shows the conversation that the address names. */
-export function useOpenWindow(window: ProjectWindow, wanted: string | undefined) {
+export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | undefined) {
   const { status, generation } = useRuntimeState()
   useEffect(() => {
     const opening = new AbortController()
-    void openWindow(window, opening.signal)
+    void openWindow(projectWindow, opening.signal)
     return () => {
       opening.abort()
-      stopFollowing(window)
+      stopFollowing(projectWindow)
     }
-  }, [window, status, generation])
+  }, [projectWindow, status, generation])
 
   const loaded = useWindowState(({ conversation }) => conversation.conversation?.id)
   const isReady = useWindowState(({ conversation }) => conversation.phase === 'ready') && status === 'ready'
   useEffect(() => {
     if (!isReady || !wanted) return
     // Back at the loaded conversation before another had come: its events are no longer followed.
-    if (wanted === loaded && isFollowing(window)) return
+    if (wanted === loaded && isFollowing(projectWindow)) return
     const switching = new AbortController()
-    void switchConversation(window, wanted, switching.signal)
+    void switchConversation(projectWindow, wanted, switching.signal)
     return () => switching.abort()
-  }, [window, wanted, loaded, isReady])
+  }, [projectWindow, wanted, loaded, isReady])
 }
 
 const LEASE_RENEWAL = 20_000
 
 /** Keeps the game running while the window is open. True while the service isn't the one the window began with. */
-export function usePreviewLease(window: ProjectWindow): boolean {
+export function usePreviewLease(projectWindow: ProjectWindow): boolean {
   const { status, generation } = useRuntimeState()
   const [firstGeneration] = useState(generation)
   const paused = status !== 'ready' || generation !== firstGeneration
@@ -50,7 +51,7 @@ export function usePreviewLease(window: ProjectWindow): boolean {
     ({ conversation: { project }, unfinishedRestore }) =>
       project !== undefined && supportsWebPreview(project) && !unfinishedRestore,
   )
-  const { projectId } = window
+  const { projectId } = projectWindow
   useEffect(() => {
     if (!hasPreview || status !== 'ready') return
     const leaseId = crypto.randomUUID()
@@ -68,27 +69,27 @@ export function usePreviewLease(window: ProjectWindow): boolean {
 }
 
 /** Reads what a message may name. */
-export function useCapabilities(window: ProjectWindow) {
+export function useCapabilities(projectWindow: ProjectWindow) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const connected = useWindowState(isConnected)
   const pluginsRevision = useWindowState((state) => state.pluginsRevision)
   const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
   useEffect(() => {
-    if (!conversationId || !connected) return window.set({ capabilities: NO_CAPABILITIES })
+    if (!conversationId || !connected) return projectWindow.set({ capabilities: NO_CAPABILITIES })
     let current = true
-    getConversationCapabilities(window.projectId, conversationId).then(
-      (capabilities) => current && window.set({ capabilities: capabilities as ComposerCapabilities }),
-      () => current && window.set({ capabilities: NO_CAPABILITIES }),
+    getConversationCapabilities(projectWindow.projectId, conversationId).then(
+      (capabilities) => current && projectWindow.set({ capabilities: capabilities as ComposerCapabilities }),
+      () => current && projectWindow.set({ capabilities: NO_CAPABILITIES }),
     )
     return () => {
       current = false
     }
-  }, [window, conversationId, connected, pluginsRevision, provider])
+  }, [projectWindow, conversationId, connected, pluginsRevision, provider])
 }
 
 /** Sends the prompt that the project was made with, once. */
 export function useInitialPrompt(
-  window: ProjectWindow,
+  projectWindow: ProjectWindow,
   initial: InitialPrompt | undefined,
   onHandled: () => void,
 ) {
@@ -104,15 +105,15 @@ export function useInitialPrompt(
     if (!initial || !canSend || used.current || getRuntimeState().status !== 'ready') return
     used.current = true
     if (initial.generation !== getReadyGeneration()) {
-      returnPromptToComposer(window, initial, t('projectShell.promptPaused'))
+      returnPromptToComposer(projectWindow, initial, t('projectShell.promptPaused'))
       return onHandled()
     }
-    void sendInitialPrompt(window, initial).then(onHandled)
-  }, [window, initial, canSend, onHandled])
+    void sendInitialPrompt(projectWindow, initial).then(onHandled)
+  }, [projectWindow, initial, canSend, onHandled])
 }
 
 /** What is asked or said once the agent rests. */
-export function useAfterTurns(window: ProjectWindow) {
+export function useAfterTurns(projectWindow: ProjectWindow) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const failedTurn = useWindowState(
     ({ conversation }) => conversation.turns.findLast(({ status }) => status === 'failed')?.id,
@@ -123,13 +124,13 @@ export function useAfterTurns(window: ProjectWindow) {
   const profiles = useWindowState(({ conversation }) => conversation.settings.accountProfiles)
   useEffect(() => {
     const reading = new AbortController()
-    window.set({ limitResume: undefined })
-    void readLimitResume(window, reading.signal)
+    projectWindow.set({ limitResume: undefined })
+    void readLimitResume(projectWindow, reading.signal)
     return () => reading.abort()
-  }, [window, conversationId, failedTurn, running, changingFiles, provider, profiles])
+  }, [projectWindow, conversationId, failedTurn, running, changingFiles, provider, profiles])
 
   const resting = useWindowState((state) => !isBusy(state) && state.conversation.pendingPrompts.length === 0)
   useEffect(() => {
-    if (resting) void announceSkills(window)
-  }, [window, resting])
+    if (resting) void announceSkills(projectWindow)
+  }, [projectWindow, resting])
 }

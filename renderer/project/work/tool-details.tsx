@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { PromptImage } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
-import { ImageGallery } from '../../media/images/image-gallery.tsx'
+import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { DiffHunks } from '../changes/diff-hunks.tsx'
 import type { ToolCall } from '../timeline/turn-display.ts'
 import { argumentPath, argumentQuery, argumentText } from './tool-arguments.ts'

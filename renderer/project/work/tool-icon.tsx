@@ -9,7 +9,7 @@ import {
   ToolboxIcon,
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
-import { PluginIcon } from '../../ui/plugins/plugin-icon.tsx'
+import { PluginIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
 import type { ToolCall } from '../timeline/turn-display.ts'
 import { GodotBrandIcon } from './godot-brand-icon.tsx'

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { playExample, type ExampleProject } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
-import { projectTypeLabel } from '../../project-list/project-types.ts'
 import { CloseIcon, FullscreenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { Modal } from '../../ui/overlays/modal.tsx'
+import { projectTypeLabel } from '../../widgets/project-list/project-types.ts'
 import { RemixButton } from './remix-button.tsx'
 import { exampleErrorText, useExampleCover } from './use-examples.ts'
 

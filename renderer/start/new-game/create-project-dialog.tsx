@@ -1,21 +1,11 @@
 import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
+import type { ComposerCapabilities, ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
 import { getComposerCapabilities } from '../../client/requests/plugins.ts'
 import { detectFolderProjectType } from '../../client/requests/projects.ts'
 import { getProjectLocation, type ProjectLocation } from '../../client/requests/settings.ts'
-import type { ComposerCapabilities, ComposerPlugin } from '../../composer/mentions/capabilities.ts'
-import { presentMentions } from '../../composer/mentions/mention-suggestions.ts'
 import { t } from '../../i18n/translate.ts'
-import { projectTypeOptions } from '../../project-list/project-type-marks.tsx'
-import {
-  DEFAULT_PROJECT_TYPE,
-  isBuiltInProjectType,
-  projectTypeRequest,
-  projectTypeScope,
-  untitledProjectName,
-} from '../../project-list/project-types.ts'
-import { usePluginProjectTypes } from '../../project-list/use-plugin-project-types.ts'
 import { FolderIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
@@ -23,7 +13,17 @@ import { Alert } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
-import type { FirstMessage } from './first-message.ts'
+import type { FirstMessage } from '../../widgets/composer/home/first-message.ts'
+import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
+import { projectTypeOptions } from '../../widgets/project-list/project-type-marks.tsx'
+import {
+  DEFAULT_PROJECT_TYPE,
+  isBuiltInProjectType,
+  projectTypeRequest,
+  projectTypeScope,
+  untitledProjectName,
+} from '../../widgets/project-list/project-types.ts'
+import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
 import { ProjectCreation, type StartedConversation } from './project-creation.ts'
 import { pickProjectFolder } from './project-folder.ts'
 import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'

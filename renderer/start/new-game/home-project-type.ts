@@ -1,6 +1,6 @@
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
-import { readStored, writeStored } from '../../client/local-storage.ts'
-import { DEFAULT_PROJECT_TYPE } from '../../project-list/project-types.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
+import { DEFAULT_PROJECT_TYPE } from '../../widgets/project-list/project-types.ts'
 
 const STORAGE_KEY = 'brivalto.home.projectType'
 /** A type that no longer exists; people may still have it stored. */

@@ -1,16 +1,16 @@
 import { useCallback } from 'react'
 import { getPluginIcon } from '../../client/requests/plugin-store.ts'
 import { getPluginProjectTypeCover } from '../../client/requests/plugins.ts'
-import { ProjectTypeIcon } from '../../project-list/project-type-marks.tsx'
+import { PlugIcon } from '../../ui/icons/icon-set.tsx'
+import { useImageLoader } from '../../ui/images/use-image-loader.tsx'
+import { ProjectTypeIcon } from '../../widgets/project-list/project-type-marks.tsx'
 import {
   isBuiltInProjectType,
   openNewGame,
   projectTypeDescription,
   projectTypeTitle,
   type PluginProjectTypeOption,
-} from '../../project-list/project-types.ts'
-import { PlugIcon } from '../../ui/icons/icon-set.tsx'
-import { useImageLoader } from '../../ui/images/use-image-loader.tsx'
+} from '../../widgets/project-list/project-types.ts'
 import canvasArt from './art/new-canvas.png'
 import gameArt from './art/new-game.png'
 import pluginArt from './art/new-plugin.png'

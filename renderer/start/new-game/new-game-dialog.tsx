@@ -2,19 +2,19 @@ import { Suspense, useLayoutEffect, type ComponentType } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
+import { BlankIcon, FolderOpenIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import type { HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
 import {
   HOME_PROJECT_TYPES,
   isBuiltInProjectType,
   projectTypeDescription,
   projectTypeTitle,
   type NewGameRequest,
-} from '../../project-list/project-types.ts'
-import { usePluginProjectTypes } from '../../project-list/use-plugin-project-types.ts'
-import { BlankIcon, FolderOpenIcon } from '../../ui/icons/icon-set.tsx'
-import { Button } from '../../ui/kit/button.tsx'
-import { Alert } from '../../ui/kit/messages.tsx'
-import { Dialog } from '../../ui/overlays/dialog.tsx'
-import type { HomeComposerBoxProps } from './first-message.ts'
+} from '../../widgets/project-list/project-types.ts'
+import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
 import { NewGameArt, NewGameGlyph } from './new-game-card.tsx'
 import './new-game.css'
 import './texts.ts'

@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent, useRef, useState, type ComponentType } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
-import { createProject } from '../../client/requests/projects.ts'
 import { defaultProjectView, type ProjectView } from '../../navigation/hash-routes.ts'
 import { flushPendingSave, runAfterPendingSave } from '../../navigation/pending-save.ts'
+import type { FirstMessage, HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
+import { createProject } from '../../widgets/project-list/create-project.ts'
 import {
   DEFAULT_PROJECT_TYPE,
   NEW_GAME_EVENT,
   projectTypeRequest,
   type NewGameRequest,
-} from '../../project-list/project-types.ts'
+} from '../../widgets/project-list/project-types.ts'
 import { CreateProjectDialog } from './create-project-dialog.tsx'
-import type { FirstMessage, HomeComposerBoxProps } from './first-message.ts'
 import { readHomeProjectType, storeHomeProjectType } from './home-project-type.ts'
 import { NewGameDialog } from './new-game-dialog.tsx'
 import type { StartedConversation } from './project-creation.ts'

@@ -2,12 +2,13 @@ import type { PluginMention } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { createConversation, type UploadedAttachment } from '../../client/requests/conversations.ts'
 import { setProjectPluginOn } from '../../client/requests/plugins.ts'
-import { createProject, type NewProject } from '../../client/requests/projects.ts'
-import type { AttachmentDraft } from '../../composer/attachments/attachment-drafts.ts'
-import { uploadAttachments } from '../../composer/attachments/upload-attachments.ts'
-import { rememberPrompt } from '../../composer/prompts/prompt-history.ts'
+import type { NewProject } from '../../client/requests/projects.ts'
 import { flushPendingSave } from '../../navigation/pending-save.ts'
-import type { FirstMessage } from './first-message.ts'
+import type { AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
+import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
+import type { FirstMessage } from '../../widgets/composer/home/first-message.ts'
+import { rememberPrompt } from '../../widgets/composer/prompts/prompt-history.ts'
+import { createProject } from '../../widgets/project-list/create-project.ts'
 
 /** The conversation that a new project begins with; its first message is still to be sent. */
 export interface StartedConversation {

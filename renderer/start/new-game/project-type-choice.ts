@@ -1,12 +1,12 @@
 import type { ProjectTypeId } from '#shared/core/contracts.ts'
+import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import { appWidePluginSuits, projectTypeForCreation } from '#shared/projects/project-runtime.ts'
-import type { ComposerPlugin } from '../../composer/mentions/capabilities.ts'
 import {
   HOME_PROJECT_TYPES,
   isBuiltInProjectType,
   projectTypeScope,
   type PluginProjectTypeOption,
-} from '../../project-list/project-types.ts'
+} from '../../widgets/project-list/project-types.ts'
 
 interface ChoiceInput {
   /** What the person chose, or what their folder looks like. */

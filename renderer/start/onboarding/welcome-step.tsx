@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import { currentLanguage, setLanguageLive, type Language } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { BrandLogoIcon } from '../../sidebar/brand-logo.tsx'
+import { BrandLogoIcon } from '../../shell/sidebar/brand-logo.tsx'
 import { APPEARANCES, saveAppearance, type Appearance } from '../../ui/appearance/appearance.ts'
 import { PALETTES, readPalette, savePalette } from '../../ui/appearance/color-theme.ts'
 import { ThemePreview, ThemePreviewPair } from '../../ui/appearance/theme-preview.tsx'

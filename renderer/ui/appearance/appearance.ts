@@ -1,5 +1,5 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
-import { readStored, writeStored } from '../../client/local-storage.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
 
 export const APPEARANCES = ['system', 'light', 'dark'] as const
 export type Appearance = (typeof APPEARANCES)[number]

@@ -1,19 +1,9 @@
 import { isRecord } from '#shared/core/record.ts'
-import { THEME_TOKENS } from '#shared/plugins/theme-tokens.ts'
-import { readStored, writeStored } from '../../client/local-storage.ts'
+import { THEME_TOKENS, type PluginTheme } from '#shared/plugins/theme-tokens.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
 
 export const PALETTES = ['neutral', 'warm', 'contrast'] as const
 export type Palette = (typeof PALETTES)[number]
-
-/** A colour theme that a plugin adds, as the service lists it. */
-export interface PluginTheme {
-  id: string
-  /** The id of the plugin. */
-  plugin: string
-  title: string
-  dark?: Record<string, unknown>
-  light?: Record<string, unknown>
-}
 
 const PALETTE_KEY = 'brivalto:palette'
 const PLUGIN_THEME_KEY = 'brivalto:plugin-theme'

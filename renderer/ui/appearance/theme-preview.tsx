@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
-import { pluginThemeVariables, type Palette, type PluginTheme } from './color-theme.ts'
+import type { PluginTheme } from '#shared/plugins/theme-tokens.ts'
+import { pluginThemeVariables, type Palette } from './color-theme.ts'
 import './theme-preview.css'
 
 interface ThemePreviewProps {

@@ -1,5 +1,5 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
-import { readStored, writeStored } from '../../client/local-storage.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
 
 export const ZOOM_CHOICES = [0.8, 0.9, 1, 1.1, 1.25, 1.5]
 const ZOOM_KEY = 'brivalto:zoom'

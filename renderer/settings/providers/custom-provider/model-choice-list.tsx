@@ -1,4 +1,4 @@
-import '../../../ui/models/texts.ts'
+import '../../../widgets/models/texts.ts'
 import type { RefObject } from 'react'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'

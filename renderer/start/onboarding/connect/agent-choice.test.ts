@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelCatalogSnapshot } from '../../../ui/models/model-catalog-store.ts'
+import type { ModelCatalogSnapshot } from '../../../widgets/models/model-catalog-store.ts'
 import { BUILT_IN_AGENT, chosenAgent, type AgentChoice } from './agent-choice.ts'
 
 const model = (provider: string, id: string) => ({

@@ -2,8 +2,8 @@ import { findAgentModel, preferredAgentModel, recommendedAgentModel } from '#sha
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
-import type { ModelCatalogSnapshot } from '../../../ui/models/model-catalog-store.ts'
+import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
+import type { ModelCatalogSnapshot } from '../../../widgets/models/model-catalog-store.ts'
 
 /** Brivalto's own agent, which works with the models of the providers. */
 export const BUILT_IN_AGENT = 'built-in'

@@ -1,8 +1,8 @@
 import { t } from '../../../i18n/translate.ts'
-import { ChipSelect } from '../../../media/choices/chip-select.tsx'
-import { modelKey } from '../../../media/media-choices.ts'
-import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
-import { ProviderMark } from '../../../ui/providers/provider-mark.tsx'
+import { ChipSelect } from '../../../widgets/media/choices/chip-select.tsx'
+import { modelKey } from '../../../widgets/media/media-choices.ts'
+import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
+import { ProviderMark } from '../../../widgets/providers/provider-mark.tsx'
 
 interface OnboardingDefaultModelProps {
   models: readonly CatalogModel[]

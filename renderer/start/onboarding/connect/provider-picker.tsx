@@ -19,8 +19,8 @@ import {
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
-import { PROVIDER_MARKS } from '../../../ui/providers/provider-marks.ts'
-import '../../../ui/providers/provider-mark.css'
+import { PROVIDER_MARKS } from '../../../widgets/providers/provider-marks.ts'
+import '../../../widgets/providers/provider-mark.css'
 import { isProviderConnected } from './agent-choice.ts'
 import { OnboardingList, OnboardingRow } from './onboarding-list.tsx'
 

@@ -8,8 +8,8 @@ import { setDefaultModel } from '../../../client/requests/models.ts'
 import { getCustomProvider, setProviderEnabled } from '../../../client/requests/providers.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { LocalPreset } from '../../../settings/providers/provider-groups.ts'
-import type { CatalogModel } from '../../../ui/models/catalog-model.ts'
-import { useModelCatalog } from '../../../ui/models/use-model-catalog.ts'
+import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
+import { useModelCatalog } from '../../../widgets/models/use-model-catalog.ts'
 import type { useFlowAction } from '../use-flow-action.ts'
 import {
   BUILT_IN_AGENT,

@@ -1,0 +1,15 @@
+import { createRoot } from 'react-dom/client'
+import { ToastProvider } from '../../ui/overlays/toast.tsx'
+import { TooltipLayer } from '../../ui/overlays/tooltip-layer.tsx'
+import { applyStoredLook } from '../stored-look.ts'
+import { KitPage } from './kit-page.tsx'
+import { answerAsService } from './sample-service.ts'
+
+answerAsService()
+applyStoredLook()
+createRoot(document.getElementById('root')!).render(
+  <ToastProvider>
+    <KitPage />
+    <TooltipLayer />
+  </ToastProvider>,
+)

@@ -1,0 +1,234 @@
+import '../../settings/texts.ts'
+import { useEffect, useId, useState, type CSSProperties } from 'react'
+import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { projectEngaged } from '#shared/projects/project-runtime.ts'
+import { getProjectCover } from '../../../client/requests/projects.ts'
+import { useRuntimeState } from '../../../client/use-runtime-state.ts'
+import { t } from '../../../i18n/translate.ts'
+import { PlayIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
+import { Button } from '../../../ui/kit/button.tsx'
+import { EmptyState } from '../../../ui/kit/messages.tsx'
+import { PanelErrorDetails } from '../panel-status-card.tsx'
+import { nativePlayer } from '../play/native-player.ts'
+import { NativePreviewFrame } from '../play/native-preview-frame.tsx'
+import { GameStartCard } from '../run/game-start-card.tsx'
+import { previewFixPrompt } from '../run/preview-prompts.ts'
+import { PreviewStatus } from '../run/preview-status.tsx'
+import '../texts.ts'
+import { useAutomaticCover } from './automatic-cover.ts'
+import { PreviewDiagnosticPanel, shownDiagnostic } from './preview-diagnostic.tsx'
+import './preview-stage.css'
+import type { Game } from './use-game.ts'
+
+interface PreviewStageProps {
+  game: Game
+  /** Moves when files of the project may have changed. */
+  revision: number
+  pausedAfterRecovery: boolean
+}
+
+/** The running game, or why there is none to see. */
+export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewStageProps) {
+  const { project, view, player, visible: active } = game
+  const { preview } = project
+  const { url, filter } = view
+  const native = nativePlayer()
+  const isServiceReady = useRuntimeState().status === 'ready'
+  const isSuspended = player.open || player.pending || player.checking
+  const diagnostic = shownDiagnostic(preview, view.client, player.isPopup && player.open)
+
+  // A game that was shown goes on running while its panel is hidden. One that moved to a window begins anew.
+  const [wasShown, setShown] = useState(active && !isSuspended)
+  const isKept = isSuspended && !native ? false : active || wasShown
+  if (isKept !== wasShown) setShown(isKept)
+  const isRunning = preview.status === 'ready' && url !== undefined
+  const isShown = isRunning && (native ? isKept || player.open : isKept && !isSuspended)
+
+  const onLoaded = useAutomaticCover({
+    projectId: project.id,
+    revision,
+    isClean: isShown && !diagnostic && !filter && !isSuspended && isServiceReady,
+    capture: native && (() => native.preview.capture(project.id)),
+  })
+  const filterId = useId()
+  const { id: viewport, device } = view.viewport
+  const deviceSize = device && {
+    '--preview-device-width': `${device.width}px`,
+    '--preview-device-ratio': `${device.width} / ${device.height}`,
+  }
+  return (
+    <div
+      className={`viewer-stage viewer-stage-${device ? 'device' : viewport}`}
+      style={deviceSize as CSSProperties | undefined}
+    >
+      {isShown && (
+        <div className="preview-frame-wrap" hidden={isSuspended}>
+          {native ? (
+            <NativePreviewFrame
+              player={native}
+              projectId={project.id}
+              url={url}
+              reload={view.reloads}
+              visible={active && !isSuspended && !diagnostic && !player.error && isServiceReady}
+              onReady={onLoaded}
+            />
+          ) : (
+            <>
+              {filter && (
+                <svg className="preview-filter" aria-hidden>
+                  <filter id={filterId} colorInterpolationFilters={filter.colorSpace}>
+                    <feColorMatrix type="matrix" values={colorMatrixValues(filter)} />
+                  </filter>
+                </svg>
+              )}
+              <iframe
+                key={`${view.reloads} ${url}`}
+                className="preview-frame"
+                title={t('workspace.previewTitle', { name: project.name || t('workspace.project') })}
+                src={url}
+                sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
+                allow="gamepad; clipboard-write"
+                style={filter && { filter: `url("#${filterId}")` }}
+                onLoad={({ currentTarget }) => onLoaded(currentTarget)}
+              />
+            </>
+          )}
+        </div>
+      )}
+      {isSuspended ? (
+        <PlayerState game={game} />
+      ) : (
+        !isShown && (
+          <StoppedGame
+            game={game}
+            pausedAfterRecovery={pausedAfterRecovery}
+            isServiceReady={isServiceReady}
+          />
+        )
+      )}
+      {diagnostic && (
+        <PreviewDiagnosticPanel
+          key={diagnostic.message}
+          project={project}
+          diagnostic={diagnostic}
+          onLogs={() => game.setLogsOpen(true)}
+          onAskAgent={game.askAgent}
+        />
+      )}
+      {player.error && (
+        <p className="preview-player-error" role="alert">
+          {player.error}
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** In place of a game that plays in a window of its own. */
+function PlayerState({ game }: { game: Game }) {
+  const { project, player, play } = game
+  const { open, pending } = player
+  const cover = useCover(open ? project.id : undefined)
+  return (
+    <div className="preview-player-state">
+      {cover && <img src={cover} alt="" />}
+      <EmptyState
+        fill
+        icon={pending ? <SpinnerIcon size="lg" /> : <PlayIcon size="lg" />}
+        title={t(`workspace.${pending ? 'openingGame' : 'gameInWindow'}`)}
+        description={t('workspace.closeWindowHint')}
+        action={
+          open && (
+            <Button disabled={pending} onClick={play}>
+              {t('workspace.returnToGame')}
+            </Button>
+          )
+        }
+      />
+    </div>
+  )
+}
+
+function useCover(projectId: string | undefined) {
+  const [cover, setCover] = useState<string>()
+  useEffect(() => {
+    if (projectId === undefined) return
+    let isGone = false
+    let url: string | undefined
+    const load = async () => {
+      const picture = await getProjectCover(projectId)
+      if (isGone || !picture) return
+      url = URL.createObjectURL(picture)
+      setCover(url)
+    }
+    load().catch(() => undefined) // the words say enough
+    return () => {
+      isGone = true
+      if (url) URL.revokeObjectURL(url)
+      setCover(undefined)
+    }
+  }, [projectId])
+  return cover
+}
+
+interface StoppedGameProps {
+  game: Game
+  pausedAfterRecovery: boolean
+  isServiceReady: boolean
+}
+
+/** Why the game doesn't run, and how to start it. */
+function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameProps) {
+  const { project, restart, openSettings, askAgent } = game
+  const { status, error, phase, startedAt, issue, stopReason } = project.preview
+  if (project.type === 'general' && status === 'waiting' && issue === 'no-web-project')
+    return <GameStartCard noWebProject onOpenSettings={openSettings} />
+
+  const isStopped = status === 'stopped'
+  const reasons = isStopped
+    ? [
+        (pausedAfterRecovery || stopReason === 'recovery') && 'pausedAfterRecovery',
+        stopReasonText(project),
+      ].filter((reason) => reason !== false && reason !== undefined)
+    : []
+  return (
+    <div className="preview-status-panel">
+      <PreviewStatus status={status} error={error} phase={phase} startedAt={startedAt} />
+      {reasons.map((reason) => (
+        <p key={reason}>{t(`workspace.${reason}`)}</p>
+      ))}
+      {(isStopped || status === 'error') && (
+        <>
+          <div className="preview-recovery-actions">
+            <Button variant="primary" disabled={!isServiceReady} onClick={restart}>
+              {t(isStopped ? 'projectSettings.startPreview' : 'workspace.retryPreview')}
+            </Button>
+            {error && (
+              <Button onClick={() => askAgent(previewFixPrompt(project, error))}>
+                {t('workspace.askAgent')}
+              </Button>
+            )}
+          </div>
+          <div className="preview-recovery-links">
+            <Button size="sm" variant="ghost" onClick={() => game.setLogsOpen(true)}>
+              {t('workspace.viewLogs')}
+            </Button>
+            <Button size="sm" variant="ghost" onClick={openSettings}>
+              {t('projectSettings.title')}
+            </Button>
+          </div>
+        </>
+      )}
+      {status === 'error' && error && <PanelErrorDetails error={error} />}
+    </div>
+  )
+}
+
+function stopReasonText(project: ProjectRecord) {
+  const { stopReason } = project.preview
+  if (stopReason === 'manual') return 'stoppedManual'
+  if (stopReason === 'idle') return 'stoppedIdle'
+  if (!projectEngaged(project)) return 'fromElsewhere'
+  return project.previewAutoStart === false ? 'autoDisabled' : undefined
+}

@@ -1,0 +1,59 @@
+import { useState } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { useGameRecording } from '../../../widgets/recording/use-game-recording.ts'
+import { askAgent } from '../../commands/next-message.ts'
+import { restartGame, stopGame } from '../../commands/project-actions.ts'
+import { useProjectWindow, useWindowState } from '../../window/use-project-window.ts'
+import { usePlayInWindow } from '../play/use-play-in-window.ts'
+import { playWindowSize } from './preview-devices.ts'
+import { usePreviewView, type PreviewContributions } from './use-preview-view.ts'
+
+interface GameOptions {
+  project: ProjectRecord
+  /** The game panel is on screen. */
+  visible: boolean
+  offered: PreviewContributions
+}
+
+/** The project's game as this window shows it, and all that can be done with it. */
+export function useGame({ project, visible, offered }: GameOptions) {
+  const projectWindow = useProjectWindow()
+  const pickingClient = useWindowState((state) => state.pickingClient)
+  const { player, state } = usePlayInWindow(project.id, project.preview)
+  const view = usePreviewView({
+    ...offered,
+    project,
+    visible,
+    player: state,
+    pickingClient,
+    onPickingChange: (client) => projectWindow.set({ pickingClient: client }),
+  })
+  const recording = useGameRecording(supportsWebPreview(project) ? project.id : undefined)
+  const [isLogsOpen, setLogsOpen] = useState(false)
+  const stop = async () => {
+    await player.close().catch(() => undefined) // the game stops all the same
+    await stopGame(projectWindow)
+  }
+  return {
+    project,
+    visible,
+    offered,
+    view,
+    player: state,
+    recording,
+    isLogsOpen,
+    setLogsOpen,
+    /** In a window of its own, which comes to the front if it is open. */
+    play: () => void player.play({ path: view.currentPath, viewport: playWindowSize(view.viewport) }),
+    /** Wherever the game is: here or in its window. */
+    reload: () => (state.open ? void player.reload() : view.reload()),
+    restart: () => void restartGame(projectWindow),
+    reinstall: () => void restartGame(projectWindow, true),
+    stop: () => void stop(),
+    openSettings: () => projectWindow.set({ settingsDialog: 'workspace' }),
+    askAgent: (text: string) => askAgent(projectWindow, text),
+  }
+}
+
+export type Game = ReturnType<typeof useGame>

@@ -1,0 +1,98 @@
+import type { GamePlayer, GamePlayerState, GameWindowRequest } from '../../../client/desktop-bridge.ts'
+
+export interface PlayInWindowState extends GamePlayerState {
+  /** The player hasn't told yet whether there is a window. */
+  checking: boolean
+  /** The person's last action is under way. */
+  pending: boolean
+  /** The window is one that the browser opened. */
+  isPopup: boolean
+}
+
+/** The browser's own player knows at once whether a window is open. */
+type Player = GamePlayer & { isOpen?: (projectId: string) => boolean }
+
+/** One project's game in a window of its own. */
+export class PlayInWindow {
+  #projectId: string
+  #player: Player
+  #state: PlayInWindowState
+  #listeners = new Set<() => void>()
+  /** Counts what the player told by itself: an answer that was asked for earlier is out of date then. */
+  #news = 0
+  #seenRevision: { value: number | undefined } | undefined
+
+  constructor(projectId: string, player: Player) {
+    this.#projectId = projectId
+    this.#player = player
+    this.#state = {
+      projectId,
+      open: player.isOpen?.(projectId) ?? false,
+      checking: !player.isOpen,
+      pending: false,
+      isPopup: player.isOpen !== undefined,
+    }
+  }
+
+  readonly getSnapshot = (): PlayInWindowState => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** Follows the window until the returned function is called. */
+  follow(): () => void {
+    const stop = this.#player.onState((state) => {
+      if (state.projectId !== this.#projectId) return
+      this.#news += 1
+      this.#update({ ...state, checking: false })
+    })
+    this.#read().catch((error: Error) => this.#update({ error: error.message, checking: false }))
+    return stop
+  }
+
+  play(request: GameWindowRequest) {
+    return this.#act(() => this.#player.open(this.#projectId, request))
+  }
+
+  reload() {
+    return this.#act(() => this.#player.refresh(this.#projectId, true))
+  }
+
+  close() {
+    return this.#player.close(this.#projectId)
+  }
+
+  /** Leads an open window to where the game runs now. A game that was started anew is loaded again. */
+  followGame(revision: number | undefined) {
+    const reload = this.#seenRevision !== undefined && this.#seenRevision.value !== revision
+    this.#seenRevision = { value: revision }
+    this.#player
+      .refresh(this.#projectId, reload)
+      .catch((error: Error) => this.#update({ error: error.message }))
+  }
+
+  async #act(action: () => Promise<unknown>) {
+    if (this.#state.pending) return
+    this.#update({ pending: true, error: undefined })
+    try {
+      await action()
+      await this.#read()
+    } catch (error) {
+      this.#update({ error: (error as Error).message })
+    }
+    this.#update({ pending: false })
+  }
+
+  async #read() {
+    const news = this.#news
+    const state = await this.#player.state(this.#projectId)
+    if (news === this.#news) this.#update({ ...state, checking: false })
+  }
+
+  #update(change: Partial<PlayInWindowState>) {
+    this.#state = { ...this.#state, ...change }
+    for (const listener of this.#listeners) listener()
+  }
+}

@@ -1,0 +1,185 @@
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { listProjects } from '../../client/requests/projects.ts'
+import { t } from '../../i18n/translate.ts'
+import type { Navigate } from '../../navigation/app-navigation.ts'
+import {
+  pageRoute,
+  parseHashRoute,
+  projectRoute,
+  settingsRoute,
+  type PageName,
+} from '../../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../../navigation/missing-pages.ts'
+import { runAfterPendingSave } from '../../navigation/pending-save.ts'
+import '../../navigation/texts.ts'
+import { saveAppearance } from '../../ui/appearance/appearance.ts'
+import { FolderIcon, HomeIcon, PaletteIcon, PlugIcon, PlusIcon, UsersIcon } from '../../ui/icons/icon-set.tsx'
+import { CommandList, type CommandItem } from '../../ui/overlays/command-list.tsx'
+import { ProjectTypeIcon } from '../../widgets/project-list/project-type-marks.tsx'
+import { openNewGame, projectTypeLabel } from '../../widgets/project-list/project-types.ts'
+import { SidebarProjectsStore } from '../sidebar/sidebar-projects.ts'
+import { onProvidersChanged, providedCommands, providersVersion } from './command-providers.ts'
+import { SETTINGS_NAV_GROUPS } from './settings-nav.ts'
+import { formatShortcut, isCommandKey, isEditableTarget, isModalOpen } from './shortcuts.ts'
+import './texts.ts'
+
+const COMMAND_MENU_EVENT = 'brivalto:command-menu'
+
+export const PALETTE_PAGES = [
+  { page: 'home', label: 'sidebar.home', icon: HomeIcon },
+  { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },
+  { page: 'community', label: 'sidebar.community', icon: UsersIcon },
+  { page: 'plugins', label: 'sidebar.plugins', icon: PlugIcon },
+] as const
+
+export function openCommandMenu() {
+  window.dispatchEvent(new Event(COMMAND_MENU_EVENT))
+}
+
+/** Closes the open palette; Escape belongs to it, whatever the page below listens for. */
+let closePalette: (() => void) | undefined
+globalThis.window?.addEventListener(
+  'keydown',
+  (event) => {
+    if (event.key !== 'Escape' || event.isComposing || !closePalette) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    closePalette()
+  },
+  true,
+)
+
+export function CommandMenu({ navigate }: { navigate: Navigate }) {
+  const [open, setOpen] = useState(false)
+  const close = () => setOpen(false)
+  const goTo = (hash: string) =>
+    runAfterPendingSave(() => {
+      if (window.location.hash !== hash) navigate(hash)
+    })
+
+  const handleShortcut = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing || !isCommandKey(event) || isModalOpen()) return
+    const key = event.key.toLowerCase()
+    if (key === 'k') setOpen(!open)
+    else {
+      const run = shortcutAction(key, event.target, goTo)
+      if (!run) return
+      close()
+      run()
+    }
+    event.preventDefault()
+  })
+  useEffect(() => {
+    const show = () => !isModalOpen() && setOpen(true)
+    window.addEventListener('keydown', handleShortcut)
+    window.addEventListener(COMMAND_MENU_EVENT, show)
+    return () => {
+      window.removeEventListener('keydown', handleShortcut)
+      window.removeEventListener(COMMAND_MENU_EVENT, show)
+    }
+  }, [])
+  return open && <Palette onClose={close} goTo={goTo} />
+}
+
+function shortcutAction(key: string, target: EventTarget | null, goTo: (hash: string) => void) {
+  if (key === 'n') return () => openNewGame()
+  if (key === ',') {
+    return () => {
+      if (parseHashRoute(window.location.hash).page !== 'settings') goTo(settingsRoute('general'))
+    }
+  }
+  if (isEditableTarget(target)) return undefined
+  if (key === '[') return () => runAfterPendingSave(() => history.back())
+  if (key === ']') return () => runAfterPendingSave(() => history.forward())
+  return undefined
+}
+
+function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) => void }) {
+  // What the sidebar knows is there at once; it may be out of date.
+  const [projects, setProjects] = useState(() => SidebarProjectsStore.getState().projects)
+  useSyncExternalStore(onProvidersChanged, providersVersion)
+  const close = useEffectEvent(onClose)
+  const isOffered = useIsPageOffered()
+
+  useEffect(() => {
+    const closeThis = () => close()
+    closePalette = closeThis
+    return () => {
+      if (closePalette === closeThis) closePalette = undefined
+    }
+  }, [])
+  useEffect(() => {
+    let gone = false
+    listProjects().then(
+      (list) => !gone && setProjects(list),
+      () => {}, // the pages and settings can still be found
+    )
+    return () => {
+      gone = true
+    }
+  }, [])
+  return (
+    <CommandList
+      open
+      onClose={onClose}
+      commands={[...providedCommands(), ...ownCommands(projects, goTo, isOffered)]}
+    />
+  )
+}
+
+function ownCommands(
+  projects: readonly ProjectRecord[],
+  goTo: (hash: string) => void,
+  isOffered: (page: PageName) => boolean,
+): CommandItem[] {
+  const settings = isOffered('settings') ? SETTINGS_NAV_GROUPS.flatMap(({ items }) => items) : []
+  return [
+    ...PALETTE_PAGES.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => ({
+      id: `page-${page}`,
+      group: t('commandMenu.goTo'),
+      label: t(label),
+      keywords: page,
+      icon: <PageIcon />,
+      run: () => goTo(pageRoute(page)),
+    })),
+    {
+      id: 'new-project',
+      group: t('commandMenu.goTo'),
+      label: t('sidebar.newProject'),
+      keywords: 'new create',
+      icon: <PlusIcon />,
+      shortcut: formatShortcut('n'),
+      run: () => openNewGame(),
+    },
+    ...newestFirst(projects).map(({ id, name, type }) => ({
+      id: `project-${id}`,
+      group: t('commandMenu.projects'),
+      label: name,
+      keywords: `${type} ${projectTypeLabel(type)}`,
+      icon: <ProjectTypeIcon type={type} size={16} />,
+      run: () => goTo(projectRoute(id)),
+    })),
+    ...settings.map(({ section, label, icon: SectionIcon }) => ({
+      id: `settings-${section}`,
+      group: t('commandMenu.settings'),
+      label: t(label),
+      keywords: section,
+      icon: <SectionIcon />,
+      shortcut: section === 'general' ? formatShortcut(',') : undefined,
+      run: () => goTo(settingsRoute(section)),
+    })),
+    {
+      id: 'toggle-appearance',
+      group: t('commandMenu.actions'),
+      label: t('commandMenu.toggleAppearance'),
+      keywords: 'theme dark light',
+      icon: <PaletteIcon />,
+      run: () => saveAppearance(document.documentElement.dataset.appearance === 'light' ? 'dark' : 'light'),
+    },
+  ]
+}
+
+function newestFirst(projects: readonly ProjectRecord[]) {
+  return projects.toSorted((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+}

@@ -1,0 +1,41 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { CommandItem } from '../../ui/overlays/command-list.tsx'
+
+type CommandProvider = () => CommandItem[]
+
+const providers = new Set<CommandProvider>()
+const listeners = new Set<() => void>()
+let version = 0
+
+/** Adds a page's commands to the palette while the page is shown. */
+export function useCommandMenuItems(provider: CommandProvider) {
+  const latest = useEffectEvent(provider)
+  useEffect(() => {
+    const registered = () => latest()
+    providers.add(registered)
+    notify()
+    return () => {
+      providers.delete(registered)
+      notify()
+    }
+  }, [])
+}
+
+export function providedCommands(): CommandItem[] {
+  return [...providers].flatMap((provide) => provide())
+}
+
+/** Moves whenever a provider comes or goes. */
+export function providersVersion(): number {
+  return version
+}
+
+export function onProvidersChanged(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function notify() {
+  version += 1
+  for (const listener of listeners) listener()
+}

@@ -1,0 +1,27 @@
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+
+export function isMacPlatform(): boolean {
+  const platform = desktopBridge()?.platform
+  return platform ? platform === 'darwin' : navigator.platform.includes('Mac')
+}
+
+/** The label of a shortcut with the platform's command key. */
+export function formatShortcut(key: string): string {
+  return isMacPlatform() ? `⌘${key.toUpperCase()}` : `Ctrl+${key.toUpperCase()}`
+}
+
+/** Whether a key press has the command key and no other. */
+export function isCommandKey({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const [command, other] = isMacPlatform() ? [metaKey, ctrlKey] : [ctrlKey, metaKey]
+  return command && !other && !altKey && !shiftKey
+}
+
+export function isEditableTarget(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  return target.isContentEditable || target.closest('input, textarea, select') !== null
+}
+
+/** Whether a dialog other than the command palette has the window. */
+export function isModalOpen(): boolean {
+  return document.querySelector('[aria-modal="true"]:not(.ui-command), dialog:modal') !== null
+}

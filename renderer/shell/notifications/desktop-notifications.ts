@@ -1,0 +1,97 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { isRecord } from '#shared/core/record.ts'
+import { desktopBridge, type NotificationPermissionState } from '../../client/desktop-bridge.ts'
+import { readGeneralPreferences } from '../../client/general-preferences.ts'
+import { translateGroup } from '../../i18n/translate.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
+import './texts.ts'
+
+// The desktop shell notifies by itself, also while the window is closed. Here it learns whether and in which words,
+// and what the person is looking at. It does without any of this: each call may fail quietly.
+
+interface NotificationPreferences {
+  enabled: boolean
+}
+
+const PREFERENCES_KEY = 'brivalto:notifications'
+
+export function readNotificationPreferences(): NotificationPreferences {
+  const stored = readStored(PREFERENCES_KEY)
+  if (stored === undefined) return { enabled: readGeneralPreferences().runNotifications }
+  try {
+    const preferences: unknown = JSON.parse(stored)
+    return { enabled: !isRecord(preferences) || preferences.enabled !== false }
+  } catch {
+    return { enabled: true }
+  }
+}
+
+export function saveNotificationPreferences(preferences: NotificationPreferences) {
+  writeStored(PREFERENCES_KEY, JSON.stringify(preferences))
+  pushNotificationPreferences(preferences)
+}
+
+export function pushNotificationPreferences({ enabled } = readNotificationPreferences()) {
+  const text = { fallbackTitle: 'Brivalto', ...translateGroup('notifications') }
+  void desktopBridge()
+    ?.notifications?.setPreferences?.({ enabled, text })
+    .catch(() => {})
+}
+
+/** Now the person will want to hear of the result: the shell asks the system for its permission, once. */
+export function notifyPromptSent() {
+  if (!readNotificationPreferences().enabled) return
+  void desktopBridge()
+    ?.notifications?.promptSent?.()
+    .catch(() => {})
+}
+
+/** What the system lets the application show. Nothing until it is known, and in a plain browser. */
+export function useNotificationPermission() {
+  const [permission, setPermission] = useState<NotificationPermissionState>()
+  useEffect(() => {
+    const notifications = desktopBridge()?.notifications
+    if (!notifications?.permission) return
+    let gone = false
+    const read = () =>
+      void notifications.permission!().then(
+        (answer) => gone || setPermission(answer),
+        () => {},
+      )
+    read()
+    window.addEventListener('focus', read)
+    return () => {
+      gone = true
+      window.removeEventListener('focus', read)
+    }
+  }, [])
+  return [permission, setPermission] as const
+}
+
+/** The person sees this conversation, so nothing needs to call them to it. */
+export function useNotificationView(projectId: string | undefined, conversationId: string | undefined) {
+  useEffect(() => {
+    const notifications = desktopBridge()?.notifications
+    if (!notifications?.setView || !projectId || !conversationId) return
+    const tell = (view: { projectId: string; conversationId: string } | null) =>
+      void notifications.setView!(view).catch(() => {})
+    tell({ projectId, conversationId })
+    return () => tell(null)
+  }, [projectId, conversationId])
+}
+
+/** Opens the conversation of a notification that the person clicked, also of one that opened this window. */
+export function useNotificationTarget(open: (projectId: string, conversationId: string) => void) {
+  const openTarget = useEffectEvent(open)
+  useEffect(() => {
+    const notifications = desktopBridge()?.notifications
+    if (!notifications?.takeTarget) return
+    const take = () =>
+      void notifications.takeTarget!().then(
+        (target) => target && openTarget(target.projectId, target.conversationId),
+        () => {},
+      )
+    take()
+    return notifications.onTarget?.(take)
+  }, [])
+}

@@ -1,0 +1,119 @@
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
+import type { PageName } from '../../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../../navigation/missing-pages.ts'
+import {
+  FolderIcon,
+  HomeIcon,
+  PlugIcon,
+  SearchIcon,
+  SidebarIcon,
+  UsersIcon,
+} from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import '../../navigation/texts.ts'
+import { openCommandMenu } from '../command-menu/command-menu.tsx'
+import { formatShortcut } from '../command-menu/shortcuts.ts'
+import { SidebarAccountButton, SidebarUpdateButton } from './account-row.tsx'
+import { BrandLogoIcon } from './brand-logo.tsx'
+import { QuickAccess } from './quick-access.tsx'
+import { SidebarItem } from './sidebar-item.tsx'
+import { setSidebarLayout, useSidebarLayout } from './sidebar-layout.ts'
+import { SidebarResizer } from './sidebar-resizer.tsx'
+import './sidebar.css'
+import './texts.ts'
+import { useKeptFocus } from './use-kept-focus.ts'
+
+export const SIDEBAR_NAV_ITEMS = [
+  { page: 'home', label: 'sidebar.home', icon: HomeIcon },
+  { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },
+  { page: 'community', label: 'sidebar.community', icon: UsersIcon },
+  { page: 'plugins', label: 'sidebar.plugins', icon: PlugIcon },
+] as const
+
+interface AppSidebarProps {
+  activePage: PageName
+  onNavigate: (page: PageName) => void
+}
+
+export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
+  const { collapsed, narrow } = useSidebarLayout()
+  const isMac = desktopBridge()?.platform === 'darwin'
+  const isOffered = useIsPageOffered()
+  const nav = useKeptFocus()
+  return (
+    <nav ref={nav} className="sidebar" aria-label={t('sidebar.mainNavigation')}>
+      {isMac && <div className="sidebar-titlebar">{!narrow && <CollapseToggle collapsed={collapsed} />}</div>}
+      <div className="sidebar-head">
+        <button
+          type="button"
+          className="sidebar-brand"
+          aria-label={t('sidebar.brandHome')}
+          onClick={() => onNavigate('home')}
+        >
+          <BrandLogoIcon size={collapsed ? 32 : 22} />
+          {!collapsed && 'Brivalto'}
+        </button>
+        {!collapsed && (
+          <IconButton
+            size="sm"
+            label={t('sidebar.search')}
+            title={`${t('sidebar.search')} ${formatShortcut('k')}`}
+            onClick={openCommandMenu}
+          >
+            <SearchIcon />
+          </IconButton>
+        )}
+        {!collapsed && !isMac && <CollapseToggle collapsed={collapsed} />}
+      </div>
+      {collapsed && (
+        <div className="sidebar-group">
+          {!isMac && !narrow && (
+            <SidebarItem
+              compact
+              icon={<SidebarIcon />}
+              label={t('sidebar.expand')}
+              onClick={() => setSidebarLayout({ collapsed: false })}
+            />
+          )}
+          <SidebarItem compact icon={<SearchIcon />} label={t('sidebar.search')} onClick={openCommandMenu} />
+        </div>
+      )}
+      <div className="sidebar-group">
+        {SIDEBAR_NAV_ITEMS.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => (
+          <SidebarItem
+            key={page}
+            compact={collapsed}
+            icon={<PageIcon />}
+            label={t(label)}
+            active={page === activePage}
+            onClick={() => onNavigate(page)}
+          />
+        ))}
+      </div>
+      <QuickAccess activePage={activePage} />
+      <div className="sidebar-spacer" />
+      <div className="sidebar-account-row">
+        <SidebarAccountButton
+          active={activePage === 'settings'}
+          avatarSize={collapsed ? 28 : 24}
+          onNavigate={onNavigate}
+        />
+        <SidebarUpdateButton compact={collapsed} />
+      </div>
+      {!collapsed && <SidebarResizer />}
+    </nav>
+  )
+}
+
+function CollapseToggle({ collapsed }: { collapsed: boolean }) {
+  return (
+    <IconButton
+      size="sm"
+      label={collapsed ? t('sidebar.expand') : t('sidebar.collapse')}
+      onClick={() => setSidebarLayout({ collapsed: !collapsed })}
+    >
+      <SidebarIcon />
+    </IconButton>
+  )
+}

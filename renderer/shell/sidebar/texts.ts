@@ -1,0 +1,51 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  sidebar: {
+    mainNavigation: ['Main navigation', '主导航'],
+    projectNavigation: ['Projects', '项目'],
+    brandHome: ['Brivalto, Home', 'Brivalto，首页'],
+    search: ['Search', '搜索'],
+    collapse: ['Collapse sidebar', '收起侧边栏'],
+    expand: ['Expand sidebar', '展开侧边栏'],
+    resize: ['Sidebar width', '侧边栏宽度'],
+    resizeHint: ['Drag to resize, double-click to reset', '拖动调整宽度，双击恢复'],
+    quickAccess: ['Quick access', '快速访问'],
+    showQuickAccess: ['Show projects', '显示项目'],
+    hideQuickAccess: ['Hide projects', '隐藏项目'],
+    projectListMenu: ['Projects shown', '显示的项目'],
+    projectsShown: ['Projects shown', '显示的项目'],
+    projectCount_one: ['{{count}} project', '{{count}} 个项目'],
+    projectCount_other: ['{{count}} projects', '{{count}} 个项目'],
+    projectCountAll: ['All projects', '全部项目'],
+    reorderHint: ['Drag projects to reorder them', '拖动项目可调整顺序'],
+    projectConversations: ['Conversations in {{name}}', '{{name}}中的对话'],
+    loadingAccount: ['Loading account…', '正在加载账户…'],
+    signIn: ['Sign in', '登录'],
+    account: ['Account', '账户'],
+    about: ['About Brivalto', '关于 Brivalto'],
+    update: ['Update', '更新'],
+    updateTo: ['Update to {{version}}', '更新到 {{version}}'],
+    restart: ['Restart', '重启'],
+    restartToUpdate: ['Restart to finish the update', '重启以完成更新'],
+    updateIssue: ['Update failed', '更新失败'],
+    updateFailed: ['The update failed. Open About for details.', '更新失败。请打开“关于”查看详情。'],
+    downloadingUpdate: ['Downloading update', '正在下载更新'],
+    downloadProgress: ['Downloading update, {{percent}}%', '正在下载更新，{{percent}}%'],
+    installingUpdate: ['Installing update…', '正在安装更新…'],
+  },
+  settings: {
+    about: {
+      installing: [
+        'Brivalto closes to install the update and opens again.',
+        'Brivalto 会关闭以安装更新，然后重新打开。',
+      ],
+      installingMac: [
+        'Brivalto is installing the update and will restart.',
+        'Brivalto 正在安装更新，随后会重新启动。',
+      ],
+    },
+  },
+  community: { myGames: ['My games', '我的游戏'] },
+  projectShell: { newConversation: ['New conversation', '新对话'] },
+})

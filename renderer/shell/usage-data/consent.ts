@@ -1,0 +1,41 @@
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
+
+const USAGE_DATA_KEY = 'brivalto:usage-data'
+
+/** Whether the application may tell how it is used. The desktop shell keeps the same choice for its crash reports. */
+let consent = readStored(USAGE_DATA_KEY) !== 'off'
+
+const listeners = new Set<() => void>()
+
+export function onUsageDataConsent(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export function readUsageDataConsent(): boolean {
+  return consent
+}
+
+/** The shell's answer holds. When it refuses the change, everything stays as it was. */
+export async function setUsageDataConsent(enabled: boolean): Promise<void> {
+  const bridge = desktopBridge()
+  keep(bridge?.updateUsageData ? await bridge.updateUsageData(enabled, false) : enabled)
+}
+
+/** At the start: the shell's own choice wins, and a shell without one takes over this one. */
+export async function syncUsageDataConsent(): Promise<void> {
+  const bridge = desktopBridge()
+  if (!bridge?.updateUsageData) return
+  try {
+    keep(await bridge.updateUsageData(consent, true))
+  } catch {
+    consent = false // for this run: nobody knows what the person wants
+  }
+}
+
+function keep(enabled: boolean) {
+  consent = enabled
+  writeStored(USAGE_DATA_KEY, enabled ? 'on' : 'off')
+  for (const listener of listeners) listener()
+}

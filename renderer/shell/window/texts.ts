@@ -1,0 +1,80 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  // The shell takes these whole: the menu items under their roles' names, then the tray and the quit dialogs.
+  windowMenu: {
+    file: ['File', '文件'],
+    edit: ['Edit', '编辑'],
+    view: ['View', '视图'],
+    window: ['Window', '窗口'],
+    substitutions: ['Substitutions', '替换'],
+    speech: ['Speech', '语音'],
+
+    about: ['About Brivalto', '关于 Brivalto'],
+    services: ['Services', '服务'],
+    hide: ['Hide Brivalto', '隐藏 Brivalto'],
+    hideothers: ['Hide Others', '隐藏其他'],
+    unhide: ['Show All', '全部显示'],
+    quit: ['Exit', '退出'],
+    quitMac: ['Quit Brivalto', '退出 Brivalto'],
+    undo: ['Undo', '撤销'],
+    redo: ['Redo', '重做'],
+    cut: ['Cut', '剪切'],
+    copy: ['Copy', '复制'],
+    paste: ['Paste', '粘贴'],
+    pasteandmatchstyle: ['Paste and Match Style', '粘贴并匹配样式'],
+    delete: ['Delete', '删除'],
+    selectall: ['Select All', '全选'],
+    showsubstitutions: ['Show Substitutions', '显示替换'],
+    togglesmartquotes: ['Smart Quotes', '智能引号'],
+    togglesmartdashes: ['Smart Dashes', '智能破折号'],
+    toggletextreplacement: ['Text Replacement', '文本替换'],
+    startspeaking: ['Start Speaking', '开始朗读'],
+    stopspeaking: ['Stop Speaking', '停止朗读'],
+    reload: ['Reload', '重新加载'],
+    forcereload: ['Force Reload', '强制重新加载'],
+    toggledevtools: ['Developer Tools', '开发者工具'],
+    resetzoom: ['Actual Size', '实际大小'],
+    zoomin: ['Zoom In', '放大'],
+    zoomout: ['Zoom Out', '缩小'],
+    togglefullscreen: ['Full Screen', '全屏'],
+    minimize: ['Minimize', '最小化'],
+    zoom: ['Zoom', '缩放'],
+    front: ['Bring All to Front', '前置全部窗口'],
+    close: ['Close', '关闭'],
+    closeMac: ['Close Window', '关闭窗口'],
+
+    openLink: ['Open Link', '打开链接'],
+    copyLink: ['Copy Link', '复制链接'],
+
+    openApp: ['Open Brivalto', '打开 Brivalto'],
+    cancel: ['Cancel', '取消'],
+    stopService: ['Stop service', '停止服务'],
+    editorCheckFailed: [
+      'The background service did not respond. Stopping it may discard unsaved editor changes.',
+      '后台服务没有响应。停止服务可能会丢失编辑器中未保存的更改。',
+    ],
+    closeNativeEditor: [
+      'Save your changes in the editor and close it, then try again.',
+      '请先在编辑器中保存更改并关闭编辑器，然后重试。',
+    ],
+  },
+  windowControls: {
+    minimize: ['Minimize', '最小化'],
+    maximize: ['Maximize', '最大化'],
+    restore: ['Restore', '还原'],
+    close: ['Close', '关闭'],
+  },
+  closeGuard: {
+    saving: ['Saving your work…', '正在保存你的工作…'],
+    failed: [
+      'Your work couldn’t be saved, so the window stays open.',
+      '无法保存你的工作，因此窗口保持打开。',
+    ],
+  },
+  notice: {
+    retrying: ['Retrying…', '正在重试…'],
+    retryFailed: ['It failed again.', '再次失败。'],
+    dismissLabel: ['Dismiss', '关闭提示'],
+  },
+})

@@ -1,0 +1,189 @@
+import {
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react'
+import { flushSync } from 'react-dom'
+import { isSendKey } from '../../../client/general-preferences.ts'
+import { t } from '../../../i18n/translate.ts'
+import { classes } from '../../../ui/kit/classes.ts'
+import type { PickedFile } from '../attachments/attachment-drafts.ts'
+import { handleClipboardFilePaste } from '../attachments/copied-files.ts'
+import { droppedFiles, hasDraggedFiles, readDroppedEntries } from '../attachments/dropped-files.ts'
+import type { TextSelection } from '../editor/prompt-content.ts'
+import { PromptEditor, type PromptEditorHandle, type PromptEditorProps } from '../editor/prompt-editor.tsx'
+import { continueMarkdownList } from '../prompts/markdown-lists.ts'
+import { historyDirection } from '../prompts/prompt-history.ts'
+import '../texts.ts'
+import './prompt-box.css'
+
+type EditorProps = Pick<
+  PromptEditorProps,
+  | 'value'
+  | 'onChange'
+  | 'onSelectionChange'
+  | 'mentions'
+  | 'plugins'
+  | 'skills'
+  | 'placeholder'
+  | 'disabled'
+  | 'readOnly'
+>
+
+interface PromptBoxProps extends EditorProps {
+  /** "project" is the chat's; there, keys continue lists. */
+  variant: 'home' | 'project'
+  onSubmit: () => void
+  onHistoryPrevious?: () => void
+  onHistoryNext?: () => void
+  inputRef?: RefObject<PromptEditorHandle | null>
+  /** The composer's menu, and the ids of its list and of the option in it that is active. */
+  overlay?: ReactNode
+  suggestions?: { id: string; activeId?: string }
+  /** The menu's keys go first. Tells whether it handled the key. */
+  onCommandKeyDown?: (event: KeyboardEvent, selection: TextSelection) => boolean
+  /** Above the text. */
+  content?: ReactNode
+  /** The two ends of the toolbar. */
+  leading?: ReactNode
+  actions?: ReactNode
+  /** Without it files can neither be dropped nor pasted. */
+  onDropFiles?: (files: PickedFile[]) => void
+  onDropError?: (error: unknown) => void
+}
+
+/** The frame of every prompt: text, toolbar and a place to drop files. */
+export function PromptBox({
+  variant,
+  onSubmit,
+  onHistoryPrevious,
+  onHistoryNext,
+  inputRef,
+  overlay,
+  suggestions,
+  onCommandKeyDown,
+  content,
+  leading,
+  actions,
+  onDropFiles,
+  onDropError,
+  ...editorProps
+}: PromptBoxProps) {
+  const { value, onChange, disabled = false } = editorProps
+  const form = useRef<HTMLFormElement>(null)
+  const ownInput = useRef<PromptEditorHandle>(null)
+  const input = inputRef ?? ownInput
+  const takeFiles = disabled ? undefined : onDropFiles
+  const fileDrop = useFileDrop(takeFiles, onDropError)
+
+  const handleKey = (event: KeyboardEvent, selection: TextSelection) => {
+    if (onCommandKeyDown?.(event, selection)) return true
+    const { start, end } = selection
+
+    const hasModifier = event.metaKey || event.ctrlKey || event.altKey
+    const edited =
+      variant === 'project' && !hasModifier ? continueMarkdownList(value, start, end, event) : undefined
+    if (edited) {
+      event.preventDefault()
+      if (edited.text !== value) {
+        flushSync(() => onChange(edited.text)) // the caret needs the new text
+        input.current?.focus(edited.cursor)
+      }
+      return true
+    }
+
+    const direction = historyDirection(event.key, start, end, value.length)
+    const recall = { previous: onHistoryPrevious, next: onHistoryNext }[direction ?? 'previous']
+    if (direction && recall) {
+      event.preventDefault()
+      recall()
+      return true
+    }
+
+    if (!isSendKey(event)) return false
+    event.preventDefault()
+    form.current?.requestSubmit()
+    return true
+  }
+
+  return (
+    <form
+      ref={form}
+      className={classes('prompt-box', `prompt-box-${variant}`, fileDrop.active && 'prompt-box-drop-active')}
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSubmit()
+      }}
+      {...fileDrop.handlers}
+    >
+      {fileDrop.active && <div className="prompt-box-drop-overlay">{t('composer.drop')}</div>}
+      {overlay}
+      {content}
+      <div className="prompt-box-input prompt-box-editor">
+        <PromptEditor
+          {...editorProps}
+          inputRef={input}
+          onKeyDown={handleKey}
+          aria={{
+            'aria-label': t('composer.prompt'),
+            ...(suggestions && {
+              'aria-controls': suggestions.id,
+              'aria-activedescendant': suggestions.activeId,
+              'aria-autocomplete': 'list',
+            }),
+          }}
+        />
+      </div>
+      <div className="prompt-box-toolbar">
+        <div className="prompt-box-leading">{leading}</div>
+        <div className="prompt-box-actions">{actions}</div>
+      </div>
+    </form>
+  )
+}
+
+/** Takes files that are dropped or pasted. Anything else is left to the editor. */
+function useFileDrop(
+  onFiles: ((files: PickedFile[]) => void) | undefined,
+  onError: ((error: unknown) => void) | undefined,
+) {
+  // Each element under the pointer tells of entering and leaving; files are over the box while one is left.
+  const [entered, setEntered] = useState(0)
+  if (!onFiles) return { active: false, handlers: {} }
+
+  const ofFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
+    if (!hasDraggedFiles(event.dataTransfer)) return
+    event.preventDefault()
+    handle(event)
+  }
+  return {
+    active: entered > 0,
+    handlers: {
+      onKeyDown: ({ nativeEvent }: ReactKeyboardEvent) =>
+        handleClipboardFilePaste(nativeEvent, onFiles, onError),
+      onDragEnter: ofFiles(() => setEntered((count) => count + 1)),
+      onDragOver: ofFiles(({ dataTransfer }) => {
+        dataTransfer.dropEffect = 'copy'
+      }),
+      onDragLeave: ofFiles(() => setEntered((count) => Math.max(count - 1, 0))),
+      onDropCapture: ofFiles((event) => {
+        event.stopPropagation() // before the editor
+        setEntered(0)
+        readDroppedEntries(event.dataTransfer)
+          .then((files) => files.length > 0 && onFiles(files))
+          .catch((error) => onError?.(error))
+      }),
+      onPasteCapture: (event: ClipboardEvent) => {
+        const files = droppedFiles(event.clipboardData)
+        if (files.length === 0) return
+        event.preventDefault()
+        event.stopPropagation()
+        onFiles(files.map((file) => ({ file })))
+      },
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import type { PluginMention, PromptReference } from '#shared/agent/turns.ts'
+import type { UploadedAttachment } from '../../../client/requests/conversations.ts'
+import type { AttachmentDraft } from '../attachments/attachment-drafts.ts'
+
+export interface DesignReference {
+  references: PromptReference[]
+  context: { kind: 'design-document'; label: string; text: string }
+}
+
+/** A message that is being written. Each change makes a new object. */
+export interface ComposerDraft {
+  prompt: string
+  mentions: readonly PluginMention[]
+  /** The composer mentions it when it opens the draft. */
+  selectedPlugin?: PluginMention
+  extraPlugins?: readonly PluginMention[]
+  /** Quoted text that the message is about. */
+  reference?: { text: string }
+  designReference?: DesignReference
+  /** The message asks for a skill made of the conversation, or of its style. */
+  skillRequest?: 'conversation' | 'style'
+  planning: boolean
+  attachments: readonly AttachmentDraft[]
+  uploaded?: readonly Pick<UploadedAttachment, 'id' | 'batchId' | 'relativePath' | 'size'>[]
+  submitting: boolean
+  /** A new one asks the editor to take the focus. */
+  focusRequestId?: string
+}
+
+/** What a sent message takes with it. Plan mode stays. */
+export const SENT_FIELDS = [
+  'prompt',
+  'mentions',
+  'selectedPlugin',
+  'extraPlugins',
+  'attachments',
+  'uploaded',
+  'reference',
+  'designReference',
+  'skillRequest',
+] as const satisfies (keyof ComposerDraft)[]
+
+export const EMPTY_DRAFT: ComposerDraft = {
+  prompt: '',
+  mentions: [],
+  planning: false,
+  attachments: [],
+  submitting: false,
+}

@@ -1,0 +1,186 @@
+import { onProjectRemoved } from '../../../client/project-changes.ts'
+import { EMPTY_DRAFT, SENT_FIELDS, type ComposerDraft } from './composer-draft.ts'
+import { readComposerDraft, serializeComposerDraft, type DraftStorage } from './stored-draft.ts'
+
+export interface DraftKey {
+  projectId: string
+  conversationId: string
+}
+
+const KEY_PREFIX = 'brivalto:composer-draft:v1:'
+
+export function homeDraftKey(conversationId: string): DraftKey {
+  return { projectId: 'home', conversationId }
+}
+
+type Listener = () => void
+
+/** One draft for each conversation. Whoever shows a conversation shares its draft. */
+export class ComposerDraftStore {
+  #storage: DraftStorage | undefined
+  #sessions = new Map<string, ComposerDraftSession>()
+  #watchers = new Map<string, Set<Listener>>()
+
+  /** Without a storage, drafts last as long as the page. */
+  constructor(storage: DraftStorage | undefined) {
+    this.#storage = storage
+  }
+
+  /** The draft of a conversation, begun with `initial` where there is none. Without a key it is nobody else's. */
+  get(
+    key?: DraftKey,
+    initial?: Partial<Pick<ComposerDraft, 'prompt' | 'mentions' | 'skillRequest'>>,
+  ): ComposerDraftSession {
+    if (!key) return new ComposerDraftSession({ ...EMPTY_DRAFT, ...initial })
+    const storageKey = storageKeyOf(key)
+    const live = this.#sessions.get(storageKey)
+    if (live) return live
+
+    const stored = readComposerDraft(this.#storage, storageKey)
+    const first = { ...EMPTY_DRAFT, ...initial, ...stored }
+    let written = stored && serializeComposerDraft(first)
+    const save = (draft: ComposerDraft) => {
+      const text = serializeComposerDraft(draft)
+      if (text === written) return
+      written = text
+      this.#write(storageKey, text)
+    }
+    save(first) // a draft that opens with content survives a reload
+    const session = new ComposerDraftSession(first, { save, tell: () => this.#tell(storageKey) })
+    this.#sessions.set(storageKey, session)
+    this.#tell(storageKey)
+    return session
+  }
+
+  /** Nothing while nobody has opened the draft. */
+  peek(key: DraftKey): ComposerDraft | undefined {
+    return this.#sessions.get(storageKeyOf(key))?.getSnapshot()
+  }
+
+  /** Calls the listener after each change of a draft, also when it is opened or forgotten. */
+  watch(key: DraftKey, listener: Listener): () => void {
+    const storageKey = storageKeyOf(key)
+    const watchers = this.#watchers.get(storageKey) ?? new Set()
+    this.#watchers.set(storageKey, watchers.add(listener))
+    return () => {
+      watchers.delete(listener)
+      if (watchers.size === 0 && this.#watchers.get(storageKey) === watchers)
+        this.#watchers.delete(storageKey)
+    }
+  }
+
+  deleteProject(projectId: string) {
+    const prefix = storageKeyOf({ projectId, conversationId: '' })
+    for (const [storageKey, session] of this.#sessions) {
+      if (!storageKey.startsWith(prefix)) continue
+      this.#sessions.delete(storageKey)
+      session.forget()
+      this.#tell(storageKey)
+    }
+    try {
+      const storage = this.#storage
+      const keys = Array.from({ length: storage?.length ?? 0 }, (_, at) => storage!.key(at) ?? '')
+      for (const key of keys) if (key.startsWith(prefix)) storage!.removeItem(key)
+    } catch {
+      // Storage that is switched off holds nothing to remove.
+    }
+  }
+
+  #write(storageKey: string, text: string | undefined) {
+    try {
+      if (text === undefined) this.#storage?.removeItem(storageKey)
+      else this.#storage?.setItem(storageKey, text)
+    } catch {
+      // Full or switched off: the draft lives as long as the page.
+    }
+  }
+
+  #tell(storageKey: string) {
+    for (const watcher of this.#watchers.get(storageKey) ?? []) watcher()
+  }
+}
+
+interface DraftKeeper {
+  save: (draft: ComposerDraft) => void
+  /** Those who watch the draft from outside. */
+  tell: Listener
+}
+
+export class ComposerDraftSession {
+  #draft: ComposerDraft
+  #keeper: DraftKeeper | undefined
+  #forgotten = false
+  #listeners = new Set<Listener>()
+
+  constructor(draft: ComposerDraft, keeper?: DraftKeeper) {
+    this.#draft = draft
+    this.#keeper = keeper
+  }
+
+  getSnapshot = (): ComposerDraft => this.#draft
+
+  subscribe = (listener: Listener): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  update(change: Partial<ComposerDraft> | ((draft: ComposerDraft) => Partial<ComposerDraft>)) {
+    if (this.#forgotten) return
+    const fields = typeof change === 'function' ? change(this.#draft) : change
+    const next = { ...this.#draft, ...fields }
+    if (Object.keys(fields).every((name) => isSameField(name as keyof ComposerDraft, next, this.#draft)))
+      return
+
+    this.#draft = next
+    this.#keeper?.save(next)
+    this.#tell()
+    this.#keeper?.tell()
+  }
+
+  /** Empties the draft once it was sent. Not when the person went on writing meanwhile: then it says so. */
+  clearSubmitted(submitted: ComposerDraft): boolean {
+    if (this.#forgotten || !SENT_FIELDS.every((name) => isSameField(name, submitted, this.#draft)))
+      return false
+    const emptied = Object.fromEntries(SENT_FIELDS.map((name) => [name, undefined]))
+    this.update({ ...emptied, prompt: '', mentions: [], attachments: [], focusRequestId: undefined })
+    return true
+  }
+
+  /** Adds a paragraph to what is written, and asks for the focus. */
+  insertPrompt(text: string) {
+    this.update(({ prompt }) => ({
+      prompt: prompt.trim() ? `${prompt.trimEnd()}\n${text}` : text,
+      focusRequestId: crypto.randomUUID(),
+    }))
+  }
+
+  /** The project is gone: what comes in late changes nothing. */
+  forget() {
+    this.#forgotten = true
+    this.#draft = EMPTY_DRAFT
+    this.#tell()
+  }
+
+  #tell() {
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+function isSameField(name: keyof ComposerDraft, one: ComposerDraft, other: ComposerDraft) {
+  return Object.is(one[name], other[name])
+}
+
+function storageKeyOf({ projectId, conversationId }: DraftKey) {
+  return `${KEY_PREFIX}${encodeURIComponent(projectId)}:${encodeURIComponent(conversationId)}`
+}
+
+function windowStorage(): DraftStorage | undefined {
+  try {
+    return globalThis.localStorage
+  } catch {
+    return undefined // storage is switched off
+  }
+}
+
+export const composerDrafts = new ComposerDraftStore(windowStorage())
+onProjectRemoved((projectId) => composerDrafts.deleteProject(projectId))

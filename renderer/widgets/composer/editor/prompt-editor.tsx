@@ -1,0 +1,209 @@
+import { LexicalComposer } from '@lexical/react/LexicalComposer'
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
+import { ContentEditable } from '@lexical/react/LexicalContentEditable'
+import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
+import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
+import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
+import {
+  COMMAND_PRIORITY_CRITICAL,
+  HISTORY_MERGE_TAG,
+  HISTORY_PUSH_TAG,
+  KEY_DOWN_COMMAND,
+  type LexicalEditor,
+} from 'lexical'
+import {
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type AriaAttributes,
+  type Ref,
+} from 'react'
+import type { PluginMention } from '#shared/agent/turns.ts'
+import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
+import { classes } from '../../../ui/kit/classes.ts'
+import { MentionPluginsContext } from './mention-chip.tsx'
+import { decorationKey, mentionDecorations } from './mention-decorations.ts'
+import { MentionNode } from './mention-node.tsx'
+import {
+  caretOffset,
+  editorDecorationKey,
+  readPromptText,
+  selectedOffsets,
+  selectTextOffset,
+  writePromptContent,
+  type TextSelection,
+} from './prompt-content.ts'
+import './prompt-editor.css'
+
+export interface PromptEditorHandle {
+  /** With an offset the caret goes there. */
+  focus(offset?: number): void
+  contains(element: Node): boolean
+}
+
+export interface PromptEditorProps {
+  value: string
+  /** Only for what the person changes. */
+  onChange: (text: string) => void
+  onSelectionChange?: (offset: number) => void
+  /** Tells whether it handled the key. */
+  onKeyDown?: (event: KeyboardEvent, selection: TextSelection) => boolean
+  /** Shown as chips where the text holds them, as are the names of skills. */
+  mentions?: readonly PluginMention[]
+  plugins?: readonly ComposerPlugin[]
+  skills?: readonly string[]
+  placeholder?: string
+  disabled?: boolean
+  /** Keeps focus and caret, and refuses every change. */
+  readOnly?: boolean
+  inputRef?: Ref<PromptEditorHandle>
+  className?: string
+  aria?: AriaAttributes
+}
+
+const NONE: readonly never[] = []
+
+/** The text field of every prompt: plain text in which plugins and skills are chips. */
+export function PromptEditor(props: PromptEditorProps) {
+  const { value, mentions = NONE, plugins = NONE, skills = NONE, placeholder = '', className, aria } = props
+  const { disabled = false, readOnly = false } = props
+  const [initialConfig] = useState({
+    namespace: 'prompt',
+    nodes: [MentionNode],
+    editable: !disabled,
+    editorState: () => writePromptContent(value, mentionDecorations(value, mentions, skills)),
+    onError(error: Error) {
+      throw error
+    },
+  })
+  return (
+    <MentionPluginsContext value={plugins}>
+      <LexicalComposer initialConfig={initialConfig}>
+        <div className="prompt-editor-frame">
+          <PlainTextPlugin
+            ErrorBoundary={LexicalErrorBoundary}
+            contentEditable={
+              <ContentEditable
+                {...aria}
+                // Keys pressed here are not for the canvas.
+                className={classes('prompt-editor', 'nokey', className)}
+                role="textbox"
+                aria-multiline
+                aria-placeholder={placeholder}
+                aria-disabled={disabled || undefined}
+                aria-readonly={readOnly || undefined}
+                spellCheck
+                placeholder={
+                  <div className="prompt-editor-placeholder" aria-hidden>
+                    {placeholder}
+                  </div>
+                }
+              />
+            }
+          />
+        </div>
+        <HistoryPlugin />
+        <EditorConnection {...props} />
+      </LexicalComposer>
+    </MentionPluginsContext>
+  )
+}
+
+/** Keeps the owner's text and the editor's content the same, and hands on keys and the caret. */
+function EditorConnection({
+  value,
+  onChange,
+  onSelectionChange,
+  onKeyDown,
+  mentions = NONE,
+  skills = NONE,
+  disabled = false,
+  readOnly = false,
+  inputRef,
+}: PromptEditorProps) {
+  const [editor] = useLexicalComposerContext()
+  const listKey = [
+    mentions
+      .map(({ marketplaceId, name, displayName }) => `${marketplaceId}/${name}/${displayName}`)
+      .join('|'),
+    skills.join('|'),
+  ].join('\n')
+  // What the editor holds, as far as the owner knows. An update that it already names isn't told again.
+  const known = useRef({ text: value, listKey })
+
+  useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled])
+  useImperativeHandle(inputRef, () => editorHandle(editor), [editor])
+
+  const report = useEffectEvent(() => {
+    const text = readPromptText()
+    if (text !== known.current.text) {
+      known.current.text = text
+      onChange(text)
+    }
+    const caret = caretOffset()
+    if (caret !== undefined) onSelectionChange?.(caret)
+  })
+  useLayoutEffect(
+    () => editor.registerUpdateListener(({ editorState }) => editorState.read(report)),
+    [editor],
+  )
+
+  const adoptValue = useEffectEvent(() => {
+    if (editor.isComposing()) return
+    const isKnownText = known.current.text === value
+    if (isKnownText && known.current.listKey === listKey) return
+
+    known.current = { text: value, listKey }
+    const decorations = mentionDecorations(value, mentions, skills)
+    if (isKnownText && decorationKey(decorations) === editor.read(editorDecorationKey)) return
+    const write = () => {
+      const caret = caretOffset()
+      writePromptContent(value, decorations)
+      if (caret !== undefined) selectTextOffset(Math.min(caret, value.length))
+    }
+    editor.update(write, { tag: isKnownText ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
+  })
+  // Before anything can be typed: a later effect could put back a text that the person has changed since.
+  useLayoutEffect(() => adoptValue(), [value, listKey])
+
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.isComposing || event.keyCode === 229) return false
+    if (!readOnly) return onKeyDown?.(event, selectedOffsets() ?? { start: 0, end: 0 }) ?? false
+    const changesText = ['Backspace', 'Delete', 'Enter', 'Tab'].includes(event.key)
+    if (changesText) event.preventDefault()
+    return changesText
+  })
+  useEffect(
+    () => editor.registerCommand(KEY_DOWN_COMMAND, (event) => handleKey(event), COMMAND_PRIORITY_CRITICAL),
+    [editor],
+  )
+
+  const refuse = useEffectEvent((event: Event) => {
+    if (!readOnly) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  })
+  useEffect(() => {
+    const guard = (event: Event) => refuse(event)
+    return editor.registerRootListener((root, previous) => {
+      for (const type of ['beforeinput', 'paste', 'cut', 'drop']) {
+        previous?.removeEventListener(type, guard, true)
+        root?.addEventListener(type, guard, true)
+      }
+    })
+  }, [editor])
+  return null
+}
+
+function editorHandle(editor: LexicalEditor): PromptEditorHandle {
+  return {
+    focus(offset) {
+      editor.focus()
+      if (offset !== undefined) editor.update(() => selectTextOffset(offset))
+    },
+    contains: (element) => editor.getRootElement()?.contains(element) ?? false,
+  }
+}

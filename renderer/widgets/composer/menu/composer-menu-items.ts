@@ -1,0 +1,129 @@
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import { t } from '../../../i18n/translate.ts'
+import { isEnginePlugin } from '../mentions/capabilities.ts'
+import {
+  mentionSuggestions,
+  skillDisplayName,
+  type MentionSuggestion,
+} from '../mentions/mention-suggestions.ts'
+import type { MentionTrigger } from '../mentions/mention-trigger.ts'
+import './texts.ts'
+
+/** A command that a plugin adds to the composer. */
+export interface PluginCommand {
+  /** "publisher/name:command" */
+  id: string
+  plugin: string
+  title: string
+  /** The word after "/", where it isn't the command's own id. */
+  slash?: string
+}
+
+export type CommandAction = 'plan' | 'compact' | 'later' | 'skill' | 'publish'
+
+interface ItemText {
+  id: string
+  section: 'Commands' | 'Project' | 'Engines' | 'Tools' | 'Skills'
+  label: string
+  description?: string
+  source?: string
+}
+
+export type ComposerMenuItem = ItemText &
+  (
+    | { kind: 'command'; command: string; action: CommandAction }
+    | { kind: 'plugin-command'; command: string; pluginCommand: PluginCommand }
+    | { kind: 'mention'; suggestion: MentionSuggestion }
+  )
+
+/** What a composer can do at the moment. */
+interface OfferedCommands {
+  planning: boolean
+  canTogglePlanning: boolean
+  canCompact: boolean
+  canSendLater: boolean
+  canSaveSkill: boolean
+  canPublish: boolean
+  /** How full the conversation is, of 100. */
+  contextPercent?: number
+  pluginCommands: readonly PluginCommand[]
+}
+
+/** The commands, plugins and skills that go with what is being typed. */
+export function composerMenuItems(
+  { trigger, query }: Pick<MentionTrigger, 'trigger' | 'query'>,
+  { plugins, skills }: ComposerCapabilities,
+  offered: OfferedCommands,
+): ComposerMenuItem[] {
+  const commands = trigger === '/' ? commandItems(offered) : []
+  const available = { plugins, skills: offered.planning ? [] : skills }
+  const suggestions = mentionSuggestions(available, { trigger, query }).map(mentionItem)
+  return [
+    ...commands.filter(({ command }) => matchesCommand(command, query)),
+    ...suggestions.filter(({ section }) => section === 'Project'),
+    ...suggestions.filter(({ section }) => section !== 'Project'),
+  ]
+}
+
+export function pluginCommandWord({ id, slash }: PluginCommand): string {
+  return slash || id.slice(id.indexOf(':') + 1)
+}
+
+/** These two stay listed while their argument is typed. */
+const WITH_ARGUMENT = ['compact', 'later']
+
+function matchesCommand(command: string, query: string) {
+  return command.startsWith(query) || (WITH_ARGUMENT.includes(command) && query.startsWith(`${command} `))
+}
+
+function commandItems(offered: OfferedCommands) {
+  const { planning, contextPercent } = offered
+  const command = (action: CommandAction, label: string, description: string) =>
+    ({
+      kind: 'command',
+      id: action,
+      section: 'Commands',
+      command: action,
+      action,
+      label,
+      description,
+    }) as const
+  const full = contextPercent === undefined ? '' : t('planMode.full', { percent: contextPercent })
+  return [
+    offered.canTogglePlanning &&
+      command('plan', t('planMode.mode'), t(planning ? 'planMode.turnOff' : 'planMode.turnOn')),
+    offered.canCompact && command('compact', t('planMode.compact'), t('planMode.compactHint') + full),
+    offered.canSendLater && !planning && command('later', t('later.command'), t('later.command')),
+    offered.canSaveSkill &&
+      !planning &&
+      command('skill', t('skillRequest.command'), t('skillRequest.commandHint')),
+    offered.canPublish && command('publish', t('contextMenu.publish'), t('contextMenu.publishHint')),
+    ...offered.pluginCommands.map((pluginCommand) => {
+      const { id, title, plugin } = pluginCommand
+      return {
+        kind: 'plugin-command',
+        id: `command:${id}`,
+        section: 'Commands',
+        command: pluginCommandWord(pluginCommand),
+        pluginCommand,
+        label: title,
+        description: title,
+        source: plugin,
+      } as const
+    }),
+  ].filter((item) => item !== false)
+}
+
+function mentionItem(suggestion: MentionSuggestion): ComposerMenuItem {
+  const { value } = suggestion
+  const { description, marketplaceDisplayName: source } = value
+  const common = { kind: 'mention', description, source, suggestion } as const
+  if (suggestion.type === 'plugin') {
+    const { id, displayName } = suggestion.value
+    const section = isEnginePlugin(suggestion.value) ? 'Engines' : 'Tools'
+    return { ...common, id: `plugin:${id}`, section, label: displayName }
+  }
+  const { name, pluginDisplayName, fromProject } = suggestion.value
+  const label = [pluginDisplayName, skillDisplayName(suggestion.value)].filter(Boolean).join(': ')
+  return { ...common, id: `skill:${name}`, section: fromProject ? 'Project' : 'Skills', label }
+}

@@ -1,0 +1,313 @@
+import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
+import type { UsageLimit } from '#shared/agent/limit-resume.ts'
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import { t } from '../../../i18n/translate.ts'
+import {
+  AddFileIcon,
+  AtIcon,
+  CommandIcon,
+  FileTextIcon,
+  PlanIcon,
+  PlusIcon,
+} from '../../../ui/icons/icon-set.tsx'
+import { PopoverMenu, type MenuItem } from '../../../ui/overlays/menu.tsx'
+import { toAttachmentDrafts, type AttachmentDraft } from '../attachments/attachment-drafts.ts'
+import type { PromptEditorHandle } from '../editor/prompt-editor.tsx'
+import { isMentionablePlugin } from '../mentions/capabilities.ts'
+import type { MentionSuggestion } from '../mentions/mention-suggestions.ts'
+import { findMentionTrigger, findSlashCommand, type MentionTrigger } from '../mentions/mention-trigger.ts'
+import {
+  composerMenuItems,
+  type CommandAction,
+  type ComposerMenuItem,
+  type PluginCommand,
+} from './composer-menu-items.ts'
+import { ComposerSuggestionMenu } from './composer-suggestion-menu.tsx'
+import './texts.ts'
+
+interface CommandMenuOptions {
+  prompt: string
+  /** Where the caret stands in it. */
+  cursor: number
+  input: RefObject<PromptEditorHandle | null>
+  disabled: boolean
+  capabilities: ComposerCapabilities
+  planning: boolean
+  canTogglePlanning: boolean
+  onFiles: (files: AttachmentDraft[]) => void
+  onTogglePlanning: () => void
+  /** The composer puts the mention into its text. */
+  onMention: (suggestion: MentionSuggestion, query: MentionTrigger) => void
+  /** For taking a typed command out of the text. */
+  onChange: (text: string) => void
+  onSelectionChange: (offset: number) => void
+  // Commands without a handler aren't offered. The first two find their argument in the text.
+  onCompact?: () => void
+  onLater?: () => void
+  onSaveSkill?: () => void
+  onPublish?: () => void
+  canPublish?: boolean
+  onDesignReference?: () => void
+  contextPercent?: number
+  usageLimits?: readonly UsageLimit[]
+  pluginCommands?: { slash: readonly PluginCommand[]; add: readonly PluginCommand[] }
+  onPluginCommand?: (command: PluginCommand) => void
+}
+
+interface CommandMenu {
+  open: boolean
+  /** For the prompt box, which asks it first. */
+  handleKeyDown: (event: KeyboardEvent) => boolean
+  /** The "+" button of the toolbar. */
+  button: ReactNode
+  overlay: ReactNode
+  suggestions?: { id: string; activeId?: string }
+}
+
+/** Their argument stands in the text, from which the composer takes both. */
+const KEEP_TEXT: CommandAction[] = ['compact', 'later']
+
+/** The two menus of a composer: what "+" adds, and what is suggested while the person types "@", "$" or "/". */
+export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu {
+  const { prompt, cursor, input, disabled, capabilities, planning } = options
+  const { onPluginCommand, pluginCommands } = options
+  const id = useId()
+  const menu = useRef<HTMLDivElement>(null)
+  const query = useActiveQuery(prompt, cursor, disabled)
+  const { active } = query
+  const [selection, setSelection] = useState({ key: '', index: 0 })
+  const activeKey = active ? queryKey(active) : ''
+  const selected = selection.key === activeKey ? selection.index : 0
+
+  const items = active
+    ? composerMenuItems(active, capabilities, {
+        planning,
+        canTogglePlanning: options.canTogglePlanning,
+        canCompact: options.onCompact !== undefined,
+        canSendLater: options.onLater !== undefined,
+        canSaveSkill: options.onSaveSkill !== undefined,
+        canPublish: options.canPublish === true && options.onPublish !== undefined,
+        contextPercent: options.contextPercent,
+        pluginCommands: onPluginCommand ? (pluginCommands?.slash ?? []) : [],
+      })
+    : []
+  const select = (index: number) => setSelection({ key: activeKey, index })
+
+  const actions: Record<CommandAction, (() => void) | undefined> = {
+    plan: options.onTogglePlanning,
+    compact: options.onCompact,
+    later: options.onLater,
+    skill: options.onSaveSkill,
+    publish: options.onPublish,
+  }
+  const choose = (item: ComposerMenuItem) => {
+    if (!active) return
+    query.close()
+    if (item.kind === 'mention') return options.onMention(item.suggestion, active)
+    if (item.kind === 'command' && KEEP_TEXT.includes(item.action)) return actions[item.action]?.()
+
+    if (active.end > active.start) {
+      flushSync(() => {
+        options.onChange(prompt.slice(0, active.start) + prompt.slice(active.end).trimStart())
+        options.onSelectionChange(active.start)
+      })
+    }
+    // Before the command runs: it may open a dialog, which then keeps the focus.
+    input.current?.focus(active.start)
+    if (item.kind === 'command') actions[item.action]?.()
+    else onPluginCommand?.(item.pluginCommand)
+  }
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (!active) return false
+    const isPlainEnter = event.key === 'Enter' && !event.shiftKey
+    const isTab = event.key === 'Tab'
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step) {
+      event.preventDefault()
+      if (items.length > 0) select((selected + step + items.length) % items.length)
+      return true
+    }
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      event.stopPropagation() // the dialog around the composer stays open
+      query.close()
+      input.current?.focus()
+      return true
+    }
+    const passesOn =
+      (isTab && (event.shiftKey || items.length === 0)) ||
+      (isPlainEnter && items.length === 0 && active.trigger === '/')
+    if (passesOn) {
+      query.close()
+      return false
+    }
+    if (!isPlainEnter && !isTab) return false
+    event.preventDefault()
+    const item = items[selected]
+    if (item) choose(item)
+    return true
+  }
+
+  useCloseOutside(active !== undefined, [input, menu], query.close)
+  const openWith = (trigger: '/' | '@') => {
+    query.force(trigger)
+    focusNextFrame(input)
+  }
+  const selectedItem = items[selected]
+  return {
+    open: active !== undefined,
+    handleKeyDown,
+    button: <AddButton {...options} openWith={openWith} />,
+    overlay: active && (
+      <ComposerSuggestionMenu
+        ref={menu}
+        id={id}
+        trigger={active.trigger}
+        items={items}
+        selected={selected}
+        onSelect={select}
+        onUse={choose}
+        usageLimits={options.usageLimits}
+      />
+    ),
+    suggestions: active && { id, activeId: selectedItem && `${id}-${selectedItem.id}` },
+  }
+}
+
+/** What the menu is open for: what is being typed, unless it was dismissed, or what "+" asked for. */
+function useActiveQuery(prompt: string, cursor: number, disabled: boolean) {
+  const typed = findMentionTrigger(prompt, cursor) ?? findSlashCommand(prompt, cursor)
+  const typedKey = typed && queryKey(typed)
+  const [state, setState] = useState<{ typedKey?: string; dismissed?: string; forced?: '/' | '@' }>({})
+  let { dismissed, forced } = state
+  if (typedKey !== state.typedKey) {
+    if (typedKey) forced = undefined
+    else dismissed = undefined
+  }
+  if (disabled) {
+    forced = undefined
+    dismissed = typedKey
+  }
+  if (typedKey !== state.typedKey || dismissed !== state.dismissed || forced !== state.forced) {
+    setState({ typedKey, dismissed, forced })
+  }
+
+  const forcedQuery: MentionTrigger | undefined = forced && {
+    start: cursor,
+    end: cursor,
+    trigger: forced,
+    query: '',
+  }
+  const active = typed && typedKey !== dismissed ? typed : forcedQuery
+  return {
+    active: disabled ? undefined : active,
+    close: () => setState({ typedKey, dismissed: typedKey }),
+    force: (trigger: '/' | '@') => setState({ typedKey, forced: trigger }),
+  }
+}
+
+function queryKey({ start, trigger, query }: MentionTrigger) {
+  return `${start}:${trigger}:${query}`
+}
+
+function useCloseOutside(
+  open: boolean,
+  insides: [RefObject<PromptEditorHandle | null>, RefObject<HTMLDivElement | null>],
+  onClose: () => void,
+) {
+  const closeOutside = useEffectEvent(({ target }: Event) => {
+    if (!insides.some(({ current }) => current?.contains(target as Node))) onClose()
+  })
+  useEffect(() => {
+    if (!open) return
+    const handle = (event: Event) => closeOutside(event)
+    document.addEventListener('pointerdown', handle, true)
+    document.addEventListener('focusin', handle, true)
+    return () => {
+      document.removeEventListener('pointerdown', handle, true)
+      document.removeEventListener('focusin', handle, true)
+    }
+  }, [open])
+}
+
+function AddButton({
+  openWith,
+  ...options
+}: CommandMenuOptions & { openWith: (trigger: '/' | '@') => void }) {
+  const { input, disabled, capabilities, onDesignReference, onPluginCommand } = options
+  const picker = useRef<HTMLInputElement>(null)
+  const added = onPluginCommand ? (options.pluginCommands?.add ?? []) : []
+  const items: MenuItem[] = [
+    { label: t('contextMenu.attachFiles'), icon: <AddFileIcon />, onSelect: () => picker.current?.click() },
+    ...(onDesignReference
+      ? [{ label: t('contextMenu.design'), icon: <FileTextIcon />, onSelect: onDesignReference }]
+      : []),
+    ...added.map((command) => ({ label: command.title, onSelect: () => onPluginCommand?.(command) })),
+    'separator',
+    ...(options.canTogglePlanning
+      ? [
+          {
+            label: t('planMode.mode'),
+            icon: <PlanIcon />,
+            checked: options.planning,
+            onSelect: options.onTogglePlanning,
+          },
+        ]
+      : []),
+    {
+      label: t('contextMenu.commandsAndSkills'),
+      icon: <CommandIcon />,
+      shortcut: '/',
+      onSelect: () => openWith('/'),
+    },
+    ...(capabilities.plugins.some(isMentionablePlugin)
+      ? [
+          {
+            label: t('contextMenu.mentionPlugin'),
+            icon: <AtIcon />,
+            shortcut: '@',
+            onSelect: () => openWith('@'),
+          },
+        ]
+      : []),
+  ]
+  return (
+    <>
+      <PopoverMenu
+        placement="top-start"
+        items={items}
+        trigger={(props) => (
+          <button
+            {...props}
+            type="button"
+            className="icon-button composer-attach-button"
+            title={t('contextMenu.trigger')}
+            aria-label={t('contextMenu.trigger')}
+            disabled={disabled}
+          >
+            <PlusIcon />
+          </button>
+        )}
+      />
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          const files = toAttachmentDrafts(currentTarget.files ?? [])
+          currentTarget.value = '' // the same file may be picked again
+          if (files.length > 0) options.onFiles(files)
+          input.current?.focus()
+        }}
+      />
+    </>
+  )
+}
+
+/** A closing menu gives the focus back to its button first. */
+function focusNextFrame(input: RefObject<PromptEditorHandle | null>) {
+  requestAnimationFrame(() => input.current?.focus())
+}

@@ -1,0 +1,21 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  composer: {
+    prompt: ['Prompt', '提示词'],
+    drop: ['Drop files to attach them', '松开即可添加文件'],
+  },
+  creator: { planPlaceholder: ['Describe what to plan…', '描述要计划的内容…'] },
+  attachments: {
+    files: ['Attached files', '附件'],
+    images: ['Attached images', '已添加的图片'],
+    remove: ['Remove {{name}}', '移除 {{name}}'],
+    readFailed: ['Couldn’t read {{name}}. Try adding it again.', '无法读取 {{name}}。请重新添加。'],
+    tooLarge: ['Each file can be up to 500 MB.', '每个文件不能超过 500 MB。'],
+    tooMany: ['You can attach up to 1,000 files to a message.', '每条消息最多可添加 1000 个文件。'],
+    batchTooLarge: [
+      'The files of a message can be up to 1 GB together.',
+      '每条消息的文件总大小不能超过 1 GB。',
+    ],
+  },
+})

@@ -1,0 +1,37 @@
+import { useCallback } from 'react'
+import { getConversationImage } from '../../../client/requests/conversations.ts'
+import { useImageLoader } from '../../../ui/images/use-image-loader.tsx'
+
+/** An image that the page has already, or one of a conversation: at an address of the service, or as base64. */
+export type GalleryImage = { name?: string } & (
+  | { blob: Blob; url: string }
+  | { mediaType: string; url?: string; data?: string }
+)
+
+export async function galleryImageBlob(image: GalleryImage, signal?: AbortSignal): Promise<Blob> {
+  if ('blob' in image) return image.blob
+  if (image.url) return getConversationImage(image.url, signal)
+  const bytes = Uint8Array.from(atob(image.data ?? ''), (character) => character.charCodeAt(0))
+  return new Blob([bytes], { type: image.mediaType })
+}
+
+/** The address at which the page can show an image, once it is there. */
+export function useGalleryImageUrl(image: GalleryImage, enabled = true): string | undefined {
+  const reference = 'blob' in image ? undefined : image.url
+  const load = useCallback((signal: AbortSignal) => getConversationImage(reference!, signal), [reference])
+  const { url } = useImageLoader(enabled ? reference : undefined, 0, load)
+  if ('blob' in image) return image.url
+  return reference ? url : `data:${image.mediaType};base64,${image.data}`
+}
+
+/** The clipboard takes images as PNG only. */
+export async function toPngBlob(blob: Blob): Promise<Blob> {
+  if (blob.type === 'image/png') return blob
+  const bitmap = await createImageBitmap(blob)
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Could not encode the image')
+  context.drawImage(bitmap, 0, 0)
+  bitmap.close()
+  return canvas.convertToBlob({ type: 'image/png' })
+}

@@ -1,0 +1,12 @@
+import { addTexts } from '../../../i18n/dictionaries.ts'
+
+addTexts({
+  imageViewer: {
+    copied: ['Image copied', '图像已复制'],
+    copy: ['Copy image', '复制图像'],
+    copyFailed: ['Could not copy the image', '无法复制图像'],
+    open: ['Open {{name}}', '打开 {{name}}'],
+    save: ['Save image…', '保存图像…'],
+    saveFailed: ['Could not save the image', '无法保存图像'],
+  },
+})

@@ -1,0 +1,37 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  mediaDefaults: {
+    usage: {
+      image: ['Images', '图像'],
+      video: ['Videos', '视频'],
+      '3d': ['3D models', '3D 模型'],
+      speech: ['Speech', '语音'],
+      'sound-effect': ['Sound effects', '音效'],
+      music: ['Music', '音乐'],
+    },
+  },
+  quota: {
+    allowanceRemaining: ['Allowance left', '剩余额度'],
+    dailyCredits: ['Daily credits', '每日点数'],
+    dailyQuota: ['Daily allowance', '每日额度'],
+    held: [' · {{amount}} {{unit}} held by running jobs', ' · 运行中的任务占用 {{amount}} {{unit}}'],
+    leftToday: ['{{amount}} {{unit}} left today', '今日剩余 {{amount}} {{unit}}'],
+    notEnough: ['Not enough left for this today.', '今日剩余额度不足。'],
+    perGeneration: ['{{credits}} credits each', '每次 {{credits}} 点'],
+    quotaUnavailable: ['The allowance can’t be shown right now.', '暂时无法显示额度。'],
+    remaining: ['{{label}} left', '{{label}}剩余'],
+    resets: ['Resets {{time}}', '{{time}} 重置'],
+    signIn: ['Sign in for a free daily allowance', '登录即可获得每日免费额度'],
+    temporarilyUnavailable: ['Temporarily unavailable', '暂时不可用'],
+    checking: ['Checking your daily allowance…', '正在查询每日额度…'],
+    unavailable: ['Not available', '不可用'],
+    unit: {
+      requests: ['requests', '次请求'],
+      tokens: ['tokens', '个 token'],
+      images: ['images', '张图像'],
+      models: ['models', '个模型'],
+      credits: ['credits', '点额度'],
+    },
+  },
+})

@@ -1,0 +1,64 @@
+import { useState, type ReactNode } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { deleteProject, duplicateProject, renameProject } from '../../client/requests/projects.ts'
+import { RemoveProjectDialog } from './remove-project-dialog.tsx'
+import { RenameDialog } from './rename-dialog.tsx'
+
+export interface ProjectActions {
+  rename: () => void
+  duplicate: () => void
+  remove: () => void
+}
+
+interface ProjectActionsState {
+  actionsFor: (project: ProjectRecord) => ProjectActions
+  /** Place these on the page. */
+  dialogs: ReactNode
+  error: string | undefined
+}
+
+/** Renames, duplicates and removes projects of a page. Afterwards the page reads its list again. */
+export function useProjectActions(afterChange: () => Promise<void> | void): ProjectActionsState {
+  const [renaming, setRenaming] = useState<ProjectRecord>()
+  const [removing, setRemoving] = useState<ProjectRecord>()
+  const [error, setError] = useState<string>()
+
+  const run = async (change: () => Promise<unknown>) => {
+    setError(undefined)
+    try {
+      await change()
+      await afterChange()
+    } catch (failure) {
+      setError((failure as Error).message)
+    }
+  }
+  const rename = (project: ProjectRecord, typed: string) => {
+    setRenaming(undefined)
+    const name = typed.trim()
+    if (name && name !== project.name) void run(() => renameProject(project.id, name))
+  }
+  const remove = (project: ProjectRecord) => {
+    setRemoving(undefined)
+    void run(() => deleteProject(project.id))
+  }
+  return {
+    error,
+    actionsFor: (project) => ({
+      rename: () => setRenaming(project),
+      duplicate: () => void run(() => duplicateProject(project.id)),
+      remove: () => setRemoving(project),
+    }),
+    dialogs: (
+      <>
+        {renaming && (
+          <RenameDialog
+            name={renaming.name}
+            onClose={() => setRenaming(undefined)}
+            onConfirm={(name) => rename(renaming, name)}
+          />
+        )}
+        <RemoveProjectDialog project={removing} onClose={() => setRemoving(undefined)} onConfirm={remove} />
+      </>
+    ),
+  }
+}

@@ -1,0 +1,61 @@
+import {
+  Balloon,
+  Book,
+  Box,
+  Camera,
+  Cat,
+  CloudSun,
+  Coffee,
+  Compass,
+  Crown,
+  Flame,
+  Gamepad2,
+  Ghost,
+  Globe,
+  Leaf,
+  Lightbulb,
+  Moon,
+  Music,
+  Orbit,
+  Palette,
+  Rocket,
+  Star,
+  Sun,
+  Umbrella,
+} from 'lucide-react'
+import type { ProjectIcon } from '#shared/projects/project-appearance.ts'
+import { createIcon, withIconSize, type Icon } from '../../ui/icons/icon.tsx'
+
+const UfoIcon = createIcon('ufo', [
+  ['path', { d: 'M7.5 10.5a4.5 4.5 0 0 1 9 0' }],
+  ['path', { d: 'M7.5 9C4.6 9.6 2.5 10.9 2.5 12.5c0 2.2 4.2 4 9.5 4s9.5-1.8 9.5-4c0-1.6-2.1-2.9-5-3.5' }],
+  ['path', { d: 'm7 19.5-1 2M12 19.5v2M17 19.5l1 2' }],
+])
+
+/** What stands for a project that has no picture. */
+export const PROJECT_PLACEHOLDER_ICON_MAP: Record<ProjectIcon, Icon> = {
+  planet: withIconSize(Orbit),
+  leaf: withIconSize(Leaf),
+  ghost: withIconSize(Ghost),
+  compass: withIconSize(Compass),
+  cat: withIconSize(Cat),
+  rocket: withIconSize(Rocket),
+  cup: withIconSize(Coffee),
+  gamepad: withIconSize(Gamepad2),
+  moon: withIconSize(Moon),
+  balloon: withIconSize(Balloon),
+  book: withIconSize(Book),
+  palette: withIconSize(Palette),
+  'cloud-sun': withIconSize(CloudSun),
+  crown: withIconSize(Crown),
+  music: withIconSize(Music),
+  box: withIconSize(Box),
+  camera: withIconSize(Camera),
+  star: withIconSize(Star),
+  ufo: UfoIcon,
+  sun: withIconSize(Sun),
+  lightbulb: withIconSize(Lightbulb),
+  umbrella: withIconSize(Umbrella),
+  globe: withIconSize(Globe),
+  fire: withIconSize(Flame),
+}

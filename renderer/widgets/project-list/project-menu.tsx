@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { saveServiceDownload } from '../../client/downloads.ts'
+import { cleanBridgeError } from '../../client/requests/projects.ts'
+import { t } from '../../i18n/translate.ts'
+import { MoreIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import type { ProjectActions } from './project-actions.tsx'
+
+export function exportProjectZip({ id, name }: Pick<ProjectRecord, 'id' | 'name'>): Promise<boolean> {
+  return saveServiceDownload('project', id, `${name}.zip`)
+}
+
+/** What can be done with a project from a list. Without actions there is no menu. */
+export function useProjectActionsMenu(
+  project: ProjectRecord,
+  open: () => void,
+  actions?: ProjectActions,
+): { items: MenuItem[] | undefined; error: string | undefined } {
+  const [exporting, setExporting] = useState(false)
+  const [error, setError] = useState<string>()
+  const bridge = desktopBridge()
+
+  const report = (failure: unknown) => setError(cleanBridgeError(failure).message)
+  const openFolder = () => {
+    setError(undefined)
+    void bridge!.openProjectFile!(project.id, '.', 'default').catch(report)
+  }
+  const exportZip = () => {
+    if (exporting) return
+    setError(undefined)
+    setExporting(true)
+    void exportProjectZip(project)
+      .catch(report)
+      .finally(() => setExporting(false))
+  }
+  const items = actions && [
+    { label: t('projectCard.openItem'), onSelect: open },
+    { label: t('common.rename'), onSelect: actions.rename },
+    { label: t('common.duplicate'), onSelect: actions.duplicate },
+    ...(bridge?.openProjectFile ? [{ label: t('projectCard.openFolder'), onSelect: openFolder }] : []),
+    {
+      label: exporting ? t('projectCard.exporting') : t('projectCard.export'),
+      disabled: exporting,
+      onSelect: exportZip,
+    },
+    'separator' as const,
+    { label: t('projectCard.remove'), danger: true, onSelect: actions.remove },
+  ]
+  return { items, error }
+}
+
+export function ProjectActionsButton({ name, items }: { name: string; items: readonly MenuItem[] }) {
+  return (
+    <PopoverMenu
+      placement="bottom-end"
+      items={items}
+      trigger={(props) => (
+        <IconButton
+          {...props}
+          size="sm"
+          className="project-card-menu"
+          label={t('projectCard.actions', { name })}
+        >
+          <MoreIcon />
+        </IconButton>
+      )}
+    />
+  )
+}

@@ -1,0 +1,61 @@
+import { useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { TextInput } from '../../ui/kit/fields.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import './texts.ts'
+
+interface RenameDialogProps {
+  name: string
+  title?: string
+  onClose: () => void
+  /** Given the text as it was typed. */
+  onConfirm: (name: string) => void
+}
+
+export function RenameDialog({ name, title = t('projects.rename'), onClose, onConfirm }: RenameDialogProps) {
+  const formId = useId()
+  const [text, setText] = useState(name)
+  const composing = useRef(false)
+  const confirmed = useRef(false)
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (composing.current || confirmed.current) return
+    confirmed.current = true
+    onConfirm(text)
+  }
+  const keepCandidate = (event: KeyboardEvent) => {
+    // This Enter takes the input method's word; some send it after the composition has ended.
+    const isCandidate = composing.current || event.nativeEvent.isComposing || event.keyCode === 229
+    if (event.key === 'Enter' && isCandidate) event.preventDefault()
+  }
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      size="sm"
+      title={title}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button variant="primary" type="submit" form={formId}>
+            {t('common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit}>
+        <TextInput
+          aria-label={t('common.name')}
+          value={text}
+          className="rename-input"
+          onFocus={({ currentTarget }) => currentTarget.select()}
+          onChange={({ currentTarget }) => setText(currentTarget.value)}
+          onCompositionStart={() => (composing.current = true)}
+          onCompositionEnd={() => (composing.current = false)}
+          onKeyDown={keepCandidate}
+        />
+      </form>
+    </Dialog>
+  )
+}

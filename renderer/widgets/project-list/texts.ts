@@ -1,0 +1,50 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  projectType: {
+    'web-game': ['Web game', '网页游戏'],
+    general: ['Game project', '游戏项目'],
+    'asset-canvas': ['Asset canvas', '素材画布'],
+    'godot-game': ['Godot game', 'Godot 游戏'],
+    plugin: ['Plugin', '插件'],
+  },
+  projectTypeDescription: {
+    'web-game': ['Plays in the browser, ready to share', '在浏览器中游玩，随时可以分享'],
+    general: ['Any engine, any language', '任意引擎，任意语言'],
+    'asset-canvas': ['Art, sound and models on one board', '在一块画布上制作美术、声音和模型'],
+    'godot-game': ['Made with the Godot engine', '使用 Godot 引擎制作'],
+  },
+  projectCard: {
+    open: ['Open {{name}}', '打开{{name}}'],
+    actions: ['Actions for {{name}}', '{{name}}的操作'],
+    openItem: ['Open', '打开'],
+    openFolder: ['Open folder', '打开文件夹'],
+    export: ['Export', '导出'],
+    exporting: ['Exporting…', '正在导出…'],
+    remove: ['Remove', '移除'],
+    removeConfirm: ['Remove', '移除'],
+    working: ['Working…', '正在工作…'],
+    stopping: ['Stopping…', '正在停止…'],
+    editedJustNow: ['Just now', '刚刚'],
+    editedMinutes_one: ['{{count}} minute ago', '{{count}} 分钟前'],
+    editedMinutes_other: ['{{count}} minutes ago', '{{count}} 分钟前'],
+    editedHours_one: ['{{count}} hour ago', '{{count}} 小时前'],
+    editedHours_other: ['{{count}} hours ago', '{{count}} 小时前'],
+    editedDays_one: ['{{count}} day ago', '{{count}} 天前'],
+    editedDays_other: ['{{count}} days ago', '{{count}} 天前'],
+    editedOn: ['{{date}}', '{{date}}'],
+  },
+  projects: {
+    loading: ['Loading projects…', '正在加载项目…'],
+    rename: ['Rename project', '重命名项目'],
+    selectProject: ['Select {{name}}', '选择{{name}}'],
+    removeTitle: ['Remove {{name}}?', '移除{{name}}？'],
+    removeKeepsFolder: [
+      'It leaves the list. Its folder stays at {{path}}.',
+      '它会从列表中消失，文件夹保留在 {{path}}。',
+    ],
+    removeToTrash: ['Its files move to the Trash.', '它的文件会移到废纸篓。'],
+    removeToRecycleBin: ['Its files move to the Recycle Bin.', '它的文件会移到回收站。'],
+    removeDeletes: ['Its files are deleted for good.', '它的文件会被永久删除。'],
+  },
+})

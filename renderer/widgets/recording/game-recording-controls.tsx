@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
+import { CircleIcon, SpinnerIcon, StopIcon } from '../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
+import type { MenuItem } from '../../ui/overlays/menu.tsx'
+import { useToast } from '../../ui/overlays/toast.tsx'
+import './texts.ts'
+import type { GameRecording } from './use-game-recording.ts'
+
+/** Nothing while there is no game to record. */
+export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean): MenuItem | undefined {
+  const { available, starting, state, start } = recording
+  if (!available || !enabled || starting || state.status !== 'idle') return undefined
+  const shortcut = /mac/i.test(navigator.platform) ? '⌘⇧R' : 'Ctrl+Shift+R'
+  return {
+    label: t('gameRecording.start'),
+    description: t('gameRecording.shortcutHint', { shortcut }),
+    icon: <CircleIcon size="sm" />,
+    onSelect: () => void start(),
+  }
+}
+
+/** Shows a recording while there is one; a press ends it. */
+export function GameRecordingButton({ recording }: { recording: GameRecording }) {
+  const { available, starting, state, stop } = recording
+  const now = useSecondsClock(state.status === 'recording')
+  if (!available) return null
+  if (state.status === 'saving') {
+    return (
+      <Button size="sm" variant="ghost" className="preview-record-button" icon={<SpinnerIcon />} disabled>
+        {t('gameRecording.saving')}
+      </Button>
+    )
+  }
+  if (state.status === 'recording') {
+    const time = elapsedTime(state.startedAt === undefined ? 0 : now - state.startedAt)
+    return (
+      <Button
+        size="sm"
+        variant="ghost"
+        className="preview-record-button is-recording"
+        icon={<StopIcon size="xs" fill="currentColor" />}
+        aria-label={t('gameRecording.recordingStatus', { time })}
+        title={t('gameRecording.stop')}
+        onClick={() => void stop()}
+      >
+        {time}
+      </Button>
+    )
+  }
+  if (!starting) return null
+  return (
+    <IconButton size="sm" label={t('gameRecording.start')} disabled>
+      <SpinnerIcon />
+    </IconButton>
+  )
+}
+
+/** Tells what came of recordings, in whichever project they were made. */
+export function GameRecordingToasts() {
+  const toast = useToast()
+  useEffect(
+    () =>
+      desktopBridge()?.webGamePlayer?.recording?.onState(({ saved, error }) => {
+        if (saved) toast({ title: t('gameRecording.saved'), description: saved.name })
+        if (error) toast({ title: t('gameRecording.failed'), description: error, tone: 'danger' })
+      }),
+    [toast],
+  )
+  return null
+}
+
+export function elapsedTime(milliseconds: number): string {
+  const seconds = Math.max(Math.floor(milliseconds / 1000), 0)
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+}
+
+function useSecondsClock(running: boolean) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!running) return
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [running])
+  return now
+}

@@ -1,0 +1,34 @@
+/** A plugin that a prompt can name. */
+export interface ComposerPlugin {
+  /** "publisher/name" */
+  id: string
+  name: string
+  displayName: string
+  description: string
+  marketplaceId: string
+  marketplaceDisplayName?: string
+  roles?: readonly ('engines' | 'agents' | 'models' | 'tools')[]
+  icon?: { type: string; path: string }
+  iconRevision?: string
+  /** The types of project that it is made for; without them it suits all. */
+  appliesTo?: readonly string[]
+  /** It would first have to be turned on in the project. */
+  off?: boolean
+}
+
+export interface ComposerSkill {
+  name: string
+  displayName?: string
+  description: string
+  /** The plugin that it comes with. */
+  pluginDisplayName?: string
+  marketplaceDisplayName?: string
+  /** It lives in the project itself. */
+  fromProject?: boolean
+}
+
+/** What a prompt can name. */
+export interface ComposerCapabilities {
+  plugins: readonly ComposerPlugin[]
+  skills: readonly ComposerSkill[]
+}
