@@ -18,6 +18,7 @@ import type { StartedConversation } from '../start/new-game/project-creation.ts'
 import { createProject } from '../widgets/project-list/create-project.ts'
 import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
 import './texts.ts'
+import '../widgets/plugins/texts.ts'
 
 /** The ways into a project, and what the project window finds there to begin with. */
 export function useProjectOpenings({ route, navigate }: AppNavigation) {

@@ -2,6 +2,7 @@ import { t } from '../i18n/translate.ts'
 import { ServiceUnavailableError, readApiError } from './api-error.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
+import './texts.ts'
 
 export interface ApiRequestOptions extends RequestInit {
   /** The workspace version that a draft was loaded at; a project path then refuses a draft from before a restore. */

@@ -9,6 +9,7 @@ import {
   resolveNavigation,
   type HistoryState,
 } from './navigation-state.ts'
+import './texts.ts'
 
 interface NavigateOptions {
   replace?: boolean

@@ -28,6 +28,7 @@ import { BulkRemoveDialog, SelectionBar, useBulkActions } from './selection-bar.
 import './texts.ts'
 import { useProjectImport } from './use-project-import.ts'
 import { useProjectSelection } from './use-project-selection.ts'
+import '../../widgets/project-list/texts.ts'
 
 const LAYOUT_KEY = 'brivalto:projects-layout'
 type Layout = 'grid' | 'list'

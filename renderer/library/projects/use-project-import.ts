@@ -10,6 +10,7 @@ import {
 } from '../../start/new-game/project-folder.ts'
 import { hasDraggedFiles } from '../../widgets/composer/attachments/dropped-files.ts'
 import './texts.ts'
+import '../../start/new-game/texts.ts'
 
 interface ImportTargets {
   reload: () => void

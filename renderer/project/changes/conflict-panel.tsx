@@ -2,6 +2,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import type { ConflictChoice } from '../commands/file-changes.ts'
 import type { Conflict } from './turn-changes-views.tsx'
+import './texts.ts'
 
 interface ConflictPanelProps {
   conflict: Conflict

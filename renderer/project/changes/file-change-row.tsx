@@ -7,6 +7,7 @@ import type { ChangeControls } from '../commands/file-changes.ts'
 import { FileDiffView } from './file-diff-view.tsx'
 import { LineChangeCounts } from './line-change-counts.tsx'
 import { loadInto, type FileRowState, type UpdateView } from './turn-changes-views.tsx'
+import './texts.ts'
 
 interface FileChangeRowProps {
   checkpointId: string

@@ -9,6 +9,7 @@ import type { WindowState } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import './chat.css'
 import { ChatTimeline } from './chat-timeline.tsx'
+import '../../widgets/panel-layout/texts.ts'
 
 interface ChatPanelProps {
   bodyRef: Ref<HTMLDivElement>

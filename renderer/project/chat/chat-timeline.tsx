@@ -13,6 +13,7 @@ import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
 import type { WindowState } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isConnected, isRevisionDisabled } from '../window/window-values.ts'
+import '../timeline/texts.ts'
 
 interface ChatTimelineProps {
   /** The first turn to show. A timeline that begins later only shows: nothing in it can be edited or branched. */

@@ -6,6 +6,7 @@ import { notifyPromptSent } from '../../shell/notifications/desktop-notification
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
 import { refreshSettings, showNeededPanel } from './send-turn.ts'
+import '../texts.ts'
 
 /** Sends the message that the project was made with. What can't be sent goes back into the composer. */
 export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: InitialPrompt) {

@@ -8,6 +8,7 @@ import { t } from '../../i18n/translate.ts'
 import { refreshSidebarProjects, updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
 import { closeGuardRegistry } from '../../shell/window/close-guard.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
+import '../frame/texts.ts'
 
 /** Saves the whole project, or the game as a web page, to a file. */
 export async function exportProject(projectWindow: ProjectWindow, kind: 'project' | 'web') {

@@ -3,6 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import { skillRoute } from '../../navigation/hash-routes.ts'
 import { humanizeId } from '../../widgets/composer/mentions/humanize-id.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
+import '../texts.ts'
 
 interface SkillSnapshot {
   conversationId: string

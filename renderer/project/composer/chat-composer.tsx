@@ -37,6 +37,7 @@ import { useConversationModel } from './use-conversation-model.ts'
 import { MessageQueueList } from './waiting/message-queue-list.tsx'
 import { NativeTaskList } from './waiting/native-task-list.tsx'
 import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
+import '../../widgets/composer/texts.ts'
 
 /** Where the person writes to the agent. Above the box stands what waits and what happens. */
 export function ChatComposer(props: ChatComposerProps) {

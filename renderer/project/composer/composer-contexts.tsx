@@ -10,6 +10,7 @@ import { useProjectWindow, useWindowState } from '../window/use-project-window.t
 import './composer-contexts.css'
 import { skillRequestLabel } from './skill-request.ts'
 import './texts.ts'
+import '../../widgets/composer/menu/texts.ts'
 
 interface ComposerContextsProps {
   draft: ComposerDraft

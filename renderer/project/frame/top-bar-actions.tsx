@@ -9,6 +9,7 @@ import { parts } from '../parts.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { publishButtonState } from './publish-button-state.ts'
+import './texts.ts'
 
 interface TopBarActionsProps {
   /** The game's play controls draw themselves into this element. */

@@ -7,6 +7,7 @@ import { parts } from '../parts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import './texts.ts'
+import '../texts.ts'
 
 /** What can be done with the open project, in its own menu and in the rail. */
 export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {

@@ -14,6 +14,7 @@ import { takePendingPublish } from '../publishing/pending-publish.ts'
 import { publishCurrentProject } from '../publishing/publish-project.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
+import './texts.ts'
 
 interface WindowDialogsProps {
   onNavigate: ProjectShellProps['onNavigate']

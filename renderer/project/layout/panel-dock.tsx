@@ -14,6 +14,8 @@ import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-
 import { PANEL_ICONS } from './panel-icons.tsx'
 import type { FixedPanel, PanelNodes } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
+import '../../widgets/panel-layout/texts.ts'
+import '../../ui/dock/texts.ts'
 
 interface PanelDockProps {
   /** Absent while the project is loading. */

@@ -7,6 +7,7 @@ import '../texts.ts'
 import { PANEL_ICONS } from './panel-icons.tsx'
 import type { FixedPanel } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
+import '../../widgets/panel-layout/texts.ts'
 
 /** Panels and layouts, by name in the command palette. */
 export function usePanelCommands(layout: PanelLayoutControls | undefined) {

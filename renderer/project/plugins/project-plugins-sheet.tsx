@@ -24,6 +24,7 @@ import { useProjectWindow, useWindowState } from '../window/use-project-window.t
 import { isBusy } from '../window/window-values.ts'
 import './project-plugins-sheet.css'
 import './texts.ts'
+import '../../widgets/plugins/texts.ts'
 
 /** The plugins that suit a project, and which of them it uses. */
 export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {

@@ -6,6 +6,7 @@ import { CheckIcon, CopyIcon, GitBranchIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { MessageItem } from '../work/message-item.tsx'
+import './texts.ts'
 
 interface AssistantResponseProps {
   items: readonly AgentMessageItem[]

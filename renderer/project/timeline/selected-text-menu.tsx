@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { scrollContainerOf } from './scroll-container.ts'
+import './texts.ts'
 
 interface SelectedTextMenuProps {
   root: RefObject<HTMLElement | null>

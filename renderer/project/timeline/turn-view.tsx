@@ -17,6 +17,7 @@ import {
   type TurnDisplay,
 } from './turn-display.ts'
 import { UserInput } from './user-input.tsx'
+import './texts.ts'
 
 interface TurnViewProps {
   turn: ShownTurn

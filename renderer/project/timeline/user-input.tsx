@@ -30,6 +30,8 @@ import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { PluginIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { shownText } from './message-source.ts'
 import { useTimelineScope } from './timeline-context.ts'
+import './texts.ts'
+import '../../widgets/composer/texts.ts'
 
 interface UserInputProps {
   item: UserMessageItem

@@ -10,6 +10,7 @@ import type { ConversationDetail } from '../conversation/conversation-state.ts'
 import { loadConversationDetail } from '../conversation/load-conversation.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
 import { type ProjectWindow } from './project-window.ts'
+import '../texts.ts'
 
 /** Loads a project and the conversation to show, and follows its events until `stopFollowing`. */
 export async function openWindow(projectWindow: ProjectWindow, signal: AbortSignal): Promise<void> {

@@ -15,6 +15,7 @@ import { isFollowing, openWindow, stopFollowing, switchConversation } from './op
 import type { ProjectWindow } from './project-window.ts'
 import { useWindowState } from './use-project-window.ts'
 import { isBusy, isConnected, isRunning } from './window-values.ts'
+import '../texts.ts'
 
 /** Opens the project, again after each restart of the service, and shows the conversation that the address names. */
 export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | undefined) {

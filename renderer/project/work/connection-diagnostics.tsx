@@ -4,6 +4,7 @@ import { t } from '../../i18n/translate.ts'
 import { CheckIcon, CopyIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { useCopied } from '../../ui/kit/use-copied.ts'
+import './texts.ts'
 
 export function ConnectionDiagnostics({ error }: { error: AgentError }) {
   const { copiedId, failedId, copy } = useCopied()

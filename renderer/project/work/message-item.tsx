@@ -17,6 +17,8 @@ import { useTimelineScope } from '../timeline/timeline-context.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { RetryRow } from './retry-row.tsx'
+import './texts.ts'
+import '../cards/texts.ts'
 
 interface MessageItemProps {
   item: ThreadItem

@@ -6,6 +6,7 @@ import { ActivityText } from './activity-text.tsx'
 import { AgentErrorCard } from './agent-error-card.tsx'
 import { ConnectionDiagnostics } from './connection-diagnostics.tsx'
 import { LazyDetails } from './lazy-details.tsx'
+import './texts.ts'
 
 interface RetryRowProps {
   error: AgentError

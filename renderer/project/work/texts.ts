@@ -1,5 +1,4 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
-import './tool-texts.ts'
 
 addTexts({
   proposedPlan: { label: ['Proposed plan', '建议的计划'] },

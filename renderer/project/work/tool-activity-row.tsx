@@ -13,6 +13,7 @@ import { ToolPresentationIcon } from './tool-icon.tsx'
 import { finishedToolPresentation, preparingToolLabel, runningToolPresentation } from './tool-labels.ts'
 import { toolDisplayName } from './tool-names.ts'
 import './texts.ts'
+import './tool-texts.ts'
 
 interface ToolActivityRowProps {
   item: ToolCall

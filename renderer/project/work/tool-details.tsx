@@ -5,6 +5,8 @@ import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { DiffHunks } from '../changes/diff-hunks.tsx'
 import type { ToolCall } from '../timeline/turn-display.ts'
 import { argumentPath, argumentQuery, argumentText } from './tool-arguments.ts'
+import './tool-texts.ts'
+import '../changes/texts.ts'
 
 /** What a tool was given and what it gave back. */
 export function ToolDetails({ item }: { item: ToolCall }) {

@@ -10,6 +10,7 @@ import {
   upperFirst,
   type NamedPlugin,
 } from './tool-names.ts'
+import './tool-texts.ts'
 
 const CATEGORIES = new Map([
   ['edit', 'edit'],

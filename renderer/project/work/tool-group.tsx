@@ -10,6 +10,7 @@ import { ToolArtifactStrip } from './tool-artifacts.tsx'
 import { toolGroupSummary } from './tool-group-summary.ts'
 import { toolGroupIcon, ToolPresentationIcon } from './tool-icon.tsx'
 import { isQueuedToolCall, runningToolPresentation, toolGroupLabel } from './tool-labels.ts'
+import './texts.ts'
 
 interface ToolGroupProps {
   tools: readonly ToolCall[]

@@ -22,6 +22,7 @@ import {
   toolPresentation,
   type NamedPlugin,
 } from './tool-names.ts'
+import './tool-texts.ts'
 
 /** How a tool call looks in one line. */
 export interface ToolLook {

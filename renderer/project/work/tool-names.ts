@@ -24,6 +24,7 @@ import {
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
 import './texts.ts'
+import './tool-texts.ts'
 
 /** A plugin as far as the timeline names and draws it. */
 export interface NamedPlugin {

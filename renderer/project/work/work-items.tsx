@@ -7,6 +7,7 @@ import { ThinkingIndicator } from './activity-text.tsx'
 import { MessageItem } from './message-item.tsx'
 import { RetryRow } from './retry-row.tsx'
 import { ToolGroup } from './tool-group.tsx'
+import './texts.ts'
 
 interface WorkItemsProps {
   items: readonly WorkEntry[]

@@ -4,6 +4,7 @@ import type { TurnDisplay } from '../timeline/turn-display.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { WorkItems } from './work-items.tsx'
+import './texts.ts'
 
 type ActiveWorkProps = Pick<TurnDisplay, 'user' | 'work' | 'working' | 'activeRetryId'>
 

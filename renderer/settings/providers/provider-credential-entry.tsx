@@ -11,6 +11,7 @@ import { OpenLinkFailedNotice } from '../external-links.tsx'
 import { BaseUrlField, useOpenAIEndpoint } from './openai-endpoint.tsx'
 import './provider-credential-entry.css'
 import { useProviderSignIn } from './use-provider-sign-in.ts'
+import './texts.ts'
 
 interface ProviderCredentialEntryProps {
   provider: ProviderSummary

@@ -14,6 +14,7 @@ import {
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
 import './texts.ts'
+import '../../navigation/texts.ts'
 
 interface SettingsNavGroup {
   /** The key of its text, like each item's label. */

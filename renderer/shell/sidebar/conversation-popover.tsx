@@ -7,6 +7,7 @@ import { attentionDescription, AttentionMark } from '../../widgets/attention/att
 import { useProjectAttention } from '../../widgets/attention/attention-provider.tsx'
 import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
 import { useFrozenOrder } from './use-frozen-order.ts'
+import './texts.ts'
 
 interface ConversationPopoverProps extends ComponentProps<'div'> {
   projectId: string

@@ -1,6 +1,7 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { clampSidebarWidth, setSidebarLayout, SIDEBAR_WIDTH, useSidebarLayout } from './sidebar-layout.ts'
+import './texts.ts'
 
 const KEY_STEP = 16
 /** On the document's root while the pointer resizes: nothing animates, and the cursor stays. */

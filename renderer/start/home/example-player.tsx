@@ -8,6 +8,7 @@ import { Modal } from '../../ui/overlays/modal.tsx'
 import { projectTypeLabel } from '../../widgets/project-list/project-types.ts'
 import { RemixButton } from './remix-button.tsx'
 import { exampleErrorText, useExampleCover } from './use-examples.ts'
+import './texts.ts'
 
 interface ExamplePlayerProps {
   example: ExampleProject

@@ -19,6 +19,7 @@ import './home.css'
 import './texts.ts'
 import { useExamples } from './use-examples.ts'
 import { useShelfColumns } from './use-shelf-columns.ts'
+import '../../widgets/project-list/texts.ts'
 
 interface HomePageProps {
   HomeCommunity?: ComponentType<HomeCommunityProps>

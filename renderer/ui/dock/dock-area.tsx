@@ -11,6 +11,7 @@ import { DockResizer } from './dock-resizer.tsx'
 import { DockTabs } from './dock-tabs.tsx'
 import { DockMoreToolsMenu } from './dock-toolbar.tsx'
 import { useTabCrowding, useToolbarFit } from './use-header-fit.ts'
+import './texts.ts'
 
 interface DockAreaViewProps {
   area: ShownArea

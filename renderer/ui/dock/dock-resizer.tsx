@@ -2,6 +2,7 @@ import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { DOCK_MIN_SIDE } from './dock-grid.ts'
 import type { DockAreaName } from './panel-layout.ts'
+import './texts.ts'
 
 const DOCK_MIN_RESIZE = 200
 /** Of the dock's width, or of its height for the bottom area. */

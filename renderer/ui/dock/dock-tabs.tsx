@@ -6,6 +6,7 @@ import { classes } from '../kit/classes.ts'
 import { useContextMenu, type MenuItem } from '../overlays/menu.tsx'
 import type { DockActions, DockPanel } from './dock-layout.tsx'
 import { DOCK_AREAS, type DockAreaName } from './panel-layout.ts'
+import './texts.ts'
 
 /** A dragged tab near the edge of a list scrolls it. */
 const TAB_SCROLL_EDGE = 32

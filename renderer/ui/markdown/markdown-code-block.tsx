@@ -3,6 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import { HighlightedCode } from '../code/highlighted-code.tsx'
 import { CheckIcon, CopyIcon } from '../icons/icon-set.tsx'
 import { IconButton } from '../kit/button.tsx'
+import './texts.ts'
 
 export function MarkdownCodeBlock({ text, language }: { text: string; language?: string }) {
   const label = language ? (CODE_LANGUAGE_LABELS.get(language.toLowerCase()) ?? language) : t('markdown.code')

@@ -8,6 +8,7 @@ import { useMarkdownOptions } from './markdown-context.ts'
 import { classifyMarkdownLink, isMailLink, mailtoAddress, safeUrl } from './markdown-link-kind.ts'
 import { isWebUrl } from './web-address.ts'
 import { WorkspaceFileLink } from './workspace-file-link.tsx'
+import './texts.ts'
 
 interface MarkdownLinkProps {
   href: string

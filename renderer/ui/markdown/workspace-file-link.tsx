@@ -21,6 +21,7 @@ import { usePopoverPosition } from '../overlays/popover.tsx'
 import { copyText } from './copy-text.ts'
 import { useMarkdownOptions } from './markdown-context.ts'
 import { fileKindOfPath, fileNameOf, fullPathFor } from './workspace-path.ts'
+import './texts.ts'
 
 const FILE_PREVIEW_DELAY = 350
 

@@ -9,6 +9,7 @@ import {
   normalizeUsageLimit,
   usageLevelClass,
 } from './usage-texts.ts'
+import './texts.ts'
 
 export function AgentUsageMeter({ limit }: { limit: UsageLimit }) {
   const percent = Math.round(limit.usedPercent)

@@ -10,6 +10,7 @@ import {
   type CloudConnection,
   type CloudQuota,
 } from './cloud-quota.ts'
+import './texts.ts'
 
 /** What is left today, or why that can't be told, in one line. */
 export function cloudQuotaText(connection: CloudConnection | undefined): string {

@@ -19,6 +19,8 @@ import { chooseModel, currentAsRecent, recentRows, type CurrentModel } from './m
 import { ModelRows, RecentRows } from './model-rows.tsx'
 import type { ModelSelectorProps } from './model-selector.tsx'
 import { isSameModel, readRecentModels, rememberRecentModels, type RecentModel } from './recent-models.ts'
+import './texts.ts'
+import '../../navigation/texts.ts'
 
 interface ModelPanelProps extends ModelSelectorProps {
   current: CurrentModel

@@ -7,6 +7,7 @@ import { ProviderMark } from '../providers/provider-mark.tsx'
 import { modelLabel, reasoningLevelLabel, type CatalogModel, type ModelGroup } from './catalog-model.ts'
 import type { RecentRow } from './model-choice.ts'
 import { isSameModel } from './recent-models.ts'
+import './texts.ts'
 
 interface RowsProps {
   id: string

@@ -8,6 +8,7 @@ import { MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import type { ProjectActions } from './project-actions.tsx'
+import './texts.ts'
 
 export function exportProjectZip({ id, name }: Pick<ProjectRecord, 'id' | 'name'>): Promise<boolean> {
   return saveServiceDownload('project', id, `${name}.zip`)

@@ -7,6 +7,7 @@ import { AgentUsageDetails } from '../../../widgets/agent-usage/agent-usage.tsx'
 import '../texts.ts'
 import './composer-status.css'
 import { contextPercentText, formatTokenCount, shownPercent } from './context-usage.ts'
+import '../../../widgets/agent-usage/texts.ts'
 
 /** The pointer may cross the gap between the ring and its details. */
 const CLOSE_DELAY = 150

@@ -6,6 +6,8 @@ import { Alert } from '../../../ui/kit/messages.tsx'
 import { Select } from '../../../ui/kit/select.tsx'
 import { MODEL_API_LABELS } from './model-rows.ts'
 import type { CustomProvider } from './use-custom-provider.ts'
+import './texts.ts'
+import '../texts.ts'
 
 interface ConnectionFieldsProps {
   provider: CustomProvider

@@ -7,6 +7,7 @@ import { ConnectionFields } from './connection-fields.tsx'
 import './custom-provider-dialog.css'
 import { ModelChoiceList } from './model-choice-list.tsx'
 import { useCustomProvider, type CustomProvider, type CustomProviderOptions } from './use-custom-provider.ts'
+import './texts.ts'
 
 interface CustomProviderDialogProps extends CustomProviderOptions {
   initialFocus?: 'name' | 'baseUrl'

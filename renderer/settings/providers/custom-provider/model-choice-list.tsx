@@ -9,6 +9,7 @@ import { classes } from '../../../ui/kit/classes.ts'
 import { SearchInput, TextInput } from '../../../ui/kit/fields.tsx'
 import { usageLabels, type ModelRow } from './model-rows.ts'
 import type { CustomProvider } from './use-custom-provider.ts'
+import './texts.ts'
 
 /** Fewer are seen at a glance. */
 const ROWS_WITHOUT_SEARCH = 8

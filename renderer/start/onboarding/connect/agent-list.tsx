@@ -13,6 +13,7 @@ import { PROVIDER_MARKS } from '../../../widgets/providers/provider-marks.ts'
 import { OnboardingList, OnboardingRow } from './onboarding-list.tsx'
 import { OnboardingProviderMark } from './provider-picker.tsx'
 import { agentNeedsRecheck, isSignedOut, useCodingAgents } from './use-coding-agents.ts'
+import '../texts.ts'
 
 interface OnboardingAgentListProps {
   busy: boolean

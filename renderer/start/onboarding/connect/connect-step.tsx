@@ -11,6 +11,7 @@ import { BUILT_IN_AGENT, hasModels, offeredProviders } from './agent-choice.ts'
 import { OnboardingAgentList } from './agent-list.tsx'
 import { OnboardingProviderMark, OnboardingProviderPicker } from './provider-picker.tsx'
 import type { ConnectView, useConnect } from './use-connect.ts'
+import '../texts.ts'
 
 interface ConnectStepProps {
   connect: ReturnType<typeof useConnect>

@@ -3,6 +3,7 @@ import { ChipSelect } from '../../../widgets/media/choices/chip-select.tsx'
 import { modelKey } from '../../../widgets/media/media-choices.ts'
 import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
 import { ProviderMark } from '../../../widgets/providers/provider-mark.tsx'
+import '../texts.ts'
 
 interface OnboardingDefaultModelProps {
   models: readonly CatalogModel[]

@@ -23,6 +23,8 @@ import { PROVIDER_MARKS } from '../../../widgets/providers/provider-marks.ts'
 import '../../../widgets/providers/provider-mark.css'
 import { isProviderConnected } from './agent-choice.ts'
 import { OnboardingList, OnboardingRow } from './onboarding-list.tsx'
+import '../texts.ts'
+import '../../../settings/providers/texts.ts'
 
 interface OnboardingProviderPickerProps {
   /** Nothing while they are loading. */

@@ -19,6 +19,7 @@ import {
   type AgentChoice,
 } from './agent-choice.ts'
 import { useProviders } from './use-providers.ts'
+import '../texts.ts'
 
 /** What stands in place of the lists while a provider is being connected. */
 export type ConnectView =

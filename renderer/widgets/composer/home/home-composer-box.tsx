@@ -22,6 +22,7 @@ import './texts.ts'
 import { useDefaultModel } from './use-default-model.ts'
 import { useHomePrompt } from './use-home-prompt.ts'
 import { useRandomIdea } from './use-random-idea.ts'
+import '../texts.ts'
 
 /** Where a new game is described. What it is sent with becomes the project's first message. */
 export function HomeComposerBox({

@@ -18,6 +18,8 @@ import type { MentionTrigger } from '../mentions/mention-trigger.ts'
 import type { ComposerMenuItem } from './composer-menu-items.ts'
 import './composer-suggestion-menu.css'
 import { placeMenu } from './menu-place.ts'
+import './texts.ts'
+import '../../agent-usage/texts.ts'
 
 interface ComposerSuggestionMenuProps {
   id: string

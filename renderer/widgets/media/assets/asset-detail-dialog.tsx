@@ -11,6 +11,7 @@ import { VideoTrimEditor } from '../video-trim/video-trim-editor.tsx'
 import { useAssetPreview } from './asset-preview.tsx'
 import './assets.css'
 import { assetOriginLabel, assetTime, formatFileSize, mediaTypeLabel, type Asset } from './asset.ts'
+import './texts.ts'
 
 interface AssetDetailDialogProps {
   asset: Asset

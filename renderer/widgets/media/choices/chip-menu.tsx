@@ -4,6 +4,7 @@ import { CheckIcon, SearchIcon, SettingsIcon } from '../../../ui/icons/icon-set.
 import { useCloseOnMove } from '../../../ui/overlays/use-close-on-move.ts'
 import { CHIP_SELECT_SEARCH_THRESHOLD, groupChipOptions, type ChipGroup } from '../media-choices.ts'
 import type { ChipOption, ChipSelectProps } from './chip-select.tsx'
+import './texts.ts'
 
 interface ChipMenuProps extends ChipSelectProps {
   onPick: (value: string) => void

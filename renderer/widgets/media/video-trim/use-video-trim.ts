@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { trimVideo } from './trim-video.ts'
 import type { Trim } from './trim.ts'
+import './texts.ts'
 
 interface Saving {
   progress: number

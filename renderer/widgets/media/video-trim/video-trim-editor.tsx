@@ -5,6 +5,7 @@ import { ProgressBar } from '../../../ui/kit/waiting.tsx'
 import { trimSummary, type Trim } from './trim.ts'
 import { useVideoTrim } from './use-video-trim.ts'
 import { VideoTrimmer } from './video-trimmer.tsx'
+import './texts.ts'
 
 interface VideoTrimEditorProps {
   url: string
