@@ -37,14 +37,14 @@ const bench: Bench = async () => {
       {
         what: 'Opening a conversation of 10,000 items (50 MB)',
         ours: median(opening),
-        reference: median(parsing) * 1.5,
-        referenceName: '1.5 × parsing its JSON',
+        reference: median(parsing),
+        referenceName: 'parsing its JSON',
+        limit: 1.5,
       },
       {
         what: 'Opening it again',
         ours: median(again),
-        reference: 50,
-        referenceName: 'promised limit',
+        limit: 50,
       },
       {
         what: 'Listing it for the first time',

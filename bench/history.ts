@@ -69,8 +69,7 @@ const bench: Bench = async () => {
       {
         what: 'How long a request waits meanwhile (99 % of all)',
         ours: loop.percentile(99) / 1e6,
-        reference: 50,
-        referenceName: 'promised limit',
+        limit: 50,
       },
       {
         what: 'A checkpoint after 10 files changed',

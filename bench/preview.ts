@@ -45,14 +45,12 @@ const bench: Bench = async () => {
       {
         what: 'What the preview proxy adds to a request',
         ours: proxied - direct,
-        reference: 1,
-        referenceName: 'promised limit',
+        limit: 1,
       },
       {
         what: `Memory that the proxy takes for another file of ${LARGE_MB} MB`,
         ours: grown,
-        reference: 32,
-        referenceName: 'promised limit',
+        limit: 32,
         unit: 'MB',
       },
     ]

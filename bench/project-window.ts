@@ -20,18 +20,16 @@ const bench: Bench = async () => {
   const update = (total(taskDurations(writing)) - total(taskDurations(resting))) / UPDATES
   const scrolling = await traceMainThread(page, () => scrollToStart(page))
   return [
-    { what: 'Show a conversation of 5,000 items', ours: opening, reference: 300, referenceName: 'promised' },
+    { what: 'Show a conversation of 5,000 items', ours: opening, limit: 300 },
     {
       what: 'Longest pause while scrolling through all of it',
       ours: Math.max(...taskDurations(scrolling)),
-      reference: 50,
-      referenceName: 'promised',
+      limit: 50,
     },
     {
       what: 'An update while text streams into it',
       ours: update,
-      reference: 8,
-      referenceName: 'promised',
+      limit: 8,
     },
   ]
 }

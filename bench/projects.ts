@@ -40,14 +40,14 @@ async function listProjects(dataDirectory: string): Promise<Measurement> {
   const projects = new ProjectManager({ dataDirectory })
   await mapConcurrent(Array.from({ length: PROJECTS }), 16, () => projects.create())
   const ours = await median(async () => JSON.stringify(projects.list()))
-  return { what: `Listing ${PROJECTS} projects`, ours, reference: 100, referenceName: 'promised limit' }
+  return { what: `Listing ${PROJECTS} projects`, ours, limit: 100 }
 }
 
 async function listFiles(workspace: string): Promise<Measurement> {
   await listWorkspaceFiles(workspace)
   const ours = await median(async () => JSON.stringify(await listWorkspaceFiles(workspace)))
   const what = `Listing a workspace of ${FOLDERS * FILES_IN_FOLDER} files`
-  return { what, ours, reference: 100, referenceName: 'promised limit' }
+  return { what, ours, limit: 100 }
 }
 
 async function exportFiles(project: ProjectRecord, archive: string): Promise<Measurement> {
@@ -56,8 +56,7 @@ async function exportFiles(project: ProjectRecord, archive: string): Promise<Mea
     await promisify(execFile)('zip', ['-qr6', archive, '.'], { cwd: project.workspacePath })
   }
   const ours = await median(async () => void (await exportProjectArchive(project)).destroy())
-  const reference = (await median(zip)) * 1.5
-  return { what: 'Exporting it', ours, reference, referenceName: '1.5 × zip -6' }
+  return { what: 'Exporting it', ours, reference: await median(zip), referenceName: 'zip -6', limit: 1.5 }
 }
 
 async function exportLargeFile(workspacePath: string): Promise<Measurement> {
@@ -74,8 +73,7 @@ async function exportLargeFile(workspacePath: string): Promise<Measurement> {
   return {
     what: 'Memory for exporting 2 GB',
     ours: (most - before) / 1024 ** 2,
-    reference: 100,
-    referenceName: 'constant',
+    limit: 100,
     unit: 'MB',
   }
 }

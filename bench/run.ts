@@ -1,44 +1,82 @@
 // Measures each promise of speed beside the best known tool doing the same work in the same run.
-// `npm run bench` runs all, `npm run bench history` one file.
+// `npm run bench` runs every part, `npm run bench -- history` one.
 import { glob } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-export interface Measurement {
+interface Measured {
   /** "First checkpoint of 20,000 files". */
   what: string
   /** Milliseconds, or what `unit` says. */
   ours: number
-  /** The reference's measure and name, or the limit that is promised. */
-  reference: number
-  referenceName: string
   unit?: string
 }
 
-/** A bench file's default export: its measurements, one after the other. */
+/** Ours beside another tool. `reference` is that tool's own figure, `limit` the highest ratio that is promised. */
+interface Compared extends Measured {
+  reference: number
+  referenceName: string
+  limit?: number
+}
+
+/** Ours against a promise in the row's own unit. */
+interface Bounded extends Measured {
+  limit: number
+}
+
+export type Measurement = Compared | Bounded
+
+/** A part's default export: its measurements, one after the other. */
 export type Bench = () => Promise<Measurement[]>
 
 const folder = dirname(fileURLToPath(import.meta.url))
-const wanted = process.argv.slice(2)
-const rows: Record<string, string>[] = []
 const files = await Array.fromAsync(glob('*.ts', { cwd: folder }))
-for (const file of files.toSorted()) {
-  const name = basename(file, '.ts')
-  if (name === 'run' || (wanted.length > 0 && !wanted.includes(name))) continue
-  const { default: bench } = (await import(join(folder, file))) as { default: Bench }
-  console.error(`Measuring ${name}…`)
-  for (const { what, ours, reference, referenceName, unit = 'ms' } of await bench()) {
-    rows.push({
-      what,
-      ours: `${round(ours)} ${unit}`,
-      reference: `${round(reference)} ${unit} (${referenceName})`,
-      ratio: (ours / reference).toFixed(2),
-    })
-  }
+const parts = files.map((file) => basename(file, '.ts')).filter((name) => name !== 'run')
+parts.sort()
+const wanted = process.argv.slice(2)
+const unknown = wanted.filter((name) => !parts.includes(name))
+if (unknown.length > 0) {
+  console.error(`No such part: ${unknown.join(', ')}. The parts are: ${parts.join(', ')}.`)
+  process.exit(1)
 }
-console.table(rows)
+
+const rows = [['what', 'ours', 'reference', 'ratio', 'limit', '']]
+for (const name of wanted.length > 0 ? wanted : parts) {
+  const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench }
+  console.error(`Measuring ${name}…`)
+  rows.push(...(await bench()).map(toRow))
+}
+printTable(rows)
 process.exit(0)
 
-function round(value: number) {
-  return value < 10 ? value.toFixed(2) : value.toFixed(0)
+function toRow(measurement: Measurement) {
+  const { what, ours, limit, unit = 'ms' } = measurement
+  const amount = (value: number) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
+  const verdict = (value: number) => (limit !== undefined && value > limit ? 'missed' : '')
+  if (!('reference' in measurement)) {
+    return [what, amount(ours), '', '', amount(measurement.limit), verdict(ours)]
+  }
+  const { reference, referenceName } = measurement
+  const ratio = ours / reference
+  const promised = limit?.toFixed(2) ?? ''
+  return [
+    what,
+    amount(ours),
+    `${amount(reference)} (${referenceName})`,
+    ratio.toFixed(2),
+    promised,
+    verdict(ratio),
+  ]
+}
+
+function printTable(table: string[][]) {
+  const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)))
+  for (const row of table) {
+    console.log(
+      row
+        .map((cell, column) => cell.padEnd(widths[column]!))
+        .join('  ')
+        .trimEnd(),
+    )
+  }
 }

@@ -9,6 +9,7 @@ import { fileURLToPath } from 'node:url'
 import { EventStreams } from '../daemon/core/http/event-stream.ts'
 import { createHttpServer } from '../daemon/core/http/http-server.ts'
 import { RuntimeEventBus } from '../shared/core/events.ts'
+import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Measurement } from './run.ts'
 
 const ENTRY = fileURLToPath(new URL('../daemon/main.mjs', import.meta.url))
@@ -21,27 +22,29 @@ const EVENTS = 200
 export default async function measureService(): Promise<Measurement[]> {
   const port = 45_000 + Math.floor(Math.random() * 1000)
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
-  const environment = {
-    ...process.env,
+  using isolated = isolatedEnvironment({
     DAEMON_PORT: String(port),
     BRIVALTO_DATA_DIR: folder,
     BRIVALTO_DAEMON_TOKEN: 'bench',
-  }
+  })
   try {
-    const ours = await startRepeatedly(() => spawn(process.execPath, [ENTRY], { env: environment }), port)
+    const ours = await startRepeatedly(
+      () => spawn(process.execPath, [ENTRY], { env: isolated.environment }),
+      port,
+    )
     const barest = await startRepeatedly(
       () => spawn(process.execPath, ['-e', BAREST_SERVER.replace('PORT', String(port))]),
       port,
     )
     return [
-      { what: 'Start to the first answer', ours: ours.start, reference: 1000, referenceName: 'promised' },
+      { what: 'Start to the first answer', ours: ours.start, limit: 1000 },
       {
         what: 'Start to the first answer',
         ours: ours.start,
         reference: barest.start,
         referenceName: 'barest server',
       },
-      { what: 'Memory when idle', ours: ours.memory, reference: 150, referenceName: 'promised', unit: 'MB' },
+      { what: 'Memory when idle', ours: ours.memory, limit: 150, unit: 'MB' },
       {
         what: 'Memory when idle',
         ours: ours.memory,
@@ -126,8 +129,7 @@ async function measureFanOut(): Promise<Measurement> {
   return {
     what: `An event reaches ${STREAMS} streams`,
     ours: median(times),
-    reference: 5,
-    referenceName: 'promised',
+    limit: 5,
   }
 }
 

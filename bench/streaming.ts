@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { startDaemon } from '../daemon/start/start-daemon.ts'
+import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
 
 const TOKEN = 'bench'
@@ -16,12 +17,15 @@ const bench: Bench = async () => {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
   const model = fork(fileURLToPath(new URL('support/timed-model.ts', import.meta.url)))
   const [{ baseUrl }] = (await once(model, 'message')) as [{ baseUrl: string }]
+  using isolated = isolatedEnvironment()
   // The service runs as people have it, in a process of its own.
   const service = await startDaemon({
     daemonEntry: fileURLToPath(new URL('../daemon/main.mjs', import.meta.url)),
     token: TOKEN,
     dataDirectory: folder,
     allowedOrigins: [],
+    environment: isolated.environment,
+    echo: false,
   }).catch((error: unknown) => {
     model.kill()
     throw error
@@ -43,15 +47,13 @@ const bench: Bench = async () => {
       {
         what: 'A piece of text reaches an open event stream',
         ours: alone[Math.floor(alone.length * 0.95)]!,
-        reference: 10,
-        referenceName: 'promised limit',
+        limit: 10,
       },
       {
         what: `The slowest piece while ${CONVERSATIONS} conversations run`,
         // Whatever else the machine does can hold up one piece of thousands.
         ours: slowest.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!,
-        reference: 50,
-        referenceName: 'promised limit',
+        limit: 50,
       },
     ]
   } finally {

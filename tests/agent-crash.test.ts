@@ -6,11 +6,14 @@ import { conversationItems } from '../daemon/agent/conversations/conversation-it
 import { ScheduledMessages } from '../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { startAgentFixture } from './support/agent-fixture.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { startTestService } from './support/test-service.ts'
+import { startTestService, testEnvironment } from './support/test-service.ts'
 
 test('a service killed in mid-turn loses neither the conversation nor a waiting message', async () => {
   const folder = await temporaryFolder()
-  const service = fork(join(import.meta.dirname, 'support/agent-at-work.ts'), [folder], { execArgv: [] })
+  const service = fork(join(import.meta.dirname, 'support/agent-at-work.ts'), [folder], {
+    execArgv: [],
+    env: testEnvironment(),
+  })
   const [id] = (await once(service, 'message')) as [string]
   service.kill('SIGKILL')
   await once(service, 'exit')

@@ -5,6 +5,7 @@ import { chromium, type Page } from 'playwright-core'
 import { onTestFinished, test } from 'vitest'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
+import { logShownOnFailure, testEnvironment } from './support/test-service.ts'
 
 const START = fileURLToPath(new URL('../scripts/start.ts', import.meta.url))
 const GAME = `<!doctype html><title>Stars</title><h1 id="score">0 stars</h1>
@@ -64,9 +65,11 @@ test(
 /** What `npm start` runs, until it says where the application is. */
 async function startApplication(dataDirectory: string) {
   const application = spawn(process.execPath, [START], {
-    env: { ...process.env, CI: 'true', BRIVALTO_DATA_DIR: dataDirectory },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    env: testEnvironment({ CI: 'true', BRIVALTO_DATA_DIR: dataDirectory }),
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
+  const log = logShownOnFailure().stream()
+  application.stderr.on('data', (chunk: Buffer) => log.write(chunk))
   const stop = async () => {
     if (application.exitCode !== null) return
     application.kill('SIGTERM')

@@ -7,7 +7,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isProcessRunning } from './support/processes.ts'
 import { startScriptedModelServer, type ScriptedStep } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { DAEMON_ENTRY, startTestService } from './support/test-service.ts'
+import { DAEMON_ENTRY, startTestService, testEnvironment } from './support/test-service.ts'
 
 test('a prompt becomes a running game, which shows every later edit', async () => {
   const writePage = (content: string): ScriptedStep[] => [
@@ -47,7 +47,7 @@ test('a prompt becomes a running game, which shows every later edit', async () =
 })
 
 test.skipIf(process.platform === 'win32')('a killed service leaves no game running', async () => {
-  const environment = { ...process.env, BRIVALTO_DATA_DIR: await temporaryFolder(), DAEMON_PORT: '0' }
+  const environment = testEnvironment({ BRIVALTO_DATA_DIR: await temporaryFolder(), DAEMON_PORT: '0' })
   const service = spawn(process.execPath, [DAEMON_ENTRY], { env: environment })
   onTestFinished(() => void service.kill('SIGKILL'))
   const [, url] = /listening at (http:\S+?)"/.exec(String((await once(service.stdout, 'data'))[0]))!

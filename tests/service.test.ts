@@ -9,7 +9,7 @@ import type { ConversationTurn } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { DAEMON_ENTRY, startTestService } from './support/test-service.ts'
+import { DAEMON_ENTRY, startTestService, testEnvironment } from './support/test-service.ts'
 
 test('the service answers behind its token and owns its data folder until it ends', async () => {
   const service = await startTestService()
@@ -94,7 +94,7 @@ test.each([
 ])('a start with an announced token of $stdin.length characters is refused', async ({ stdin, message }) => {
   const BRIVALTO_DATA_DIR = await temporaryFolder()
   const service = spawn(process.execPath, [DAEMON_ENTRY], {
-    env: { ...process.env, BRIVALTO_DATA_DIR, BRIVALTO_DAEMON_TOKEN_STDIN: '1' },
+    env: testEnvironment({ BRIVALTO_DATA_DIR, BRIVALTO_DAEMON_TOKEN_STDIN: '1' }),
   })
   let output = ''
   service.stderr.on('data', (text) => (output += text))
@@ -107,7 +107,7 @@ test.skipIf(process.platform === 'win32')(
   '`npm run service` passes signals and the exit status on',
   async () => {
     const BRIVALTO_DATA_DIR = await temporaryFolder()
-    const environment = { ...process.env, BRIVALTO_DATA_DIR, DAEMON_PORT: '0' }
+    const environment = testEnvironment({ BRIVALTO_DATA_DIR, DAEMON_PORT: '0' })
     const run = () => spawn('npm', ['run', '-s', 'service'], { env: environment })
     const service = run()
     await once(service.stdout, 'data')
@@ -121,7 +121,7 @@ test.skipIf(process.platform === 'win32')(
 test.skipIf(process.platform === 'win32')('the same signal again ends a close that hangs', async () => {
   const BRIVALTO_DATA_DIR = await temporaryFolder()
   const service = spawn(process.execPath, [DAEMON_ENTRY], {
-    env: { ...process.env, BRIVALTO_DATA_DIR, DAEMON_PORT: '0' },
+    env: testEnvironment({ BRIVALTO_DATA_DIR, DAEMON_PORT: '0' }),
   })
   onTestFinished(() => void service.kill('SIGKILL'))
   const [started] = await once(service.stdout, 'data')

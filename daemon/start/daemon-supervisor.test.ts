@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { testEnvironment } from '../../tests/support/test-service.ts'
 import { DaemonSupervisor, type DaemonSupervisorOptions } from './daemon-supervisor.ts'
 
 /** A service that answers as the real one does, and ends or breaks when asked. */
@@ -34,6 +35,8 @@ async function supervise(options: Partial<DaemonSupervisorOptions> = {}) {
     token: 'secret',
     dataDirectory: folder,
     allowedOrigins: [],
+    echo: false,
+    environment: testEnvironment(),
     onState: (state) => states.push(state),
     ...options,
   })
@@ -71,7 +74,7 @@ test('a service that crashes comes back twice, then waits for the person', async
 })
 
 test('a failed start says what the service said', async () => {
-  const { supervisor } = await supervise({ environment: { ...process.env, BREAK: '1' } })
+  const { supervisor } = await supervise({ environment: testEnvironment({ BREAK: '1' }) })
   await expect(supervisor.start()).rejects.toThrow(
     /^Daemon exited before becoming ready \(1\)\n\nDaemon output:\n/,
   )

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFailed, onTestFinished } from 'vitest'
 import {
   routeAddress,
   type AnyRouteInput,
@@ -7,7 +7,8 @@ import {
   type RouteAnswer,
   type RouteArguments,
 } from '#shared/api.ts'
-import { startDaemon, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
+import { startDaemon, type ServiceLog, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
+import { isolatedEnvironment } from './service-environment.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 export const DAEMON_ENTRY = fileURLToPath(new URL('../../daemon/main.mjs', import.meta.url))
@@ -28,7 +29,7 @@ export interface TestService {
   stop(): Promise<void>
 }
 
-/** The real service in a process of its own on a free port. It ends with the test. */
+/** The real service in a process of its own on a free port. It ends with the test; `environment` adds variables. */
 export async function startTestService(options: Partial<StartDaemonOptions> = {}): Promise<TestService> {
   const dataDirectory = options.dataDirectory ?? (await temporaryFolder())
   const daemon = await startDaemon({
@@ -36,8 +37,10 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     token: 'test-token',
     allowedOrigins: [],
     healthTimeoutMs: 30_000,
-    log: { line() {}, stream: () => ({ write() {}, flush() {} }) },
+    log: logShownOnFailure(),
+    echo: false,
     ...options,
+    environment: testEnvironment(options.environment),
     dataDirectory,
   })
   const { url, token } = daemon.runtime
@@ -68,4 +71,21 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     return ask(path, input.body, method)
   }
   return { url, token, dataDirectory, request, ask, call, stop: () => daemon.stop() }
+}
+
+/** The `env` of a service that a test spawns itself: `isolatedEnvironment`, removed with the test. */
+export function testEnvironment(variables?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isolated = isolatedEnvironment(variables)
+  onTestFinished(() => isolated[Symbol.dispose]())
+  return isolated.environment
+}
+
+/** Collects what a service prints, and prints it only when the test fails. */
+export function logShownOnFailure(): ServiceLog {
+  const chunks: Uint8Array[] = []
+  const write = (chunk: Uint8Array) => void chunks.push(chunk)
+  onTestFailed(({ task }) => {
+    console.error(`Service log of "${task.name}":\n${Buffer.concat(chunks).toString()}`)
+  })
+  return { line: (text) => write(Buffer.from(`${text}\n`)), stream: () => ({ write, flush() {} }) }
 }
