@@ -1,6 +1,7 @@
 import { IMAGE_MAX_REFERENCE_IMAGES, type CustomModelApi } from '#shared/core/contracts.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
+import type { ImageProtocol } from '#shared/media/image-models.ts'
 import { imageModelDefinition, type ImageGenerationOption } from '#shared/media/image-models.ts'
 import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
 import { isNative3DProvider, model3DPreset } from '#shared/media/model3d-presets.ts'
@@ -8,7 +9,6 @@ import {
   defaultImageSettings,
   defaultModel3DSettings,
   defaultVideoSettings,
-  type ImageProtocol,
   type ImageUsageSettings,
   type ModelUsages,
 } from '#shared/models/custom-models/index.ts'

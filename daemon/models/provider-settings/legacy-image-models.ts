@@ -1,5 +1,6 @@
 import { IMAGE_MAX_REFERENCE_IMAGES } from '#shared/core/contracts.ts'
-import { modelUsages, type ImageProtocol } from '#shared/models/custom-models/index.ts'
+import type { ImageProtocol } from '#shared/media/image-models.ts'
+import { modelUsages } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderModel } from '#shared/models/custom-provider.ts'
 import { DEFAULT_CONTEXT_WINDOW, DEFAULT_MAX_TOKENS } from '../custom-providers/custom-provider-validation.ts'
 

@@ -1,21 +1,22 @@
-import { IMAGE_SIZES, VIDEO_REFERENCE_MODES } from '#shared/core/contracts.ts'
+import { IMAGE_SIZES } from '#shared/core/contracts.ts'
 import { hyper3DCredits } from '#shared/media/cloud-models.ts'
-import { generationOptions, type ImageGenerationOption } from '#shared/media/image-models.ts'
+import { generationOptions, type ImageModel, type ImageProtocol } from '#shared/media/image-models.ts'
 import { knownImageReferenceLimit } from '#shared/media/image-reference-limits.ts'
+import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
 import {
   protocolOperations,
   type Model3DOperation,
   type Model3DProtocol,
   type PolycountRange,
 } from '#shared/media/model3d-operations.ts'
+import type { VideoCatalogModel, VideoReferenceMode } from '#shared/media/video-models.ts'
 
 export const IMAGE_PROTOCOL_LABELS = {
   'openai-images': 'OpenAI Images',
   'gemini-generate-content': 'Gemini Generate Content',
   'openrouter-images': 'OpenRouter Images',
   'volcengine-images': 'Seedream',
-} as const
-export type ImageProtocol = keyof typeof IMAGE_PROTOCOL_LABELS
+} as const satisfies Record<ImageProtocol, string>
 
 export const VIDEO_PROTOCOL_LABELS = {
   'openrouter-videos': 'OpenRouter Videos',
@@ -46,7 +47,6 @@ export interface VideoUsageSettings {
   /** The first one is the model's default. */
   referenceModes: VideoReferenceMode[]
 }
-export type VideoReferenceMode = (typeof VIDEO_REFERENCE_MODES)[number]
 
 export interface Model3DUsageSettings {
   /** What the model does besides turning images into 3D. */
@@ -145,30 +145,6 @@ interface CustomModel {
   name: string
   usages?: ModelUsages
 }
-interface MediaCatalogEntry {
-  provider: string
-  providerName: string
-  id: string
-  name: string
-}
-
-export interface CustomImageModel extends MediaCatalogEntry {
-  protocol: ImageProtocol
-  sizes: readonly string[]
-  generationOptions: ImageGenerationOption[]
-  supportsReferenceImage: boolean
-  maxReferenceImages: number
-  maxOutputs: number
-}
-
-export interface CustomVideoModel extends MediaCatalogEntry {
-  resolutions: string[]
-  aspectRatios: string[]
-  durations: number[]
-  maxImageReferences: number
-  imageReferenceMode: VideoReferenceMode | undefined
-  referenceModes: VideoReferenceMode[]
-}
 
 export interface Model3DCatalogEntry extends MediaCatalogEntry {
   protocol: Model3DProtocol
@@ -183,7 +159,7 @@ export interface Model3DCatalogEntry extends MediaCatalogEntry {
 }
 
 /** A custom model's place in the image catalog. */
-export function customImageModel(provider: ModelProvider, model: CustomModel): CustomImageModel | undefined {
+export function customImageModel(provider: ModelProvider, model: CustomModel): ImageModel | undefined {
   const settings = model.usages?.image
   return (
     settings && {
@@ -198,7 +174,7 @@ export function customImageModel(provider: ModelProvider, model: CustomModel): C
   )
 }
 
-export function customVideoModel(provider: ModelProvider, model: CustomModel): CustomVideoModel | undefined {
+export function customVideoModel(provider: ModelProvider, model: CustomModel): VideoCatalogModel | undefined {
   const settings = model.usages?.video
   return (
     settings && {

@@ -10,6 +10,7 @@ import {
 } from '#shared/core/contracts.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
+import type { ImageProtocol } from '#shared/media/image-models.ts'
 import {
   MODEL3D_PROTOCOLS,
   protocolOperations,
@@ -20,7 +21,6 @@ import {
   IMAGE_PROTOCOL_LABELS,
   MODEL_USAGES,
   VIDEO_PROTOCOL_LABELS,
-  type ImageProtocol,
   type ImageUsageSettings,
   type Model3DUsageSettings,
   type ModelUsages,

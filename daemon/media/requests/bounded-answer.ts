@@ -1,0 +1,60 @@
+import { networkErrorDetail } from '#shared/core/network-errors.ts'
+import { MediaError } from '../media-error.ts'
+
+/** The request couldn't be made, broke off or timed out. Whether the provider received it is unknown. */
+export class NoAnswerError extends MediaError {
+  readonly timedOut: boolean
+
+  constructor(cause: unknown, timedOut: boolean) {
+    super(timedOut ? 'The request timed out' : networkErrorDetail(cause), 502, { cause })
+    this.timedOut = timedOut
+  }
+}
+
+export class AnswerTooLargeError extends MediaError {
+  constructor(maxBytes: number) {
+    super(`The provider's answer is larger than ${Math.round(maxBytes / 2 ** 20)} MB`)
+  }
+}
+
+/** The whole body. Stops reading as soon as it is known to be too large. */
+export async function readAnswer({ body, headers }: Response, maxBytes: number): Promise<Buffer> {
+  if (Number(headers.get('content-length')) > maxBytes) {
+    await body?.cancel()
+    throw new AnswerTooLargeError(maxBytes)
+  }
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > maxBytes) throw new AnswerTooLargeError(maxBytes)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks, size)
+}
+
+/** Runs one request and the reading of its answer, and tells a cancel from a lost answer. */
+export async function withinTimeout<Result>(
+  timeoutMs: number | undefined,
+  signal: AbortSignal | undefined,
+  exchange: (limit: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  signal?.throwIfAborted()
+  const timeout = new AbortController()
+  const timer = timeoutMs === undefined ? undefined : setTimeout(() => timeout.abort(), timeoutMs)
+  try {
+    return await exchange(signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal)
+  } catch (error) {
+    signal?.throwIfAborted()
+    throw error instanceof MediaError ? error : new NoAnswerError(error, timeout.signal.aborted)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** For a promise's `catch`: puts the provider's own sentence in the place of a `NoAnswerError`. */
+export function ifNoAnswer(failure: (error: NoAnswerError) => Error): (error: unknown) => never {
+  return (error) => {
+    throw error instanceof NoAnswerError ? failure(error) : error
+  }
+}
