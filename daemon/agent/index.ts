@@ -15,61 +15,68 @@ import { loadPiSkillCatalog, loadPiSkills } from './built-in-session/skill-catal
 import { ConversationModels } from './conversation-settings/conversation-models.ts'
 import { ConversationSettingsService } from './conversation-settings/index.ts'
 import { startConversationOnDefault, StartingModels } from './conversation-settings/starting-model.ts'
-import type { ConversationImageStore } from './conversations/conversation-images.ts'
+import { ConversationImageStore } from './conversations/conversation-images.ts'
 import { ConversationManager } from './conversations/index.ts'
 import { LimitContinuations } from './deferred-messages/limit-continuation.ts'
 import { ScheduledMessages } from './deferred-messages/scheduled-messages.ts'
 import { MessageIntake, type MessageIntakeServices } from './message-intake/index.ts'
 import { conversationRoutes, type ConversationRouteServices } from './routes/conversation-routes.ts'
 import { noticeRoutes } from './routes/notice-routes.ts'
+import { settingsRoutes } from './routes/settings-routes.ts'
 import { turnControlRoutes } from './routes/turn-control-routes.ts'
 import { turnRoutes } from './routes/turn-routes.ts'
 import { sessionFactory, type SessionFactoryServices } from './session-factory.ts'
 
-type ManagerHooks = Pick<
-  AgentManagerOptions,
-  | 'activeToolNames'
-  | 'checkpoints'
-  | 'designContext'
-  | 'questionTimeoutSeconds'
-  | 'onActivityChange'
-  | 'onMcpToolFailed'
-  | 'errorDiagnostics'
-  | 'onRunFinished'
-  | 'onRunCompleted'
-  | 'onTurnEnded'
+type ManagerHooks = Required<
+  Pick<
+    AgentManagerOptions,
+    | 'activeToolNames'
+    | 'checkpoints'
+    | 'questionTimeoutSeconds'
+    | 'errorDiagnostics'
+    | 'onActivityChange'
+    | 'onRunCompleted'
+  >
 >
-type SessionParts = Pick<
-  SessionFactoryServices,
-  'tools' | 'plugins' | 'attribution' | 'requestFailures' | 'requestHandling'
->
-type MessageParts = Pick<MessageIntakeServices, 'designDocuments' | 'nameProject' | 'startPreview'>
 
-/** What surrounds the conversations. Whatever isn't there yet is left out. */
-interface Options extends ManagerHooks, SessionParts, MessageParts {
+interface Needs extends ManagerHooks, AwaitedHooks {
   dataDirectory: string
   agentDirectory: string
   events: RuntimeEventBus
-  /** Already in the event bus, which it keeps free of images. */
-  images: ConversationImageStore
   projects: ProjectManager
   models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
-  historyCleared?: (project: ProjectRecord) => Promise<number | undefined>
-  pluginMessages?: MessageIntakeServices['plugins']
-  mentionablePlugins?: ConversationRouteServices['mentionablePlugins']
-  pluginCreatorSkill?: () => Promise<SkillFiles>
+  /** What the model requests of every built-in session pass through. */
+  sessions: Pick<SessionFactoryServices, 'attribution' | 'requestFailures' | 'requestHandling'>
+  tools: NonNullable<SessionFactoryServices['tools']>
+  historyCleared: (project: ProjectRecord) => Promise<number | undefined>
+  nameProject: NonNullable<MessageIntakeServices['nameProject']>
+  startPreview: NonNullable<MessageIntakeServices['startPreview']>
   warn: (message: string, error?: unknown) => void
 }
 
-type AgentServices = ReturnType<typeof createAgentServices>
+/** Hooks of subsystems that don't exist yet. Each moves to `Needs`, as required, when its subsystem arrives. */
+interface AwaitedHooks {
+  designContext?: AgentManagerOptions['designContext']
+  designDocuments?: MessageIntakeServices['designDocuments']
+  onMcpToolFailed?: AgentManagerOptions['onMcpToolFailed']
+  onRunFinished?: AgentManagerOptions['onRunFinished']
+  onTurnEnded?: AgentManagerOptions['onTurnEnded']
+  plugins?: SessionFactoryServices['plugins']
+  pluginMessages?: MessageIntakeServices['plugins']
+  mentionablePlugins?: ConversationRouteServices['mentionablePlugins']
+  pluginCreatorSkill?: () => Promise<SkillFiles>
+}
+
+export type AgentServices = ReturnType<typeof createAgentServices>
 
 /** Conversations and the agents behind them, in the order in which their parts need each other. */
-export function createAgentServices(options: Options) {
-  const { dataDirectory, events, images, projects, warn, checkpoints, plugins } = options
+export function createAgentServices(needs: Needs) {
+  const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions } = needs
+  const images = new ConversationImageStore(join(dataDirectory, 'cache/conversation-images'))
   const conversations = new ConversationManager(images)
   const instructions = new AgentInstructionsStore(dataDirectory)
-  const agentFolder = new AgentFolder(options.agentDirectory, options.pluginCreatorSkill)
-  const models = new ConversationModels(options.models)
+  const agentFolder = new AgentFolder(needs.agentDirectory, needs.pluginCreatorSkill)
+  const models = new ConversationModels(needs.models)
   const startingModels = new StartingModels(models)
   const notices = new AgentNoticeLog((id) => projects.get(id)?.name ?? null)
   events.subscribeAll((event) => notices.event(event))
@@ -89,15 +96,29 @@ export function createAgentServices(options: Options) {
   const continuations = new LimitContinuations({ lookup: async () => undefined, warn })
 
   const agents = new AgentManager(events, {
-    ...options,
+    checkpoints,
+    warn,
+    activeToolNames: needs.activeToolNames,
+    designContext: needs.designContext,
+    questionTimeoutSeconds: needs.questionTimeoutSeconds,
+    errorDiagnostics: needs.errorDiagnostics,
+    onActivityChange: needs.onActivityChange,
+    onMcpToolFailed: needs.onMcpToolFailed,
+    onRunFinished: needs.onRunFinished,
+    onRunCompleted: needs.onRunCompleted,
     createSession: sessionFactory({
-      ...options,
       conversations,
       models,
-      getModelRuntime: options.models.getModelRuntime,
+      getModelRuntime: needs.models.getModelRuntime,
       agentFolder,
       instructions,
-      snapshot: checkpoints && ((project) => checkpoints.snapshot(project)),
+      plugins,
+      warn,
+      tools: needs.tools,
+      attribution: sessions.attribution,
+      requestFailures: sessions.requestFailures,
+      requestHandling: sessions.requestHandling,
+      snapshot: (project) => checkpoints.snapshot(project),
     }),
     openFile: async (project, { summary }) => {
       const conversation = await conversations.get(project, summary.id)
@@ -110,73 +131,88 @@ export function createAgentServices(options: Options) {
     onTurnEnded: (project, turn) => {
       if (turn.changes.some(({ path }) => path.startsWith('.agents/skills/')))
         agents.invalidateProjectSessions(project.id)
-      options.onTurnEnded?.(project, turn)
+      needs.onTurnEnded?.(project, turn)
     },
   })
   const attachments = new AgentAttachmentStore()
   const intake = new MessageIntake({
-    ...options,
+    projects,
+    events,
+    warn,
+    designDocuments: needs.designDocuments,
+    nameProject: needs.nameProject,
+    startPreview: needs.startPreview,
     conversations,
     agents,
     attachments,
-    plugins: options.pluginMessages,
+    plugins: needs.pluginMessages,
     isProviderEnabled: (provider) => models.isProviderEnabled(provider),
     startOnDefault: (...talk) => startConversationOnDefault(startingModels, conversations, ...talk),
   })
+  const settings = new ConversationSettingsService({ conversations, agents, models, events })
+  /** Makes every conversation's next turn open a new session, with the settings as they are then. */
+  const invalidateSessions = () => {
+    for (const { id } of projects.list()) agents.invalidateProjectSessions(id)
+  }
+
   return {
     agents,
     conversations,
     images,
     instructions,
     notices,
-    attachments,
     intake,
-    models,
-    startingModels,
+    settings,
     scheduledMessages,
     continuations,
-    settings: new ConversationSettingsService({ conversations, agents, models, events }),
-    historyCleared: options.historyCleared,
-    mentionablePlugins: options.mentionablePlugins,
-    pluginInstructions: plugins && ((project: ProjectRecord) => plugins.instructions(project)),
+    invalidateSessions,
+    prepareFolder: () => agentFolder.prepare(),
 
-    /** The skills that a message can name where there is no project yet. */
-    homeSkills: () => loadPiSkillCatalog(join(dataDirectory, 'home-composer'), agentFolder),
-
-    async load() {
-      await Promise.all([
-        scheduledMessages.load().catch((error) => warn('Could not load scheduled messages', error)),
-        agentFolder.prepare().catch((error) => warn("Could not prepare the agent's folder", error)),
-      ])
-    },
-
-    /** Loads the agent framework, which holds the service for half a second: call it once nobody waits. */
+    /** Imports the agent framework, which blocks the event loop for half a second. */
     async warmUp() {
       await import('@earendil-works/pi-coding-agent')
     },
 
-    /** The agents close last: their runs still use what the other services hold. */
-    async stopDeferred() {
-      continuations.close()
-      await scheduledMessages.close()
+    async release(project: ProjectRecord) {
+      agents.forgetProject(project.id)
+      conversations.forget(project)
+      await images.removeProject(project.id)
     },
 
-    close: () => agents.close(),
+    routes(server: HttpServer) {
+      conversationRoutes(server, {
+        projects,
+        events,
+        conversations,
+        images,
+        agents,
+        settings,
+        models,
+        startingModels,
+        scheduledMessages,
+        notices,
+        historyCleared: needs.historyCleared,
+        mentionablePlugins: needs.mentionablePlugins,
+      })
+      attachmentRoutes(server, { projects, attachments })
+      turnRoutes(server, { projects, conversations, intake })
+      turnControlRoutes(server, {
+        projects,
+        conversations,
+        agents,
+        intake,
+        models,
+        scheduledMessages,
+        continuations,
+        instructions,
+        pluginInstructions: plugins && ((project) => plugins.instructions(project)),
+      })
+      noticeRoutes(server, { notices })
+      settingsRoutes(server, {
+        instructions,
+        invalidateSessions,
+        homeSkills: () => loadPiSkillCatalog(join(dataDirectory, 'home-composer'), agentFolder),
+      })
+    },
   }
-}
-
-export const conversationImageFolder = (dataDirectory: string) =>
-  join(dataDirectory, 'cache/conversation-images')
-
-export function registerAgentRoutes(
-  server: HttpServer,
-  agent: AgentServices,
-  { projects, events }: { projects: ProjectManager; events: RuntimeEventBus },
-) {
-  const services = { ...agent, projects, events }
-  conversationRoutes(server, services)
-  attachmentRoutes(server, services)
-  turnRoutes(server, services)
-  turnControlRoutes(server, services)
-  noticeRoutes(server, services)
 }

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import { checkAccess } from '../core/http/access.ts'
 import { acceptBodyTypes } from '../core/http/body-types.ts'
 import { createHttpServer, type HttpServer } from '../core/http/http-server.ts'
-import { closeServices, loadServices, warmUp } from './lifecycle.ts'
+import { beginClosing, closeServices, loadServices, warmUp } from './lifecycle.ts'
 import type { AppOptions } from './options.ts'
-import { registerRoutes } from './routes.ts'
 import { createServices } from './services.ts'
 
 export interface App {
@@ -23,16 +22,13 @@ export function createApp(options: AppOptions): App {
   // Older releases kept an identity for likes, which need an account now. May go from 2027-06.
   rm(join(options.dataDirectory, 'community-visitor.json'), { force: true }).catch(() => {})
   // Wraps every route's handler, so it comes before the first route.
-  services.writes.install(server)
+  services.history.writes.install(server)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
   acceptBodyTypes(server)
-  registerRoutes(server, services, options)
+  for (const subsystem of Object.values(services)) subsystem.routes(server)
   server.addHook('onReady', () => loadServices(services, server.log))
-  void services.streams.firstOpened.then(() => warmUp(services, server.log))
-  server.addHook('preClose', async () => {
-    services.examples.stopDownloads()
-    services.streams.closeAll()
-  })
+  void services.core.streams.firstOpened.then(() => warmUp(services, server.log))
+  server.addHook('preClose', async () => beginClosing(services))
   server.addHook('onClose', () => closeServices(services, server.log))
   return {
     server,

@@ -1,46 +1,66 @@
-import { randomUUID } from 'node:crypto'
 import type { FastifyBaseLogger } from 'fastify'
-import { readWorkspaceVersion } from '../history/workspace-notice.ts'
 import type { Services } from './services.ts'
 
-/** Runs before the first request is served. What fails with a warning here must not keep the projects closed. */
+const WARM_UP_DELAY = 2000
+
+/** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { questionnaireSettings, networkSettings, onboarding, models, projects, examples, writes, agent } =
-    services
+  const { core, projects, history, models, tools, agent } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
-  await questionnaireSettings.get()
-  await networkSettings.load()
-  await onboarding.load().catch(warn('Could not load onboarding state'))
+
+  await core.questionnaireSettings.get()
+  await core.networkSettings.load()
+  await models.migrateProviderIds().catch(warn('Could not migrate Azure provider settings'))
+  await core.onboarding.load().catch(warn('Could not load onboarding state'))
   await Promise.all([
-    projects.load((path, err, message) => log.warn({ err, path }, message)),
+    projects.manager.load((path, err, message) => log.warn({ err, path }, message)),
+    tools.webSearchSettings.load(),
     models.load((err, message) => log.warn({ err }, message)),
+    agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
-  const readVersions = projects.list().map(async (project) => {
-    const version = await readWorkspaceVersion(project).catch((err: unknown) => {
-      log.warn({ err, projectId: project.id }, "Could not read the version of the project's files")
-      return randomUUID() // one that no window has: each reads the files again before it writes
-    })
-    writes.initialize(project.id, version)
-  })
-  await Promise.all(readVersions)
-  await examples.load((message) => log.warn(message))
-  await services.webSearchSettings.load()
-  await agent.load()
+  await history.loadVersions()
+  await projects.examples.load((message) => log.warn(message))
+  await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
 }
 
-/** Closes the services in their order. Every step runs, also when one fails; the first failure is told. */
+/**
+ * Prepares for the first prompt once a window has connected and loaded. Importing the agent framework blocks the event
+ * loop for half a second, and a service that nobody uses shouldn't spend the memory.
+ */
+export function warmUp({ history, models, agent }: Services, log: FastifyBaseLogger) {
+  const prepare = async () => {
+    await agent.warmUp()
+    await models.getModelRuntime()
+    await history.checkpoints.warmUp()
+  }
+  setTimeout(() => {
+    prepare()
+      .catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
+      .then(() => history.clearOldHistory())
+      .catch((err: unknown) => log.warn({ err }, 'Could not clear old file history'))
+  }, WARM_UP_DELAY).unref()
+}
+
+/** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
+export function beginClosing({ core, projects }: Services) {
+  projects.examples.stopDownloads()
+  core.streams.closeAll()
+}
+
+/** Closes the services in order. Every step runs even when an earlier one fails; the first failure is rethrown. */
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
-  const { agent, models, naming, examples, previews } = services
+  const { projects, preview, models, agent } = services
   const steps: (() => Promise<void> | void)[] = [
-    () => agent.stopDeferred(),
+    () => agent.continuations.close(),
+    () => agent.scheduledMessages.close(),
     () => models.catalogRefresh.close(),
-    () => naming.close(),
+    () => projects.naming.close(),
     () => models.modelAuth.close(),
-    () => agent.close(),
+    () => agent.agents.close(),
     () => agent.images.flush(),
-    () => previews.stopAll(),
-    () => examples.close(),
-    () => models.close(), // agents renew their credentials until the end
+    () => preview.manager.stopAll(),
+    () => projects.examples.close(),
+    () => models.close(), // last: agents renew their credentials until they have closed
   ]
   const failures: unknown[] = []
   for (const close of steps) {
@@ -52,30 +72,4 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     }
   }
   if (failures.length > 0) throw failures[0]
-}
-
-const WARM_UP_DELAY = 2000
-
-/**
- * Prepares the first prompt once the interface is there and has what it asked for: the agent framework holds the event
- * loop for half a second, and its memory is not spent on a service that nobody uses.
- */
-export function warmUp(
-  { agent, models, checkpoints, history, fileHistorySettings }: Services,
-  log: FastifyBaseLogger,
-) {
-  const prepare = async () => {
-    await agent.warmUp()
-    await models.getModelRuntime()
-    await checkpoints.warmUp()
-  }
-  const clearHistory = async () => {
-    if ((await fileHistorySettings.get()).autoClearDays > 0) await history.pruneAll()
-  }
-  setTimeout(() => {
-    prepare()
-      .catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
-      .then(clearHistory)
-      .catch((err: unknown) => log.warn({ err }, 'Could not clear old file history'))
-  }, WARM_UP_DELAY).unref()
 }

@@ -1,13 +1,15 @@
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { SettingsWrites } from '../core/settings/settings-writes.ts'
 import { AgentSettings } from './agent-settings.ts'
 import { migrateAzureProviderId } from './azure-provider-migration.ts'
+import { mediaDefaultRoutes } from './media-default-routes.ts'
 import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
-import { modelRoutes, type TextModels } from './model-routes.ts'
+import { modelRoutes } from './model-routes.ts'
 import { ProviderConnections } from './provider-connections.ts'
 import { providerSummaries } from './provider-list.ts'
 import { ProviderModels } from './provider-models.ts'
@@ -16,12 +18,17 @@ import { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 import { ModelEndpointSettingsStore, OPENAI_BASE_URL } from './runtime/model-endpoint-settings.ts'
 import { ModelRuntimeHolder } from './runtime/model-runtime.ts'
+import { registerUsageRoutes, UsageIndex } from './usage/index.ts'
 import { providerSwitch } from './vendors/vendor-connections.ts'
 
-interface Options {
+interface Needs {
   dataDirectory: string
   agentDirectory: string
   settingsWrites: SettingsWrites
+  streams: EventStreams
+  onboarding: OnboardingStore
+  projects: { list(): readonly ProjectRecord[] }
+  conversationFolder: (project: ProjectRecord) => string
   /** The agent framework's own switch against network access is set. */
   isOffline: boolean
   /** Lets the next turn of every conversation begin with changed providers. */
@@ -33,8 +40,9 @@ interface Options {
 export type ModelServices = ReturnType<typeof createModelServices>
 
 /** Everything about model providers, in the order in which its parts need each other. */
-export function createModelServices(options: Options) {
-  const { dataDirectory, agentDirectory, settingsWrites, isOffline, invalidateSessions } = options
+export function createModelServices(needs: Needs) {
+  const { dataDirectory, agentDirectory, settingsWrites, isOffline, invalidateSessions } = needs
+  const { streams, onboarding, projects } = needs
   const settings = new ProviderModelSettingsStore(dataDirectory, agentDirectory, settingsWrites)
   const agentSettings = new AgentSettings(dataDirectory, agentDirectory)
   const openAIEndpoint = new ModelEndpointSettingsStore(
@@ -64,8 +72,18 @@ export function createModelServices(options: Options) {
     syncOpenAIEndpoint: runtime.syncOpenAIEndpoint,
     providerSummaries: summaries,
     invalidateSessions,
-    discoveryFetch: options.discoveryFetch,
+    discoveryFetch: needs.discoveryFetch,
   })
+  const providerModels = new ProviderModels({ getModelRuntime, settings, catalogRefresh })
+  const choices = new ModelChoices({
+    getModelRuntime,
+    settings,
+    isEnabled: providerEnabled,
+    catalogRefresh,
+    agentSettings,
+    codingAgents: needs.codingAgents,
+  })
+
   return {
     settings,
     agentSettings,
@@ -76,25 +94,33 @@ export function createModelServices(options: Options) {
     modelAuth,
     providerSummaries: summaries,
     connections,
-    providerModels: new ProviderModels({ getModelRuntime, settings, catalogRefresh }),
-    choices: new ModelChoices({
-      getModelRuntime,
-      settings,
-      isEnabled: providerEnabled,
-      catalogRefresh,
-      agentSettings,
-      codingAgents: options.codingAgents,
-    }),
+    providerModels,
+    choices,
 
-    /** A failure is for the log: nothing about a provider keeps the projects closed, and a damaged file its content. */
+    /** Must run before any model is looked up. */
+    migrateProviderIds: () => migrateAzureProviderId(agentDirectory, dataDirectory),
+
+    /** A damaged file is logged and left as it is: it must not keep the projects from opening. */
     async load(warn: (error: unknown, message: string) => void) {
-      await migrateAzureProviderId(agentDirectory, dataDirectory).catch((error: unknown) =>
-        warn(error, 'Could not migrate Azure provider settings'),
-      )
       await Promise.all([
         settings.load().catch((error: unknown) => warn(error, 'Could not load model preferences')),
         openAIEndpoint.load().catch((error: unknown) => warn(error, 'Could not load the OpenAI endpoint')),
       ])
+    },
+
+    routes(server: HttpServer) {
+      providerRoutes(server, {
+        providerSummaries: summaries,
+        connections,
+        providerModels,
+        openAIEndpoint,
+        modelAuth,
+        streams,
+      })
+      modelRoutes(server, { choices, onboarding, providerSummaries: summaries, projects })
+      // Nothing generates media yet, so there are no catalogs to choose a default from.
+      mediaDefaultRoutes(server, { settings, catalogs: {} })
+      registerUsageRoutes(server, new UsageIndex(() => projects.list(), needs.conversationFolder), summaries)
     },
 
     async close() {
@@ -103,16 +129,4 @@ export function createModelServices(options: Options) {
       await runtime.close()
     },
   }
-}
-
-interface RouteServices {
-  streams: EventStreams
-  onboarding: OnboardingStore
-  projects: { list(): readonly unknown[] }
-  textModels?: TextModels
-}
-
-export function registerModelRoutes(server: HttpServer, models: ModelServices, services: RouteServices) {
-  providerRoutes(server, { ...models, ...services })
-  modelRoutes(server, { ...models, ...services })
 }

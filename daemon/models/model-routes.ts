@@ -1,6 +1,6 @@
 import Type from 'typebox'
 import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
-import { AGENT_REASONING_LEVELS, PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
+import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { OnboardingStatus, OnboardingStep } from '#shared/core/onboarding.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
@@ -10,10 +10,6 @@ import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { AccountProfiles, ModelChoices } from './model-choices.ts'
-
-const IDEA_TIME_LIMIT = 30_000
-/** An outside agent starts a program first. */
-const AGENT_IDEA_TIME_LIMIT = 60_000
 
 const closed = { additionalProperties: false }
 const ListQuery = Type.Object({
@@ -33,16 +29,6 @@ const AgentDefaults = Type.Object(
   },
   closed,
 )
-const GameIdea = Type.Object(
-  {
-    type: Type.Enum([...PROJECT_TYPE_IDS]),
-    locale: Type.String({ minLength: 1, maxLength: 20 }),
-    model: Type.Optional(ModelRef),
-    avoid: Type.Optional(Type.String({ maxLength: 2000 })),
-  },
-  closed,
-)
-type GameIdea = Type.Static<typeof GameIdea>
 const Onboarding = Type.Object({ status: OnboardingStatus, step: OnboardingStep }, closed)
 
 interface Services {
@@ -50,23 +36,11 @@ interface Services {
   onboarding: OnboardingStore
   providerSummaries: () => Promise<ProviderSummary[]>
   projects: { list(): readonly unknown[] }
-  textModels?: TextModels
-}
-
-/** One-off answers outside a conversation. */
-export interface TextModels {
-  /** The named model while it can answer, else the default one. */
-  choose(model?: ModelRef): Promise<{ kind: string } | undefined>
-  gameIdea(
-    model: { kind: string },
-    request: Omit<GameIdea, 'model'>,
-    signal: AbortSignal,
-  ): Promise<string | undefined>
 }
 
 /** The models that can be chosen, the default one, and the first set-up. */
 export function modelRoutes(server: HttpServer, services: Services) {
-  const { choices, onboarding, textModels } = services
+  const { choices, onboarding } = services
   withErrorReplies(server, (scope) => {
     scope.get('/models', { schema: { querystring: ListQuery } }, ({ query }) =>
       choices.list({
@@ -79,18 +53,6 @@ export function modelRoutes(server: HttpServer, services: Services) {
       await choices.setDefault(body)
       return reply.code(204).send()
     })
-    scope.post('/ideas/game', { schema: { body: GameIdea } }, async ({ body }, reply) => {
-      const { model: wanted, ...request } = body
-      const model = (await textModels?.choose(wanted)) ?? (await textModels?.choose())
-      if (!textModels || !model) throw new RequestError(409, 'No language model is available')
-      const timeLimit = model.kind === 'agent' ? AGENT_IDEA_TIME_LIMIT : IDEA_TIME_LIMIT
-      const idea = await textModels
-        .gameIdea(model, request, AbortSignal.timeout(timeLimit))
-        .catch(() => undefined)
-      if (!idea) return reply.code(502).send({ error: 'The language model returned no idea' })
-      return { idea }
-    })
-
     scope.get('/settings/onboarding', () =>
       onboarding.initialized ? onboarding.get() : beginOnboarding(services),
     )

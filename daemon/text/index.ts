@@ -1,21 +1,25 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ConversationModels } from '../agent/conversation-settings/conversation-models.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import type { ModelServices } from '../models/index.ts'
+import { gameIdeaRoutes } from './game-idea-routes.ts'
 import { openRouterAttributionExtension } from './openrouter-attribution.ts'
 import { budgetFailureExtension } from './session-images/image-budget.ts'
 import { sessionRequests } from './session-requests.ts'
-import { generateGameIdea, generateProjectName, type IdeaRequest } from './text-generation/short-answers.ts'
+import { generateProjectName } from './text-generation/short-answers.ts'
 import type { CodingAgents } from './text-models/coding-agents.ts'
-import { TextModels, type TextModel } from './text-models/index.ts'
+import { TextModels } from './text-models/index.ts'
 
-interface Options {
+interface Needs {
   agentDirectory: string
   models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
   codingAgents?: CodingAgents
 }
 
+export type TextServices = ReturnType<typeof createTextServices>
+
 /** One-off answers of language models, and what the built-in agent's own requests pass on their way. */
-export function createTextServices({ agentDirectory, models, codingAgents }: Options) {
+export function createTextServices({ agentDirectory, models, codingAgents }: Needs) {
   const { settings, agentSettings, getModelRuntime } = models
   const offered = new ConversationModels(models)
   const textModels = new TextModels({
@@ -27,13 +31,6 @@ export function createTextServices({ agentDirectory, models, codingAgents }: Opt
   })
   return {
     textModels,
-
-    /** For the dialog of a new project. */
-    ideas: {
-      choose: (model?: ModelRef) => textModels.choose(model),
-      gameIdea: (model: TextModel, request: IdeaRequest, signal: AbortSignal) =>
-        generateGameIdea(textModels, model, request, signal),
-    },
 
     /** A name from a project's first request, by the conversation's model where it can answer, else the default one. */
     projectName: async (request: string, conversationModel: ModelRef | undefined, signal: AbortSignal) => {
@@ -50,6 +47,10 @@ export function createTextServices({ agentDirectory, models, codingAgents }: Opt
       }),
       attribution: openRouterAttributionExtension,
       requestFailures: budgetFailureExtension,
+    },
+
+    routes(server: HttpServer) {
+      gameIdeaRoutes(server, textModels)
     },
   }
 }

@@ -5,12 +5,13 @@ import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { EventStreams } from '../../core/http/event-stream.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
+import { OnboardingStore } from '../../core/settings/onboarding-store.ts'
 import { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import { createModelServices } from '../../models/index.ts'
 import { ProjectManager } from '../../projects/project-manager/index.ts'
-import { ConversationImageStore } from '../conversations/conversation-images.ts'
-import { createAgentServices, registerAgentRoutes } from '../index.ts'
+import { createAgentServices } from '../index.ts'
 
 /** One project with its conversations over HTTP, and the scripted model as the only one. */
 async function startRoutes(steps: ScriptedStep[] = []) {
@@ -22,6 +23,10 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     agentDirectory,
     settingsWrites: new SettingsWrites(),
     isOffline: true,
+    streams: new EventStreams(),
+    onboarding: new OnboardingStore(dataDirectory),
+    projects: { list: () => [] },
+    conversationFolder: () => dataDirectory,
     invalidateSessions: () => {},
   })
   const runtime = await models.getModelRuntime()
@@ -31,8 +36,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     apiKey: 'test',
     models: [scriptedModel],
   })
-  const images = new ConversationImageStore(join(dataDirectory, 'images'))
-  const events = new RuntimeEventBus({ project: (event) => images.event(event) })
+  const events: RuntimeEventBus = new RuntimeEventBus({ project: (event) => services.images.event(event) })
   const published: RuntimeEvent[] = []
   events.subscribeAll((event) => published.push(event))
   const projects = new ProjectManager({ dataDirectory })
@@ -42,17 +46,27 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     dataDirectory,
     agentDirectory,
     events,
-    images,
     projects,
     models,
+    sessions: {},
+    tools: async () => [],
+    activeToolNames: () => ['read', 'write', 'edit', 'bash'],
+    checkpoints: { snapshot: async () => 'commit', changed: async () => ({ files: 0 }) },
+    historyCleared: async () => undefined,
+    nameProject: () => {},
+    startPreview: async () => {},
+    questionTimeoutSeconds: () => 0,
+    errorDiagnostics: () => ({}),
+    onActivityChange: () => {},
+    onRunCompleted: () => {},
     warn: console.warn,
   })
   const server = createHttpServer()
-  registerAgentRoutes(server, services, { projects, events })
+  services.routes(server)
   onTestFinished(async () => {
     await server.close()
-    await services.stopDeferred()
-    await services.close()
+    await services.scheduledMessages.close()
+    await services.agents.close()
     await models.close()
     await served.close()
   })

@@ -29,7 +29,7 @@ export class ExampleError extends Error {
 }
 
 /** Serves a folder as a page that opens outside the interface. */
-interface PageServer {
+export interface PageServer {
   mount(folder: string): Promise<{ url: string }>
   close(): Promise<void>
 }

@@ -6,7 +6,7 @@ import type { RunSettings } from '../project-manager/run-settings.ts'
 export interface RunSettingsServices {
   projects: ProjectManager
   agents: { invalidateProjectSessions(projectId: string): void }
-  previews?: {
+  previews: {
     start(project: ProjectRecord, reinstall: boolean, manual: boolean): Promise<unknown>
     stop(project: ProjectRecord, reason: 'settings'): Promise<unknown>
     /** Starts the preview if that may happen unasked. */
@@ -24,13 +24,13 @@ export async function changeRunSettings(
   const project = await projects.setRunSettings(id, settings)
   if (webPreviewSettingsChanged(before, project)) {
     const wasRunning = ['ready', 'starting'].includes(project.preview.status)
-    await previews?.stop(project, 'settings')
+    await previews.stop(project, 'settings')
     await projects.refreshPreviewReadiness(id)
     agents.invalidateProjectSessions(id)
     const canRun = supportsWebPreview(project) && project.preview.status !== 'waiting'
-    if (wasRunning && canRun) inBackground(previews?.start(project, false, false))
+    if (wasRunning && canRun) inBackground(previews.start(project, false, false))
   }
-  inBackground(previews?.automatic(project))
+  inBackground(previews.automatic(project))
   return project
 }
 

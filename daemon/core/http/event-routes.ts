@@ -1,21 +1,29 @@
-import type { RuntimeEvent } from '#shared/core/events.ts'
-import { streamCursor } from '../core/http/event-stream.ts'
-import type { HttpServer } from '../core/http/http-server.ts'
-import type { Services } from './services.ts'
+import type { RuntimeEvent, RuntimeEventBus } from '#shared/core/events.ts'
+import { streamCursor, type EventStreams } from './event-stream.ts'
+import type { HttpServer } from './http-server.ts'
+import type { OpenProjects } from './open-projects.ts'
+import type { ProjectActivity } from './project-activity.ts'
 
-type EventServices = Pick<Services, 'events' | 'streams' | 'projects' | 'activity' | 'agent' | 'openProjects'>
+interface Services {
+  events: RuntimeEventBus
+  streams: EventStreams
+  activity: ProjectActivity
+  openProjects: OpenProjects
+  epoch: () => string
+  hasProject: (projectId: string) => boolean
+}
 
 /** What happens in one project, replayed from where the client was, and what happens in all of them. */
-export function eventRoutes(server: HttpServer, services: EventServices) {
-  const { events, streams, projects, activity, agent, openProjects } = services
+export function eventRoutes(server: HttpServer, services: Services) {
+  const { events, streams, activity, openProjects, hasProject } = services
 
   server.get('/projects/:projectId/events', async (request, reply) => {
     const { projectId } = request.params as { projectId: string }
-    if (!projects.get(projectId)) return reply.code(404).send({ error: 'Project not found' })
+    if (!hasProject(projectId)) return reply.code(404).send({ error: 'Project not found' })
     const cursor = streamCursor(request)
     const { epoch } = request.query as { epoch?: string }
     // Event ids begin anew with each start of the service.
-    if ((epoch && epoch !== agent.notices.epoch) || !events.canReplay(projectId, cursor)) {
+    if ((epoch && epoch !== services.epoch()) || !events.canReplay(projectId, cursor)) {
       return reply.code(409).send({ error: 'Event cursor expired' })
     }
     const stream = streams.open(request, reply)

@@ -1,0 +1,41 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { ProjectWrites } from '../history/project-writes.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
+import { GameTuning } from './game-tuning/index.ts'
+import { tuningRoutes } from './game-tuning/tuning-routes.ts'
+import { PreviewManager } from './preview-manager/index.ts'
+import { previewRoutes } from './preview-routes.ts'
+
+interface Needs {
+  events: RuntimeEventBus
+  projects: ProjectManager
+  writes: ProjectWrites
+}
+
+export type PreviewServices = ReturnType<typeof createPreviewServices>
+
+/** The projects' running games and their tuning values. */
+export function createPreviewServices({ events, projects, writes }: Needs) {
+  const tuning = new GameTuning({
+    push: (project, values) => manager.setTuning(project, values),
+    publish: (project, state) => void events.publish(project.id, 'preview.tuning', { ...state }),
+  })
+  const manager = new PreviewManager(events, { tuning })
+
+  return {
+    manager,
+    tuning,
+
+    async release(project: ProjectRecord) {
+      await manager.forget(project)
+      tuning.forget(project)
+    },
+
+    routes(server: HttpServer) {
+      previewRoutes(server, { projects, previews: manager })
+      tuningRoutes(server, { projects, tuning, writes })
+    },
+  }
+}

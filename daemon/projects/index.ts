@@ -1,0 +1,63 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { ProjectActivity } from '../core/http/project-activity.ts'
+import { ExampleStore, type PageServer } from './examples/index.ts'
+import { ProjectManager } from './project-manager/index.ts'
+import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
+import { registerProjectRoutes } from './routes/index.ts'
+import type { ProjectRouteServices } from './routes/project-routes.ts'
+
+interface Needs {
+  dataDirectory: string
+  examplesDirectory: string | undefined
+  preparedExamplesDirectory: string | undefined
+  events: RuntimeEventBus
+  activity: ProjectActivity
+  /** Serves an example's game while it is played. */
+  examplePages: PageServer
+  generateName: GenerateName
+  release: ProjectRouteServices['release']
+  later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'>
+}
+
+export type ProjectServices = ReturnType<typeof createProjectServices>
+
+/** The project registry, the examples, and the automatic naming of projects. */
+export function createProjectServices(needs: Needs) {
+  const { dataDirectory, events, activity, release } = needs
+  const manager = new ProjectManager({
+    dataDirectory,
+    onListChange: () => activity.changed(),
+    onEngaged: (project) =>
+      void events.publish(project.id, 'project.updated', { project: structuredClone(project) }),
+  })
+  const examples = new ExampleStore({
+    folder: needs.examplesDirectory,
+    preparedFolder: needs.preparedExamplesDirectory,
+    dataDirectory,
+    pages: needs.examplePages,
+  })
+  const naming = new ProjectNaming(manager, needs.generateName, (project) => {
+    events.publish(project.id, 'project.renamed', { project: { ...project } })
+  })
+
+  return {
+    manager,
+    examples,
+    naming,
+
+    routes(server: HttpServer) {
+      const { agents, writes, previews } = needs.later()
+      registerProjectRoutes(server, {
+        projects: manager,
+        examples,
+        events,
+        activity,
+        release,
+        agents,
+        writes,
+        previews,
+      })
+    },
+  }
+}
