@@ -10,6 +10,10 @@ export class MediaError extends Error {
 
 export class ImageGenerationError extends MediaError {}
 export class VideoGenerationError extends MediaError {}
+export class AudioGenerationError extends MediaError {}
+export class Model3DGenerationError extends MediaError {}
+/** Proves that no request left the service. Only a guard in front of a request throws it, never a transport failure. */
+export class Model3DRequestNotSent extends Model3DGenerationError {}
 
 /** Our status for a provider's refusal. Refused credentials are 503: the connection needs fixing, not the request. */
 export function refusalStatus(providerStatus: number): number {

@@ -15,10 +15,9 @@ const KEPT_NAME_LENGTH = 60
 export async function writeFileAtomic(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600 }: { mode?: number } = {},
+  { mode = 0o600, temporary = pathBeside(path, 'tmp') }: { mode?: number; temporary?: string } = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
-  const temporary = pathBeside(path, 'tmp')
   try {
     const file = await open(temporary, 'wx', mode)
     try {

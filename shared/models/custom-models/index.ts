@@ -3,6 +3,7 @@ import { hyper3DCredits } from '#shared/media/cloud-models.ts'
 import { generationOptions, type ImageModel, type ImageProtocol } from '#shared/media/image-models.ts'
 import { knownImageReferenceLimit } from '#shared/media/image-reference-limits.ts'
 import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import {
   protocolOperations,
   type Model3DOperation,
@@ -144,18 +145,6 @@ interface CustomModel {
   id: string
   name: string
   usages?: ModelUsages
-}
-
-export interface Model3DCatalogEntry extends MediaCatalogEntry {
-  protocol: Model3DProtocol
-  operations: readonly Model3DOperation[]
-  referenceImageLabels?: string[]
-  estimatedCredits?: number
-  maxReferenceImages: number
-  polycount: PolycountRange
-  supportsTexture: boolean
-  supportsPbr: boolean
-  defaults: { texture: boolean; pbr: boolean }
 }
 
 /** A custom model's place in the image catalog. */
