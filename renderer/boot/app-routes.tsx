@@ -1,8 +1,6 @@
 import { Suspense, useEffect, type ReactNode } from 'react'
 import { rememberLastProject } from '../client/general-preferences.ts'
 import { MODELS_CHANGED_EVENT } from '../client/models-changed.ts'
-import { onPluginsChanged } from '../client/plugin-changes.ts'
-import { listPluginThemes } from '../client/requests/plugins.ts'
 import { useReadyGeneration } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import type { AppNavigation } from '../navigation/app-navigation.ts'
@@ -31,7 +29,7 @@ import { HomePage } from '../start/home/home-page.tsx'
 import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
 import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
-import { refreshPluginTheme } from '../ui/appearance/color-theme.ts'
+import { followPluginThemes } from '../ui/appearance/color-theme.ts'
 import { Button } from '../ui/kit/button.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { pages } from './pages.ts'
@@ -91,8 +89,7 @@ function useServiceChanges() {
   const generation = useReadyGeneration()
   useEffect(() => {
     if (generation > 1) window.dispatchEvent(new Event(MODELS_CHANGED_EVENT))
-    void refreshPluginTheme(listPluginThemes)
-    return onPluginsChanged((removedPlugin) => void refreshPluginTheme(listPluginThemes, removedPlugin))
+    return followPluginThemes()
   }, [generation])
 }
 

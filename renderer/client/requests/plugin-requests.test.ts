@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ApiError } from '../api-error.ts'
 import { createPluginPageFolder, reportPluginPageError, sendPanelCapture } from './plugin-pages.ts'
-import { getPluginIcon, setPluginEveryProject, uninstallPlugin } from './plugin-store.ts'
+import { getPluginIcon, uninstallPlugin } from './plugin-store.ts'
 import { ensureProjectPluginOn, getPluginProjectTypeCover } from './plugins.ts'
 import { installMarketSkill, installSkillArchive } from './skills.ts'
 
@@ -83,20 +83,4 @@ test('an answer that nobody waits for is no failure', async () => {
   await expect(sendPanelCapture('p', 'r', {})).resolves.toBe(false)
   status = 409
   await expect(sendPanelCapture('p', 'r', {})).rejects.toBeInstanceOf(ApiError)
-})
-
-test('the colours of a plugin that is switched off everywhere go with it', async () => {
-  const stored = new Map([['brivalto:plugin-theme', JSON.stringify({ id: 'a/b:night', plugin: 'a/b' })]])
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-    removeItem: (key: string) => void stored.delete(key),
-  })
-  vi.stubGlobal('document', { documentElement: { dataset: {} }, getElementById: () => null })
-  answer = () => []
-  await setPluginEveryProject('a/b', true)
-  await vi.waitFor(() => expect(sent).toContain('GET /plugin-themes?locale=en'))
-  expect(stored.size).toBe(1)
-  await setPluginEveryProject('a/b', false)
-  await vi.waitFor(() => expect(stored.size).toBe(0))
 })

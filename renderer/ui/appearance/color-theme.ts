@@ -1,5 +1,7 @@
 import { isRecord } from '#shared/core/record.ts'
 import { THEME_TOKENS, type PluginTheme } from '#shared/plugins/theme-tokens.ts'
+import { onPluginsChanged } from '../../client/plugin-changes.ts'
+import { listPluginThemes } from '../../client/requests/plugins.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 
 export const PALETTES = ['neutral', 'warm', 'contrast'] as const
@@ -65,6 +67,12 @@ export function applyPluginThemeStyle(theme: PluginTheme | undefined) {
     const rule = sheet.cssRules[sheet.insertRule(`${root}, ${root} .workspace-code {}`)] as CSSStyleRule
     for (const [name, value] of variables) rule.style.setProperty(name, value)
   }
+}
+
+/** Refreshes the chosen theme now and after every change of the plugins, until the returned function is called. */
+export function followPluginThemes(): () => void {
+  void refreshPluginTheme(listPluginThemes)
+  return onPluginsChanged((removedPlugin) => void refreshPluginTheme(listPluginThemes, removedPlugin))
 }
 
 /** Brings the chosen theme in line with what the plugins offer now. */
