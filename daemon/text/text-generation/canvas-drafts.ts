@@ -1,5 +1,5 @@
 import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
-import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table.ts'
+import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import type { TextAnswer, TextModel } from '../text-models/index.ts'
 import type { TextMessage } from '../text-models/model-messages.ts'
 import {

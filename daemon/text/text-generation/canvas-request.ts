@@ -1,5 +1,5 @@
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { CanvasTable } from '#shared/canvas/canvas-table.ts'
+import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
