@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { startDaemon } from '../daemon/start/start-daemon.ts'
+import { startDaemon } from '../desktop/service/start-daemon.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
 

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { desktopBridge } from '../client/desktop-bridge.ts'
+import { hasInsetWindowButtons } from '../client/desktop-bridge.ts'
 import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-preferences.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
@@ -32,7 +32,7 @@ const [accountClient] = await Promise.all([
 ])
 pushAutoUpdatePreference()
 pushNotificationPreferences()
-if (desktopBridge()?.platform === 'darwin') document.documentElement.classList.add('desktop-macos')
+if (hasInsetWindowButtons()) document.documentElement.classList.add('desktop-macos')
 
 createRoot(root).render(
   // The notice stands outside what can fail, and everything stands inside what closes.

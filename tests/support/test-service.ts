@@ -7,7 +7,7 @@ import {
   type RouteAnswer,
   type RouteArguments,
 } from '#shared/api.ts'
-import { startDaemon, type ServiceLog, type StartDaemonOptions } from '../../daemon/start/start-daemon.ts'
+import { startDaemon, type ServiceLog, type StartDaemonOptions } from '../../desktop/service/start-daemon.ts'
 import { isolatedEnvironment } from './service-environment.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 

@@ -1,5 +1,5 @@
+import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 import { errorText } from '../../client/api-error.ts'
-import type { DesktopBridge } from '../../client/desktop-bridge.ts'
 import { getAccountProfile, updateAccountProfile } from '../../client/requests/community.ts'
 import { t } from '../../i18n/translate.ts'
 import {

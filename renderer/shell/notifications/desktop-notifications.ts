@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { isRecord } from '#shared/core/record.ts'
-import { desktopBridge, type NotificationPermissionState } from '../../client/desktop-bridge.ts'
+import type { NotificationPermissionState } from '#shared/desktop/bridge.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { readGeneralPreferences } from '../../client/general-preferences.ts'
 import { translateGroup } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'

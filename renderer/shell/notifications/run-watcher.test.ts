@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import type { DesktopBridge } from '../../client/desktop-bridge.ts'
+import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 import { RunWatcher } from './run-watcher.ts'
 
 test('each run that ends is told once, and the computer may sleep after the last', () => {

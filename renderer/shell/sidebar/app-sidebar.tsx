@@ -1,4 +1,4 @@
-import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
 import { useIsPageOffered } from '../../navigation/missing-pages.ts'
@@ -38,7 +38,7 @@ interface AppSidebarProps {
 
 export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   const { collapsed, narrow } = useSidebarLayout()
-  const isMac = desktopBridge()?.platform === 'darwin'
+  const isMac = hasInsetWindowButtons()
   const isOffered = useIsPageOffered()
   const nav = useKeptFocus()
   return (

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import '../command-menu/texts.ts'
 import { conversationRoute, projectRoute, type PageName } from '../../navigation/hash-routes.ts'
@@ -108,7 +108,7 @@ export function ProjectRailFrame({
   const goTo = (page: PageName) => leave(() => onNavigate(page))
   return (
     <nav className="sidebar project-rail" aria-label={label}>
-      {desktopBridge()?.platform === 'darwin' && <div className="sidebar-titlebar" />}
+      {hasInsetWindowButtons() && <div className="sidebar-titlebar" />}
       <div className="sidebar-head">
         <Tooltip content={t('sidebar.home')} placement="right">
           <button

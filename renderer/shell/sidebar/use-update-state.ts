@@ -1,15 +1,16 @@
 import { useSyncExternalStore } from 'react'
-import { desktopBridge, type UpdateState } from '../../client/desktop-bridge.ts'
+import type { DesktopUpdateState } from '#shared/desktop/update-state.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import './texts.ts'
 
 // All readers share one subscription.
-let current: UpdateState | undefined
+let current: DesktopUpdateState | undefined
 let unsubscribe: (() => void) | undefined
 const listeners = new Set<() => void>()
 
 /** The updater's state. Nothing until it is known, and outside the desktop. */
-export function useUpdateState(): UpdateState | undefined {
+export function useUpdateState(): DesktopUpdateState | undefined {
   return useSyncExternalStore(subscribe, () => current)
 }
 
@@ -40,12 +41,12 @@ function start() {
     .state?.()
     .then((state) => {
       // A pushed state is newer than this answer.
-      if (unsubscribe === stop && current === undefined) accept(state)
+      if (state && unsubscribe === stop && current === undefined) accept(state)
     })
     .catch(() => {}) // the next push tells
 }
 
-function accept(state: UpdateState) {
+function accept(state: DesktopUpdateState) {
   current = state
   for (const listener of listeners) listener()
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { DesktopBridge } from '../../client/desktop-bridge.ts'
+import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -1,6 +1,7 @@
 import { createContext, useEffect, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { desktopBridge, type DesktopBridge } from '../../client/desktop-bridge.ts'
+import type { DesktopBridge } from '#shared/desktop/bridge.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import './texts.ts'
 import './window.css'

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import { desktopBridge, type GameRecordingState } from '../../client/desktop-bridge.ts'
+import type { GameRecordingState } from '#shared/desktop/bridge.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { cleanBridgeError } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { useToast } from '../../ui/overlays/toast.tsx'

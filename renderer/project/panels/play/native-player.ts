@@ -1,8 +1,5 @@
-import {
-  desktopBridge,
-  type NativeGameView,
-  type WebGamePlayerBridge,
-} from '../../../client/desktop-bridge.ts'
+import type { NativeGameView, WebGamePlayerBridge } from '#shared/desktop/bridge.ts'
+import { desktopBridge } from '../../../client/desktop-bridge.ts'
 
 /** The shell's player, where it shows the game in the window itself. Elsewhere the page has a frame. */
 export function nativePlayer(): (WebGamePlayerBridge & { preview: NativeGameView }) | undefined {

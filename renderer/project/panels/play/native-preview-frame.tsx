@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { NativeGameView, WebGamePlayerBridge } from '../../../client/desktop-bridge.ts'
+import type { NativeGameView, WebGamePlayerBridge } from '#shared/desktop/bridge.ts'
 import { NativeViewOcclusion } from './native-view-occlusion.ts'
 import { visibleClientRect } from './visible-client-rect.ts'
 

@@ -1,4 +1,4 @@
-import type { NativeViewLayout } from '../../../client/desktop-bridge.ts'
+import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
 import { visibleClientRect } from './visible-client-rect.ts'
 
 /** A picture taken when a menu was pressed still shows the game as it is. */

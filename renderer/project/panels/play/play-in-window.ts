@@ -1,4 +1,4 @@
-import type { GamePlayer, GamePlayerState, GameWindowRequest } from '../../../client/desktop-bridge.ts'
+import type { GamePlayer, GamePlayerState, GameWindowRequest } from '#shared/desktop/bridge.ts'
 
 export interface PlayInWindowState extends GamePlayerState {
   /** The player hasn't told yet whether there is a window. */

@@ -1,6 +1,6 @@
+import type { GamePlayer, GamePlayerState, GameWindowRequest } from '#shared/desktop/bridge.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import { webGamePlayerUrl } from '#shared/preview/web-game-player-url.ts'
-import type { GamePlayer, GamePlayerState, GameWindowRequest } from '../../../client/desktop-bridge.ts'
 import { ensurePreview } from '../../../client/requests/preview.ts'
 import { t } from '../../../i18n/translate.ts'
 import '../texts.ts'

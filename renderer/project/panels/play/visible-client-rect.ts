@@ -1,4 +1,4 @@
-import type { NativeViewLayout } from '../../../client/desktop-bridge.ts'
+import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
 
 const CLIPPING = ['auto', 'scroll', 'hidden', 'clip']
 const OVERLAYS =

@@ -1,12 +1,12 @@
 import { isIP } from 'node:net'
-import { NetworkSettingsStore, SYSTEM_PROXY_TARGET } from '../core/network/network-settings.ts'
+import { NetworkSettingsStore, SYSTEM_PROXY_TARGET } from '../../daemon/core/network/network-settings.ts'
 import {
   proxyUrlsFromEnvironment,
   publicNetworkProxy,
   resolveNetworkProxy,
   SYSTEM_PROXY_UNAVAILABLE,
   type NetworkProxy,
-} from '../core/network/proxy.ts'
+} from '../../daemon/core/network/proxy.ts'
 
 export interface DesktopNetwork {
   /** For the service, which finds the same route from the same inputs. */

@@ -1,6 +1,6 @@
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
-import { diagnosticsArchive } from '../core/logs/diagnostics.ts'
+import { diagnosticsArchive } from '../../daemon/core/logs/diagnostics.ts'
 
 interface DesktopDiagnosticsOptions {
   version: string

@@ -4,7 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { delimiter, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
-import { signalProcessTree } from '../core/processes/process-lifecycle.ts'
+import { signalProcessTree } from '../../daemon/core/processes/process-lifecycle.ts'
 import { serveChildRequests, type ChildRequestHandler } from './child-requests.ts'
 
 const HEALTH_TIMEOUT = 15_000

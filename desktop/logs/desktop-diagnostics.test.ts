@@ -4,9 +4,9 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { fromBufferPromise } from 'yauzl'
 import { createLogRedactor } from '#shared/core/log-redaction.ts'
-import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { startTestService } from '../../../tests/support/test-service.ts'
-import { desktopDiagnosticsArchive } from '../../start/desktop-diagnostics.ts'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { startTestService } from '../../tests/support/test-service.ts'
+import { desktopDiagnosticsArchive } from './desktop-diagnostics.ts'
 
 test('the service packs its logs and a summary, without what belongs to the person', async () => {
   const logDirectory = await temporaryFolder()

@@ -1,0 +1,137 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { BridgeMessages, MessageChannel } from '#shared/desktop/channels.ts'
+import { evaluate, ignoreClosedTarget } from '../devtools.ts'
+import type { Size, Window, WindowEvents, WindowOptions } from '../window.ts'
+import type { Session } from './connection.ts'
+import { PageBridge } from './page-bridge.ts'
+import type { ChromiumPage } from './page.ts'
+
+/** An isolated world: the page's scripts can't see what runs in it. */
+const WORLD = 'brivalto-window'
+const BINDING = 'brivaltoWindowEvent'
+const WATCH_SCRIPT = `if (window === top) {
+  let focused, timer
+  const tell = () => {
+    clearTimeout(timer)
+    if (focused !== (focused = document.hasFocus())) ${BINDING}(focused ? 'focused' : 'blurred')
+    // While a frame holds the focus, the top window gets no focus events.
+    if (document.activeElement?.localName === 'iframe') timer = setTimeout(tell, 250)
+  }
+  for (const name of ['focus', 'blur', 'pageshow', 'visibilitychange']) addEventListener(name, () => setTimeout(tell))
+  for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => ${BINDING}('placed'))
+}`
+/** The browser tells of a close only by asking the page whether it may. */
+const HOLD_CLOSE_SCRIPT = `if (window === top) addEventListener('beforeunload', (event) => event.preventDefault())`
+
+/** A browser window without an address bar. Its frame is the system's, and it can't be hidden. */
+export class AppWindow extends EventEmitter<WindowEvents> implements Window {
+  readonly page: ChromiumPage
+  readonly isVisible = true
+  isFocused = false
+  allowsClose = () => true
+  #browser: Session
+  #bridge: PageBridge | undefined
+  /** Where the top frame is about to go; `undefined` means that an unload is a close. */
+  #destination: string | undefined
+
+  constructor(browser: Session, page: ChromiumPage) {
+    super()
+    this.#browser = browser
+    this.page = page
+    page.once('closed', () => this.emit('closed'))
+  }
+
+  /** Only a window with a bridge can hold back its close: no other has anything to save. */
+  async setUp({ bridge, x, y, width, height }: WindowOptions) {
+    const { devtools } = this.page
+    devtools.on('Runtime.bindingCalled', ({ name, payload }) => name === BINDING && this.#changed(payload))
+    this.#bridge = bridge && new PageBridge(this.page, bridge)
+    await Promise.all([
+      devtools.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+      devtools.send('Page.addScriptToEvaluateOnNewDocument', { source: WATCH_SCRIPT, worldName: WORLD }),
+      this.#setBounds({ left: x, top: y, width, height }),
+      this.#bridge?.install(),
+      bridge && this.#holdClose(),
+    ])
+  }
+
+  bringForward() {
+    const raise = async () => {
+      const { bounds } = await this.#browser.send('Browser.getWindowForTarget', {
+        targetId: this.page.targetId,
+      })
+      if (bounds.windowState === 'minimized') await this.#setBounds({ windowState: 'normal' })
+      await this.#browser.send('Target.activateTarget', { targetId: this.page.targetId })
+    }
+    raise().catch(ignoreClosedTarget)
+  }
+
+  contentSize() {
+    return evaluate<Size>(this.page.devtools, '({ width: innerWidth, height: innerHeight })')
+  }
+
+  send<Channel extends MessageChannel>(channel: Channel, ...data: BridgeMessages[Channel]) {
+    this.#bridge?.send(channel, data)
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds) {
+    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', {
+      targetId: this.page.targetId,
+    })
+    // A window manager may refuse; the window is usable where it is.
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {})
+  }
+
+  #changed(event: string) {
+    if (event === 'placed') return void this.emit('placed')
+    this.isFocused = event === 'focused'
+    if (this.isFocused) this.emit('focused')
+  }
+
+  async #holdClose() {
+    const { devtools, targetId } = this.page
+    const leaving = ({ frameId, url }: { frameId: string; url: string }) => {
+      if (frameId === targetId) this.#destination = url
+    }
+    const staying = ({ frameId }: { frameId: string }) => {
+      if (frameId === targetId) this.#destination = undefined
+    }
+    devtools.on(
+      'Page.frameRequestedNavigation',
+      (event) => event.disposition === 'currentTab' && leaving(event),
+    )
+    devtools.on('Page.frameStartedNavigating', leaving)
+    devtools.on('Page.navigatedWithinDocument', staying)
+    devtools.on('Page.frameStoppedLoading', staying)
+    devtools.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      if (type === 'beforeunload' && frameId === targetId) this.#answerUnload()
+    })
+    let isFirstDocument = true
+    devtools.on('Page.domContentEventFired', () => {
+      staying({ frameId: targetId })
+      // A page that was never clicked isn't asked before it closes; this counts as a click.
+      evaluate(devtools, '', { userGesture: true }).catch(ignoreClosedTarget)
+      if (!isFirstDocument || this.page.url.startsWith('data:')) return
+      isFirstDocument = false
+      // Or "Back" would lead to the empty page that the window started with.
+      devtools.send('Page.resetNavigationHistory').catch(ignoreClosedTarget)
+    })
+    await devtools.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: HOLD_CLOSE_SCRIPT,
+      worldName: WORLD,
+    })
+  }
+
+  #answerUnload() {
+    const { page } = this
+    const url = this.#destination
+    this.#destination = undefined
+    // Refusing here also stops addresses such as "about:blank", which make no request that the guard could see.
+    const accept =
+      url === undefined
+        ? this.allowsClose()
+        : page.allowsNavigation({ url, isMainFrame: true, from: page.url })
+    page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreClosedTarget)
+  }
+}

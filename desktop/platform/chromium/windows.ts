@@ -1,0 +1,198 @@
+import type { Appearance, WindowArea } from '#shared/desktop/bridge.ts'
+import { KeyedQueue } from '../../../daemon/core/keyed-queue.ts'
+import { evaluate, ignoreClosedTarget } from '../devtools.ts'
+import type { MessageDialog, Windows } from '../index.ts'
+import type { Window, WindowOptions } from '../window.ts'
+import { AppWindow } from './app-window.ts'
+import { Browser, type BrowserSetup } from './browser.ts'
+import { askInWindow, DIALOG_SIZE } from './message-dialog.ts'
+import type { ChromiumPage } from './page.ts'
+
+const WINDOW_TIMEOUT = 30_000
+const EMPTY_WINDOW =
+  '--app=data:text/html,<title>Brivalto</title><meta name="color-scheme" content="light dark">'
+const FLAGS = [
+  '--window-size=1200,780',
+  '--class=Brivalto',
+  // This profile holds no passwords, so the system's key store need not be unlocked for it.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--autoplay-policy=no-user-gesture-required',
+]
+
+interface ChromiumWindowsOptions {
+  setup: BrowserSetup
+  profile: string
+  chooseFolder: Windows['chooseFolder']
+  /** For a link that the browser opened in a window of its own accord. */
+  openElsewhere(url: string): void
+  onAllClosed(): void
+  onLost(reason: string): void
+}
+
+/** The visible browser and its app windows. */
+export class ChromiumWindows implements Windows {
+  readonly hasIntegratedTitleBar = false
+  readonly chooseFolder: Windows['chooseFolder']
+  #options: ChromiumWindowsOptions
+  #browser: Browser | undefined
+  /** The window that the browser starts with, until `create` takes it. */
+  #firstPage: Promise<ChromiumPage> | undefined
+  #expected: ((page: ChromiumPage) => void) | undefined
+  #openings = new KeyedQueue()
+  #windows = new Set<AppWindow>()
+  #appearance: Appearance = 'system'
+
+  constructor(options: ChromiumWindowsOptions) {
+    this.#options = options
+    this.chooseFolder = options.chooseFolder
+  }
+
+  prepare() {
+    if (this.#browser) return
+    const browser = new Browser(this.#options.setup, this.#options.profile, [...FLAGS, EMPTY_WINDOW])
+    this.#browser = browser
+    browser.on('page', (page, opener) => this.#sort(page, opener))
+    this.#firstPage = Promise.all([this.#nextPage(browser), browser.started]).then(([page]) => page)
+    this.#firstPage.catch(() => {}) // whoever takes it hears of the failure
+    void this.#watch(browser)
+  }
+
+  async workArea() {
+    this.prepare()
+    const page = (await this.#firstPage) ?? [...this.#windows][0]?.page
+    if (!page) throw new Error('The browser has no window.')
+    const area =
+      '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
+    return await evaluate<WindowArea>(page.devtools, area)
+  }
+
+  async create(options: WindowOptions): Promise<AppWindow> {
+    this.prepare()
+    const first = this.#firstPage
+    this.#firstPage = undefined
+    const page = await (first ?? this.#openings.run('window', () => this.#openAnother(options)))
+    await page.ready
+    const window = this.#adopt(page)
+    await window.setUp(options)
+    if (options.bridge) {
+      const { origin } = new URL(options.bridge.pageUrl)
+      await this.#browser!.connection.root.send('Browser.setPermission', {
+        origin,
+        permission: { name: 'notifications' },
+        setting: 'granted',
+      })
+    }
+    return window
+  }
+
+  setAppearance(appearance: Appearance) {
+    this.#appearance = appearance
+    for (const window of this.#windows) this.#applyAppearance(window)
+  }
+
+  async showMessage(message: MessageDialog, parent?: Window) {
+    const root = this.#browser?.connection.root
+    const around =
+      parent instanceof AppWindow
+        ? await root?.send('Browser.getWindowForTarget', { targetId: parent.page.targetId })
+        : undefined
+    const { left = 0, top = 0, width = 0, height = 0 } = around?.bounds ?? {}
+    const place = around && {
+      x: left + Math.round((width - DIALOG_SIZE.width) / 2),
+      y: top + Math.round((height - DIALOG_SIZE.height) / 3),
+    }
+    return await askInWindow(await this.create({ ...DIALOG_SIZE, ...place }), message)
+  }
+
+  async close() {
+    const browser = this.#browser
+    this.#browser = undefined
+    await browser?.close()
+  }
+
+  async #watch(browser: Browser) {
+    const answered = await browser.started.then(
+      () => true,
+      () => false,
+    )
+    const problem = await browser.ended
+    if (this.#browser !== browser || !answered) return // closed by us, or `create` reports it
+    this.#browser = undefined
+    if (problem) this.#options.onLost(problem)
+    else this.#options.onAllClosed()
+  }
+
+  #openAnother({ width, height }: WindowOptions) {
+    const browser = this.#browser!
+    browser.handOver([`--window-size=${width},${height}`, EMPTY_WINDOW])
+    return this.#nextPage(browser)
+  }
+
+  async #nextPage(browser: Browser) {
+    const { promise, resolve, reject } = Promise.withResolvers<ChromiumPage>()
+    this.#expected = resolve
+    const timer = setTimeout(() => reject(new Error('The browser opened no window.')), WINDOW_TIMEOUT)
+    void browser.ended.then((problem) => reject(new Error(problem ?? 'The browser was closed.')))
+    try {
+      return await promise
+    } finally {
+      clearTimeout(timer)
+      if (this.#expected === resolve) this.#expected = undefined
+    }
+  }
+
+  /** A new page is a popup, a window that we asked for, or the browser's own answer to a shortcut or a middle click. */
+  #sort(page: ChromiumPage, opener: ChromiumPage | undefined) {
+    if (opener) return this.#sortPopup(page, opener)
+    if (this.#expected) {
+      this.#expected(page)
+      this.#expected = undefined
+      return
+    }
+    page.allowsNavigation = ({ url, isMainFrame }) => {
+      if (!isMainFrame || !/^https?:/.test(url)) return true // the browser's own pages, such as its developer tools
+      this.#options.openElsewhere(url)
+      page.destroy()
+      return false
+    }
+  }
+
+  #sortPopup(page: ChromiumPage, opener: ChromiumPage) {
+    const decide = (url: string, frameName: string) => {
+      const allowed = opener.decidePopup({ url, frameName })
+      page.allowsNavigation = () => allowed !== undefined
+      if (!allowed) return void page.ready.then(() => page.destroy()) // a held page that closes blocks its opener
+      const window = this.#adopt(page)
+      allowed.created(window)
+      window.setUp(allowed.options).catch(ignoreClosedTarget)
+    }
+    const request = opener.takePopupRequest()
+    if (request) return decide(request.url, request.frameName)
+    // A form with a target, or a link that was opened with a key held: only its first request tells where it goes.
+    page.allowsNavigation = (navigation) => {
+      decide(navigation.url, '')
+      return page.allowsNavigation(navigation)
+    }
+  }
+
+  #adopt(page: ChromiumPage) {
+    const browser = this.#browser!
+    const window = new AppWindow(browser.connection.root, page)
+    this.#windows.add(window)
+    this.#applyAppearance(window)
+    window.once('closed', () => {
+      this.#windows.delete(window)
+      // The process may live on without a window: on macOS, or with a window of its own.
+      if (this.#windows.size === 0) browser.connection.root.send('Browser.close').catch(ignoreClosedTarget)
+    })
+    return window
+  }
+
+  #applyAppearance({ page }: AppWindow) {
+    const value = this.#appearance === 'system' ? '' : this.#appearance
+    page.devtools
+      .send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+      .catch(ignoreClosedTarget)
+  }
+}
