@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+import { canvasCheckers } from './scripts/canvas-checkers.ts'
 
 const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, import.meta.url))
 
@@ -7,6 +8,7 @@ const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, im
 export default defineConfig({
   root: 'renderer',
   base: './',
+  plugins: [canvasCheckers()],
   // Both load when they are first used; found only then, they would make the page reload in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
   build: {

@@ -2,7 +2,14 @@ import { hash } from 'node:crypto'
 import { glob, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-const SOURCES = ['renderer/**/*', 'shared/**/*.ts', 'package.json', 'package-lock.json', 'vite.config.ts']
+const SOURCES = [
+  'renderer/**/*',
+  'shared/**/*.ts',
+  'package.json',
+  'package-lock.json',
+  'vite.config.ts',
+  'scripts/canvas-checkers.ts',
+]
 
 /** Builds the interface when its sources changed since the last build. */
 export async function buildInterface(root: string): Promise<string> {

@@ -72,7 +72,7 @@ export function isAssetCanvasDocument(value: unknown): value is AssetCanvasDocum
 export function validateAssetCanvasDocument(board: {
   nodes: readonly CanvasFileNode[]
   edges: readonly AssetCanvasEdge[]
-  editorLayout: AssetCanvasEditorLayout
+  editorLayout: Pick<AssetCanvasEditorLayout, 'nodes'>
 }): void {
   const nodes = indexNodes(board.nodes)
   validateLayout(nodes, board.editorLayout)
@@ -111,7 +111,7 @@ function indexNodes(list: readonly CanvasFileNode[]): NodesById {
   return nodes
 }
 
-function validateLayout(nodes: NodesById, layout: AssetCanvasEditorLayout) {
+function validateLayout(nodes: NodesById, layout: Pick<AssetCanvasEditorLayout, 'nodes'>) {
   const ids = Object.keys(layout.nodes)
   if (ids.length !== nodes.size || !ids.every((id) => nodes.has(id))) {
     throw new Error('Editor layout Node IDs must exactly match board Nodes')

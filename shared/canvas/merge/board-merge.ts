@@ -1,0 +1,96 @@
+import { definedOnly, isRecord } from '#shared/core/record.ts'
+import { isAssetCanvasDocument } from '../asset-canvas.ts'
+import { canvasNodeSourceIds } from '../canvas-chains.ts'
+import { referenceFields } from '../canvas-core/references.ts'
+import { canvasNodeLayouts } from '../canvas-node-layout.ts'
+import { isCanvasBoard } from '../canvas-workspace.ts'
+import type { AssetCanvasDocument, AssetCanvasNode, CanvasReference } from '../schemas/asset-canvas-schema.ts'
+import { indexById, MergeConflict, mergeMembers, mergeValue, unlessConflict } from './three-way.ts'
+
+/** Merges two edits of a board, node by node and field by field. The board may have its id or not. */
+export function mergeCanvasDocument<Board extends AssetCanvasDocument>(
+  base: Board,
+  local: Board,
+  remote: Board,
+): Board | undefined {
+  const merged = unlessConflict(() => mergeBoard(base, local, remote))
+  // Edits that don't touch can still break a rule together, such as a node put into a removed group.
+  return merged && ('id' in merged ? isCanvasBoard(merged) : isAssetCanvasDocument(merged))
+    ? merged
+    : undefined
+}
+
+function mergeBoard<Board extends AssetCanvasDocument>(base: Board, local: Board, remote: Board): Board {
+  const mergedNodes = mergeList([base.nodes, local.nodes, remote.nodes], mergeNode)
+  const ids = new Set(mergedNodes.map(({ id }) => id))
+  const nodes = mergedNodes.map((node) => withoutMissingSources(node, ids))
+  const edges = mergeList([base.edges, local.edges, remote.edges]).filter(
+    ({ source, target }) => ids.has(source) && ids.has(target),
+  )
+
+  // The view is no reason to fail a merge.
+  const [a, b, c] = [base.editorLayout, local.editorLayout, remote.editorLayout]
+  const editorLayout = definedOnly({
+    ...b,
+    fitView: mergeValue(a.fitView, b.fitView, c.fitView, () => undefined),
+    viewport: mergeValue(a.viewport, b.viewport, c.viewport, () => b.viewport),
+    nodes: canvasNodeLayouts(nodes),
+  })
+  const viewport = mergeValue(base.viewport, local.viewport, remote.viewport)
+  return { ...local, nodes, edges, viewport, editorLayout }
+}
+
+/** Local's items in its order, then those that only remote added. A local removal wins over a remote change. */
+function mergeList<Item extends { id: string }>(
+  [base, local, remote]: [Item[], Item[], Item[]],
+  join?: (base: Item, local: Item, remote: Item) => Item,
+): Item[] {
+  const olds = indexById(base)
+  const theirs = indexById(remote)
+  const merged: Item[] = []
+  for (const item of local) {
+    const old = olds.get(item.id)
+    const other = theirs.get(item.id)
+    theirs.delete(item.id)
+    const result = old && other ? mergeValue(old, item, other, join) : mergeValue(old, item, other)
+    if (result) merged.push(result)
+  }
+  for (const item of theirs.values()) if (!olds.has(item.id)) merged.push(item)
+  return merged
+}
+
+function mergeNode(base: AssetCanvasNode, local: AssetCanvasNode, remote: AssetCanvasNode) {
+  if (local.type !== base.type || remote.type !== base.type) throw new MergeConflict()
+  const merge = <T>(pick: (node: AssetCanvasNode) => T) => mergeValue(pick(base), pick(local), pick(remote))
+  return definedOnly({
+    ...local,
+    // One value, because a position is relative to the parent group.
+    ...merge(({ position, parentId }) => ({ position, parentId })),
+    width: merge(({ width }) => width),
+    height: merge(({ height }) => height),
+    title: merge(({ title }) => title),
+    description: merge(({ description }) => description),
+    data: mergeMembers(base.data, local.data, remote.data, mergeDataField),
+  }) as AssetCanvasNode
+}
+
+function mergeDataField(base: unknown, local: unknown, remote: unknown, name: string) {
+  const bySetting = name === 'params' && isRecord(base) && isRecord(local) && isRecord(remote)
+  return bySetting ? mergeMembers(base, local, remote) : mergeValue(base, local, remote)
+}
+
+function withoutMissingSources(node: AssetCanvasNode, ids: ReadonlySet<string>) {
+  if (canvasNodeSourceIds(node).every((id) => ids.has(id))) return node
+  const exists = (reference: CanvasReference) => reference.type === 'library' || ids.has(reference.nodeId)
+  const { images, references, source, promptSource, inputs } = referenceFields(node)
+  const data = definedOnly({
+    ...node.data,
+    images: images?.filter(exists),
+    references: references?.filter(exists),
+    source: source && exists(source) ? source : undefined,
+    promptSource: promptSource && exists(promptSource) ? promptSource : undefined,
+    inputs:
+      inputs && Object.fromEntries(Object.entries(inputs).map(([id, list]) => [id, list.filter(exists)])),
+  })
+  return { ...node, data } as AssetCanvasNode
+}
