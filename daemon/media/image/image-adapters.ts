@@ -1,0 +1,114 @@
+import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
+import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
+import type { ImageProtocol } from '#shared/media/image-models.ts'
+import { ImageGenerationError, refusalStatus } from '../media-error.ts'
+import { openRouterHeaders } from '../openrouter-media.ts'
+import { httpUrl } from '../requests/download.ts'
+import { endpoint, keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
+import {
+  checkedBaseUrl,
+  decodedImage,
+  downloadImage,
+  IMAGE_MEDIA_TYPES,
+  requestIdOf,
+  submitImage,
+  type ImageAdapter,
+  type ImageTransport,
+} from './image-generation.ts'
+import { openAIImageGenerator } from './openai-image.ts'
+
+const GEMINI_TIMEOUT_MS = 130_000
+const OPENROUTER_TIMEOUT_MS = 180_000
+const GEMINI_SIZE_RATIOS = { '1536x1024': '16:9', '1024x1536': '9:16' }
+
+/** One adapter for each protocol. Seedream's is the built-in vendor's client, where there is one. */
+export function createImageProtocolAdapters(
+  transport: ImageTransport,
+  seedream: ImageAdapter | undefined,
+): Record<ImageProtocol, ImageAdapter | undefined> {
+  return {
+    'openai-images': openAIImageGenerator(transport),
+    'gemini-generate-content': geminiAdapter(transport),
+    'openrouter-images': openRouterAdapter(transport),
+    'volcengine-images': seedream,
+  }
+}
+
+function geminiAdapter(transport: ImageTransport): ImageAdapter {
+  return async (source, model, { prompt, images = [], size = '', resolution, aspectRatio }, signal) => {
+    const references = images.map(({ mediaType, data }) => ({ inlineData: { mimeType: mediaType, data } }))
+    const json = {
+      contents: [{ role: 'user', parts: [{ text: prompt }, ...references] }],
+      generationConfig: {
+        responseModalities: ['TEXT', 'IMAGE'],
+        imageConfig: {
+          aspectRatio: aspectRatio ?? ownEntry(GEMINI_SIZE_RATIOS, size) ?? '1:1',
+          imageSize: resolution,
+        },
+      },
+    }
+    const url = geminiEndpoint(source.baseUrl, model.id)
+    const answer = await submitImage(
+      transport,
+      { vendor: 'Gemini', url, headers: keyHeaders(source), json, timeoutMs: GEMINI_TIMEOUT_MS },
+      signal,
+    )
+    if (!answer.ok) throw refusal(answer, 'Gemini', 'Gemini API key was rejected')
+
+    const picture = asList(answer.body.candidates)
+      .flatMap((candidate) => asList(asRecord(asRecord(candidate).content).parts))
+      .map((part) => asRecord(asRecord(part).inlineData))
+      .find(({ data }) => trimmedText(data))
+    if (!picture) throw new ImageGenerationError('Gemini returned no generated image')
+    if (!isOneOf(IMAGE_MEDIA_TYPES, picture.mimeType))
+      throw new ImageGenerationError('Gemini returned an unsupported image format')
+    return decodedImage(trimmedText(picture.data), trimmedText(answer.body.responseId) || requestIdOf(answer))
+  }
+}
+
+function geminiEndpoint(baseUrl: string, modelId: string) {
+  const root = checkedBaseUrl(baseUrl, 'Gemini').replace(/\/v1(?:beta)?$/, '')
+  return `${root}/v1beta/models/${encodeURIComponent(modelId)}:generateContent`
+}
+
+function openRouterAdapter(transport: ImageTransport): ImageAdapter {
+  return async (source, model, { prompt, images = [], resolution, aspectRatio }, signal) => {
+    const references = images.map(({ mediaType, data }) => ({
+      type: 'image_url',
+      image_url: { url: `data:${mediaType};base64,${data}` },
+    }))
+    const answer = await submitImage(
+      transport,
+      {
+        vendor: 'OpenRouter',
+        url: endpoint(source.baseUrl, '/images'),
+        headers: openRouterHeaders(source),
+        json: {
+          model: model.id,
+          prompt,
+          resolution,
+          aspect_ratio: aspectRatio,
+          ...(references.length > 0 && { input_references: references }),
+        },
+        timeoutMs: OPENROUTER_TIMEOUT_MS,
+      },
+      signal,
+    )
+    if (!answer.ok) throw refusal(answer, 'OpenRouter', 'OpenRouter credentials were rejected')
+
+    const result = asRecord(asList(answer.body.data)[0])
+    const requestId = requestIdOf(answer)
+    const base64 = trimmedText(result.b64_json)
+    if (base64) return decodedImage(base64, requestId)
+    const url = httpUrl(result.url)
+    if (!url) throw new ImageGenerationError('OpenRouter returned no generated image')
+    return downloadImage(transport, { url, requestId }, signal)
+  }
+}
+
+function refusal({ status, errorText }: ProviderAnswer, vendor: string, rejectedKey: string) {
+  const failure = (message: string) => new ImageGenerationError(message, refusalStatus(status))
+  if (status === 401 || status === 403) return failure(rejectedKey)
+  if (status === 429) return failure(`${vendor} image generation is temporarily rate limited`)
+  return failure(errorText || `${vendor} image generation failed`)
+}

@@ -1,0 +1,104 @@
+import { trimmedText } from '#shared/core/outside-values.ts'
+import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
+import { ImageGenerationError, refusalStatus } from '../media-error.ts'
+import type { ImageDimensions } from '../media-requests.ts'
+import { httpUrl } from '../requests/download.ts'
+import { keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
+import {
+  checkedBaseUrl,
+  decodedImage,
+  downloadImage,
+  requestIdOf,
+  submitImage,
+  type ImageAdapter,
+  type ImageTransport,
+  type ReferenceImage,
+} from './image-generation.ts'
+
+const GENERATION_TIMEOUT_MS = 130_000
+const DOWNLOAD_TIMEOUT_MS = 30_000
+
+/** Every side is a multiple of 16, and no size has more pixels than 3840 × 2160. */
+const OPENAI_IMAGE_SIZES: Record<string, Record<string, string>> = {
+  '1:1': { '1K': '1024x1024', '2K': '2048x2048', '4K': '2880x2880' },
+  '2:3': { '1K': '1024x1536', '2K': '1344x2016', '4K': '2304x3456' },
+  '3:2': { '1K': '1536x1024', '2K': '2016x1344', '4K': '3456x2304' },
+  '3:4': { '1K': '960x1280', '2K': '1536x2048', '4K': '2448x3264' },
+  '4:3': { '1K': '1280x960', '2K': '2048x1536', '4K': '3264x2448' },
+  '4:5': { '1K': '1024x1280', '2K': '1600x2000', '4K': '2560x3200' },
+  '5:4': { '1K': '1280x1024', '2K': '2000x1600', '4K': '3200x2560' },
+  '9:16': { '1K': '864x1536', '2K': '1152x2048', '4K': '2160x3840' },
+  '16:9': { '1K': '1536x864', '2K': '2048x1152', '4K': '3840x2160' },
+  '21:9': { '1K': '1456x624', '2K': '2016x864', '4K': '3808x1632' },
+}
+const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' }
+
+/** The OpenAI Images interface, which relays and custom providers speak too. */
+export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
+  return async (source, model, input, signal) => {
+    if (!source.apiKey) throw new ImageGenerationError('Image generation is not configured', 503)
+    const { prompt, images = [], transparentBackground } = input
+    const url = `${checkedBaseUrl(source.baseUrl, 'OpenAI')}/images/${images.length > 0 ? 'edits' : 'generations'}`
+    const fields = {
+      model: model.id,
+      prompt,
+      size: openAIImageSize(input),
+      quality: 'medium',
+      ...(transparentBackground && { background: 'transparent' }),
+      ...(source.outputFormat !== 'endpoint' && { output_format: transparentBackground ? 'png' : 'webp' }),
+      n: 1,
+    }
+    const answer = await submitImage(
+      transport,
+      {
+        vendor: 'OpenAI',
+        url,
+        headers: keyHeaders({ ...source, apiKeyHeader: undefined }),
+        timeoutMs: GENERATION_TIMEOUT_MS,
+        ...(images.length > 0 ? { body: editForm(fields, images) } : { json: fields }),
+      },
+      signal,
+    )
+    if (!answer.ok) throw openAIError(answer)
+
+    const result = asRecord(asList(answer.body.data)[0])
+    const requestId = requestIdOf(answer)
+    const base64 = trimmedText(result.b64_json) || inlineData(result.url)
+    if (base64) return decodedImage(base64, requestId)
+    const link = httpUrl(result.url)
+    if (!link) throw new ImageGenerationError('OpenAI returned no generated image')
+    return downloadImage(transport, { url: link, timeoutMs: DOWNLOAD_TIMEOUT_MS, requestId }, signal)
+  }
+}
+
+export function openAIImageSize({ size, resolution = '', aspectRatio = '' }: ImageDimensions): string {
+  const pixels = size ?? ownEntry(ownEntry(OPENAI_IMAGE_SIZES, aspectRatio), resolution)
+  if (pixels) return pixels
+  throw new ImageGenerationError('Image resolution and aspect ratio are not supported by the selected model', 400)
+}
+
+function editForm(fields: Record<string, string | number>, images: ReferenceImage[]) {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) form.append(name, String(value))
+  for (const [index, { mediaType, data }] of images.entries()) {
+    const file = new Blob([Buffer.from(data, 'base64')], { type: mediaType })
+    form.append('image[]', file, `reference-${index + 1}.${EXTENSIONS[mediaType]}`)
+  }
+  return form
+}
+
+/** Some relays put the picture itself into `url`. */
+function inlineData(url: unknown) {
+  const text = trimmedText(url)
+  return /^data:[^,]*;base64,/.test(text) ? text.slice(text.indexOf(',') + 1) : ''
+}
+
+function openAIError({ status, body, errorText }: ProviderAnswer) {
+  const failure = (message: string) => new ImageGenerationError(message, refusalStatus(status))
+  if (status === 401 || status === 403) return failure('OpenAI API key was rejected')
+  if (status === 429) return failure('OpenAI image generation is temporarily rate limited')
+  if (asRecord(body.error).code === 'moderation_blocked')
+    return new ImageGenerationError('The image request did not meet safety requirements', 400)
+  if (status < 500) return failure(errorText || 'OpenAI rejected the image request')
+  return failure('OpenAI image generation failed')
+}

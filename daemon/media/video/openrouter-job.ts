@@ -1,0 +1,127 @@
+import { readFile } from 'node:fs/promises'
+import { trimmedText } from '#shared/core/outside-values.ts'
+import { asList } from '#shared/core/record.ts'
+import type { VideoCatalogModel } from '#shared/media/video-models.ts'
+import { refusalStatus, VideoGenerationError } from '../media-error.ts'
+import { openRouterHeaders } from '../openrouter-media.ts'
+import { ifNoAnswer } from '../requests/bounded-answer.ts'
+import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
+import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
+import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
+import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
+import { MAX_WAIT_MS, type GeneratedVideo, type VideoReferenceFile, type VideoRequest } from './video-generation.ts'
+
+const DONE = ['completed', 'succeeded', 'success']
+const FAILED = ['failed', 'failure', 'error', 'expired', 'cancelled']
+const FRAME_TYPES = ['first_frame', 'last_frame']
+const SUBMISSION_FAILED = 'OpenRouter video generation request failed'
+const STATUS_FAILED = 'OpenRouter video status request failed'
+
+export interface VideoTransport {
+  request: typeof fetch
+  pollIntervalMs?: number
+  maxWaitMs?: number
+}
+
+interface Job extends VideoTransport {
+  source: MediaConnection
+  signal: AbortSignal | undefined
+}
+
+/** Submits one job over OpenRouter's video protocol, follows it to its end and downloads the video. */
+export async function runOpenRouterJob(
+  job: Job,
+  model: VideoCatalogModel,
+  input: VideoRequest,
+): Promise<GeneratedVideo> {
+  const { request, source, signal } = job
+  const url = endpoint(source.baseUrl, '/videos')
+  const json = await submission(model, input)
+  const accepted = await sendKeyed(request, { url, headers: openRouterHeaders(source), json }, signal).catch(
+    ifNoAnswer(({ message }) => new VideoGenerationError(`${SUBMISSION_FAILED}: ${message}`)),
+  )
+  if (!accepted.ok) throw refusal(accepted, SUBMISSION_FAILED)
+  const id = trimmedText(accepted.body.id)
+  if (!id) throw new VideoGenerationError('OpenRouter returned no video job ID')
+
+  const jobUrl = `${url}/${encodeURIComponent(id)}`
+  const ended = await namingTask(id, signal, () => follow(job, httpUrl(accepted.body.polling_url) ?? jobUrl))
+  if (FAILED.includes(stateOf(ended)))
+    throw new VideoGenerationError(ended.errorText || `OpenRouter video generation ${stateOf(ended)}`)
+
+  const { unsigned_urls: unsignedUrls, content_url: contentUrl } = ended.body
+  const videoUrl = [...asList(unsignedUrls), contentUrl].map(httpUrl).find(Boolean) ?? `${jobUrl}/content`
+  return { ...(await namingTask(id, signal, () => download(job, videoUrl))), requestId: id }
+}
+
+async function submission(model: VideoCatalogModel, input: VideoRequest) {
+  const { prompt, references = [] } = input
+  const duration = offered(model.durations, input.duration, 'duration')
+  const resolution = offered(model.resolutions, input.resolution, 'resolution')
+  const aspectRatio = offered(model.aspectRatios, input.aspectRatio, 'aspect ratio')
+  const usualMode = model.imageReferenceMode ?? 'reference'
+  const mode = input.referenceMode ?? usualMode
+  if (!(model.referenceModes ?? [usualMode]).includes(mode))
+    throw new VideoGenerationError('The selected video model does not support this reference mode', 400)
+  if (references.some(({ type }) => type !== 'image'))
+    throw new VideoGenerationError('OpenRouter video generation currently supports image references only', 400)
+  const limit = Math.min(model.maxImageReferences, mode === 'frame' ? FRAME_TYPES.length : Infinity)
+  if (references.length > limit)
+    throw new VideoGenerationError(`The selected video model supports up to ${limit} reference images`, 400)
+
+  const body = { model: model.id, prompt, duration, resolution, aspect_ratio: aspectRatio }
+  const images = await Promise.all(references.map(imageItem))
+  if (images.length === 0) return body
+  if (mode === 'reference') return { ...body, input_references: images }
+  return { ...body, frame_images: images.map((image, index) => ({ ...image, frame_type: FRAME_TYPES[index] })) }
+}
+
+function offered<Value>(values: Value[], asked: Value | undefined, option: string) {
+  const value = asked ?? values[0]
+  if (value !== undefined && values.includes(value)) return value
+  throw new VideoGenerationError(`Video ${option} is not supported by the selected model`, 400)
+}
+
+async function imageItem({ mediaType, absolutePath }: VideoReferenceFile) {
+  const url = `data:${mediaType};base64,${await readFile(absolutePath, 'base64')}`
+  return { type: 'image_url', image_url: { url } }
+}
+
+/** The status answer that ends the job, well or badly. */
+function follow(job: Job, url: string) {
+  const { request, source, signal, pollIntervalMs = POLL_INTERVAL_MS, maxWaitMs = MAX_WAIT_MS } = job
+  const headers = isSameOrigin(url, source.baseUrl) ? openRouterHeaders(source) : {}
+  const check = async () => {
+    const answer = await askStatus(request, { url, headers, retryMs: pollIntervalMs }, signal).catch(
+      ifNoAnswer(() => new VideoGenerationError(STATUS_FAILED)),
+    )
+    if (!answer.ok) throw refusal(answer, STATUS_FAILED)
+    return [...DONE, ...FAILED].includes(stateOf(answer)) ? answer : undefined
+  }
+  const error = () => new VideoGenerationError('OpenRouter video generation timed out', 504)
+  return pollTask({ check, intervalMs: pollIntervalMs, deadline: { afterMs: maxWaitMs, error } }, signal)
+}
+
+async function download({ request, source, signal, pollIntervalMs = POLL_INTERVAL_MS }: Job, url: string) {
+  const keyed = { baseUrl: source.baseUrl, headers: openRouterHeaders(source) }
+  const failed = (why: string | number, status?: number) =>
+    new VideoGenerationError(`OpenRouter video download failed (${why})`, status)
+  const { ok, status, bytes } = await downloadResult(
+    request,
+    { url, keyed, maxBytes: MAX_VIDEO_BYTES, retryMs: pollIntervalMs },
+    signal,
+  ).catch(ifNoAnswer(({ message }) => failed(message)))
+  if (!ok) throw failed(status, status >= 400 ? status : undefined)
+  return checkedVideo(bytes)
+}
+
+function stateOf({ body }: ProviderAnswer) {
+  return trimmedText(body.status).toLowerCase()
+}
+
+function refusal({ status, errorText }: ProviderAnswer, fallback: string) {
+  const failure = (message: string) => new VideoGenerationError(message, refusalStatus(status))
+  if (status === 401 || status === 403) return failure('OpenRouter credentials were rejected')
+  if (status === 429) return failure('OpenRouter video generation is temporarily rate limited')
+  return failure(errorText || fallback)
+}
