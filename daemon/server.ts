@@ -9,6 +9,7 @@ import { activateNetworkProxy } from './core/network/proxy.ts'
 import { requestSystemProxy } from './core/network/system-proxy.ts'
 import { stopWhenParentLeaves } from './core/processes/process-lifecycle.ts'
 import { acquireProfileOwnership } from './core/profile-lock.ts'
+import { systemCredentialStore } from './core/settings/key-protection.ts'
 
 const DEFAULT_PORT = 43_110
 const REPEATED_SIGNAL_DELAY = 500
@@ -62,6 +63,7 @@ async function start() {
     dataDirectory,
     agentDirectory,
     networkSettings,
+    credentialStore: env.BRIVALTO_KEY_STORE === 'file' ? undefined : systemCredentialStore(),
     accessToken,
     allowedOrigins,
     pluginFrameAncestors:

@@ -1,3 +1,4 @@
+import type { MediaApi } from './media/api.ts'
 import type { PreviewApi } from './preview/api.ts'
 
 /**
@@ -5,7 +6,7 @@ import type { PreviewApi } from './preview/api.ts'
  * and leaves out those that it doesn't have; a route without an `answer` replies 204. The service registers a route
  * with `route()` and the interface calls it with `request()`, so a changed field breaks the build on both sides.
  */
-export type Api = PreviewApi
+export type Api = MediaApi & PreviewApi
 
 export type Route = keyof Api
 

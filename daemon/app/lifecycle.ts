@@ -5,7 +5,7 @@ const WARM_UP_DELAY = 2000
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { core, projects, history, models, tools, agent } = services
+  const { core, projects, history, models, media, tools, agent } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
 
   await core.questionnaireSettings.get()
@@ -16,6 +16,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     projects.manager.load((path, err, message) => log.warn({ err, path }, message)),
     tools.webSearchSettings.load(),
     models.load((err, message) => log.warn({ err }, message)),
+    media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
   await history.loadVersions()

@@ -1,4 +1,5 @@
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
+import type { CredentialStore } from '../core/settings/key-protection.ts'
 
 export interface AppOptions {
   version: string
@@ -8,6 +9,8 @@ export interface AppOptions {
   agentDirectory: string
   /** Already loaded and in force. */
   networkSettings: NetworkSettingsService
+  /** Keeps the key that protects API keys. Without one, that key lies in the data folder. */
+  credentialStore?: CredentialStore
   accessToken?: string
   allowedOrigins?: string[]
   pluginFrameAncestors?: string[]

@@ -5,6 +5,7 @@ import { createAgentServices } from '../agent/index.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createHistoryServices } from '../history/index.ts'
+import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
@@ -33,6 +34,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     logDirectory: options.logDirectory,
     networkSettings,
+    credentialStore: options.credentialStore,
     log,
     compactEvent: (event) => agent.images.event(event),
     epoch: () => agent.notices.epoch,
@@ -88,9 +90,17 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     conversationFolder: sessionDirectory,
     invalidateSessions,
+    media: () => media,
   })
 
   const text = createTextServices({ agentDirectory, models })
+
+  const media: MediaServices = createMediaServices({
+    dataDirectory,
+    keyProtection: core.keyProtection,
+    models,
+    request: fetch,
+  })
 
   const tools = createToolServices({
     dataDirectory,
@@ -135,5 +145,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     await history.checkpoints.settled(project)
   }
 
-  return { core, projects, history, preview, models, text, tools, agent } satisfies Record<string, Subsystem>
+  return { core, projects, history, preview, models, text, media, tools, agent } satisfies Record<
+    string,
+    Subsystem
+  >
 }

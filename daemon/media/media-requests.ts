@@ -1,5 +1,6 @@
+import { preferredImageOption } from '#shared/canvas/generation-nodes.ts'
 import { DEFAULT_IMAGE_NODE_CONFIG } from '#shared/media/generation-config.ts'
-import { preferredImageOption, type ImageModel } from '#shared/media/image-models.ts'
+import type { ImageModel } from '#shared/media/image-models.ts'
 import type { MediaCatalog } from '#shared/media/media-catalog.ts'
 import {
   defaultSeedanceReferenceMode,
@@ -138,7 +139,10 @@ export function matchingImageOptions(model: ImageModel, { resolution, aspectRati
 }
 
 export function completeImageDimensions(model: ImageModel, input: ImageDimensions) {
-  const picked = preferredImageOption({ generationOptions: matchingImageOptions(model, input) }, input.aspectRatio)
+  const picked = preferredImageOption(
+    { generationOptions: matchingImageOptions(model, input) },
+    input.aspectRatio,
+  )
   if (!picked)
     throw new ToolRunError(
       `The selected image model cannot use those dimensions. Supported dimensions: ${supportedImageDimensions(model)}.`,
@@ -150,7 +154,10 @@ export function completeImageDimensions(model: ImageModel, input: ImageDimension
   }
 }
 
-export function completeVideoOptions<Input extends VideoChoices>(model: VideoCatalogModel, input: Input): Input {
+export function completeVideoOptions<Input extends VideoChoices>(
+  model: VideoCatalogModel,
+  input: Input,
+): Input {
   const mode =
     input.referenceMode ??
     (isSeedanceProviderId(model.provider) ? defaultSeedanceReferenceMode(model) : model.imageReferenceMode)
@@ -158,6 +165,7 @@ export function completeVideoOptions<Input extends VideoChoices>(model: VideoCat
     ...input,
     duration: input.duration ?? model.durations[0],
     resolution: input.resolution ?? model.resolutions[0],
-    aspectRatio: input.aspectRatio ?? videoReferenceAspectRatios(model, input.references?.length ?? 0, mode)[0],
+    aspectRatio:
+      input.aspectRatio ?? videoReferenceAspectRatios(model, input.references?.length ?? 0, mode)[0],
   }
 }

@@ -67,7 +67,12 @@ export async function listPublicOpenRouterImageModels(request: typeof fetch, sig
   return (await listRecords(PUBLIC_SOURCE, '/images/models', request, signal)).flatMap(imageModel)
 }
 
-async function listRecords(source: MediaConnection, path: string, request: typeof fetch, signal?: AbortSignal) {
+async function listRecords(
+  source: MediaConnection,
+  path: string,
+  request: typeof fetch,
+  signal?: AbortSignal,
+) {
   const url = endpoint(source.baseUrl, path)
   const headers = openRouterHeaders(source)
   const answer = await sendKeyed(request, { url, headers, timeoutMs: MODEL_LIST_TIMEOUT_MS }, signal)

@@ -2,7 +2,10 @@ import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import type { MediaConnection } from './requests/keyed-request.ts'
 
 /** What media needs of the model runtime: its providers and their credentials. */
-export type MediaRuntime = Pick<ModelRuntime, 'getProvider' | 'hasConfiguredAuth' | 'isUsingOAuth' | 'getAuth'>
+export type MediaRuntime = Pick<
+  ModelRuntime,
+  'getProvider' | 'hasConfiguredAuth' | 'isUsingOAuth' | 'getAuth'
+>
 
 /** A provider of the model runtime with its stored key; `undefined` when it has no key or no address. */
 export async function runtimeConnection(
@@ -11,7 +14,11 @@ export async function runtimeConnection(
   signal?: AbortSignal,
 ): Promise<MediaConnection | undefined> {
   if (!runtime.getProvider(providerId) || !runtime.hasConfiguredAuth(providerId)) return undefined
-  const { apiKey, baseUrl: ownUrl, headers = {} } = (await runtime.getAuth(providerId, { signal }))?.auth ?? {}
+  const {
+    apiKey,
+    baseUrl: ownUrl,
+    headers = {},
+  } = (await runtime.getAuth(providerId, { signal }))?.auth ?? {}
   // Read after the credentials: resolving those brings OpenAI's address up to date.
   const baseUrl = ownUrl ?? runtime.getProvider(providerId)?.baseUrl
   if (!apiKey || !baseUrl) return undefined

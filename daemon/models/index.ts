@@ -6,12 +6,12 @@ import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { SettingsWrites } from '../core/settings/settings-writes.ts'
 import { AgentSettings } from './agent-settings.ts'
 import { migrateAzureProviderId } from './azure-provider-migration.ts'
-import { mediaDefaultRoutes } from './media-default-routes.ts'
 import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes } from './model-routes.ts'
 import { ProviderConnections } from './provider-connections.ts'
-import { providerSummaries } from './provider-list.ts'
+import { providerSummaries, type OpenAIImages } from './provider-list.ts'
+import type { OpenRouterCatalogs } from './provider-model-discovery/index.ts'
 import { ProviderModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
@@ -33,6 +33,8 @@ interface Needs {
   isOffline: boolean
   /** Lets the next turn of every conversation begin with changed providers. */
   invalidateSessions: () => void
+  /** What media adds to the providers. It is built later, so this is never called during construction. */
+  media: () => { openAIImages: OpenAIImages; openRouterCatalogs: OpenRouterCatalogs }
   discoveryFetch?: typeof fetch
   codingAgents?: CodingAgents
 }
@@ -63,7 +65,10 @@ export function createModelServices(needs: Needs) {
     onCredentialsChanged: runtime.credentialsChanged,
   })
   const summaries = (locale?: InterfaceLocale) =>
-    providerSummaries({ modelAuth, settings, isEnabled: providerEnabled }, locale)
+    providerSummaries(
+      { modelAuth, settings, isEnabled: providerEnabled, openAIImages: needs.media().openAIImages },
+      locale,
+    )
   const connections = new ProviderConnections({
     getModelRuntime,
     settings,
@@ -73,6 +78,8 @@ export function createModelServices(needs: Needs) {
     providerSummaries: summaries,
     invalidateSessions,
     discoveryFetch: needs.discoveryFetch,
+    openRouter: () => needs.media().openRouterCatalogs,
+    clearOpenAIImages: () => needs.media().openAIImages.clear(),
   })
   const providerModels = new ProviderModels({ getModelRuntime, settings, catalogRefresh })
   const choices = new ModelChoices({
@@ -118,8 +125,6 @@ export function createModelServices(needs: Needs) {
         streams,
       })
       modelRoutes(server, { choices, onboarding, providerSummaries: summaries, projects })
-      // Nothing generates media yet, so there are no catalogs to choose a default from.
-      mediaDefaultRoutes(server, { settings, catalogs: {} })
       registerUsageRoutes(server, new UsageIndex(() => projects.list(), needs.conversationFolder), summaries)
     },
 

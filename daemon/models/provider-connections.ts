@@ -24,10 +24,10 @@ interface ProviderConnectionsOptions {
   /** Lets the next turn of every conversation begin with the new settings. */
   invalidateSessions: () => void
   discoveryFetch?: typeof fetch
-  openRouter?: OpenRouterCatalogs
+  openRouter: () => OpenRouterCatalogs
   vendors?: readonly VendorConnection[]
   /** Gives the step that puts the image settings back. */
-  clearOpenAIImages?: () => Promise<() => Promise<void>>
+  clearOpenAIImages: () => Promise<() => Promise<void>>
 }
 
 /** Connects, changes and removes providers, in the model runtime and in the settings beside it. */
@@ -75,7 +75,7 @@ export class ProviderConnections {
     return discoverProviderModels(connection, {
       request: discoveryFetch,
       catalog: await this.#catalog(),
-      openRouter,
+      openRouter: openRouter(),
     })
   }
 
@@ -103,7 +103,7 @@ export class ProviderConnections {
         await reload(runtime)
         if (endpoint) await openAIEndpoint.update(OPENAI_BASE_URL)
         await syncOpenAIEndpoint(runtime)
-        if (id === 'openai') restoreImages = await this.#options.clearOpenAIImages?.()
+        if (id === 'openai') restoreImages = await this.#options.clearOpenAIImages()
         await (vendor ? vendor.keys.clear() : runtime.logout(id))
       })
     } catch (error) {

@@ -1,5 +1,6 @@
 import { CUSTOM_IMAGE_MODEL_APIS } from '#shared/core/contracts.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { OpenAIImageMode } from '#shared/media/openai-images.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type {
@@ -17,13 +18,20 @@ interface ProviderSources {
   isEnabled: (provider: string) => boolean
   plugins?: PluginProviders
   vendors?: readonly VendorConnection[]
-  openAIImages?: { get(): { mode: 'connection' | 'separate' | 'disabled'; configured: boolean } }
+  openAIImages: Pick<OpenAIImages, 'get'>
   /** The Codex tool's last known state; asks for a new one in the background. */
   codexImages?: { summarySnapshot(isEnabled: boolean): ProviderSummary }
   cloudModels?: {
     refresh(): Promise<unknown>
     providersSnapshot(isEnabled: (provider: string) => boolean): ProviderSummary[]
   }
+}
+
+/** The settings of OpenAI's image connection. */
+export interface OpenAIImages {
+  get(): { mode: OpenAIImageMode; configured: boolean }
+  /** Deletes them, and gives the step that puts them back. */
+  clear(): Promise<() => Promise<void>>
 }
 
 interface PluginProviders {
@@ -74,7 +82,7 @@ function runtimeProvider(
 ): ProviderSummary {
   const { id } = provider
   const plugin = plugins?.info(id, locale)
-  const openAI = id === 'openai' ? openAIConnections(provider, openAIImages?.get()) : undefined
+  const openAI = id === 'openai' ? openAIConnections(provider, openAIImages.get()) : undefined
   const configured = openAI ? openAI.languageConfigured || openAI.imageConfigured : provider.configured
   return {
     ...provider,
@@ -92,11 +100,10 @@ function runtimeProvider(
 /** An account's sign-in doesn't make images; a key does, the same one or a separate one. */
 function openAIConnections(
   { configured, credentialType }: AuthProvider,
-  images: { mode: 'connection' | 'separate' | 'disabled'; configured: boolean } | undefined,
+  { mode, configured: hasImageKey }: ReturnType<OpenAIImages['get']>,
 ) {
   const byConnection = configured && credentialType !== 'oauth'
-  const mode = images?.mode ?? 'connection'
-  const imageConfigured = mode === 'separate' ? images!.configured : mode === 'connection' && byConnection
+  const imageConfigured = mode === 'separate' ? hasImageKey : mode === 'connection' && byConnection
   return { languageConfigured: configured, imageConfigured }
 }
 

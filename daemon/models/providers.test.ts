@@ -7,8 +7,10 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { startModelEndpoint, type ModelEndpoint } from '../../tests/support/model-endpoint.ts'
 import { EventStreams } from '../core/http/event-stream.ts'
 import { createHttpServer, type HttpServer } from '../core/http/http-server.ts'
+import { KeyProtection } from '../core/settings/key-protection.ts'
 import { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import { SettingsWrites } from '../core/settings/settings-writes.ts'
+import { createMediaServices } from '../media/index.ts'
 import { createTextServices } from '../text/index.ts'
 import { createModelServices, type ModelServices } from './index.ts'
 
@@ -43,6 +45,13 @@ async function start() {
     projects: { list: () => [] },
     conversationFolder: () => folder,
     invalidateSessions,
+    media: () => media,
+  })
+  const media = createMediaServices({
+    dataDirectory: folder,
+    keyProtection: new KeyProtection(folder),
+    models,
+    request: fetch,
   })
   await models.load(() => {})
   server = createHttpServer()

@@ -12,3 +12,13 @@ export function ownEntry<T>(record: Readonly<Record<string, T>> | undefined, nam
 export function definedOnly<T extends object>(object: T): T {
   return Object.fromEntries(Object.entries(object).filter(([, value]) => value !== undefined)) as T
 }
+
+/** Outside data as an object to read members from; empty for anything else. */
+export function asRecord(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {}
+}
+
+/** Outside data as a list; empty for anything else. */
+export function asList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}

@@ -21,6 +21,7 @@ export function isolatedEnvironment(variables: NodeJS.ProcessEnv = {}) {
     APPDATA: join(home, 'AppData', 'Roaming'),
     LOCALAPPDATA: join(home, 'AppData', 'Local'),
     BRIVALTO_AGENT_PATH: '',
+    BRIVALTO_KEY_STORE: 'file', // never the computer's credential store
     ...variables,
   }
   return {

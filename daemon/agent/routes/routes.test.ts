@@ -28,6 +28,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     projects: { list: () => [] },
     conversationFolder: () => dataDirectory,
     invalidateSessions: () => {},
+    media: () => expect.unreachable('No provider is listed or changed here'),
   })
   const runtime = await models.getModelRuntime()
   runtime.registerProvider('test', {

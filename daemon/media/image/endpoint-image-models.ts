@@ -20,7 +20,10 @@ export class EndpointImageModels {
     source: MediaConnection,
     signal?: AbortSignal,
   ): Promise<ImageModel[]> {
-    const [ids, capabilities] = await Promise.all([this.#modelIds(source, signal), this.#capabilityList(signal)])
+    const [ids, capabilities] = await Promise.all([
+      this.#modelIds(source, signal),
+      this.#capabilityList(signal),
+    ])
     return imageModelsForProvider(provider, providerName, ids, capabilities)
   }
 

@@ -75,7 +75,7 @@ async function cutOut(source: PreparedBackgroundImage, answer: Buffer) {
 /** Only the chunk list tells: the decoder reads an animated PNG as its default frame. */
 function animatedPng(bytes: Buffer) {
   if (sniffImageType(bytes) !== 'image/png') return false
-  for (let start = PNG_SIGNATURE_BYTES; start + CHUNK_FRAME_BYTES <= bytes.length; ) {
+  for (let start = PNG_SIGNATURE_BYTES; start + CHUNK_FRAME_BYTES <= bytes.length;) {
     const type = bytes.toString('latin1', start + 4, start + 8)
     start += bytes.readUInt32BE(start) + CHUNK_FRAME_BYTES
     if (start > bytes.length || type === 'IEND') return false
@@ -100,7 +100,9 @@ async function decoder(bytes: Buffer) {
 
 async function encodePng(pixels: Buffer, { width, height }: { width: number; height: number }) {
   const { default: sharp } = await import('sharp')
-  return sharp(pixels, { raw: { width, height, channels: 4 } }).png().toBuffer()
+  return sharp(pixels, { raw: { width, height, channels: 4 } })
+    .png()
+    .toBuffer()
 }
 
 function ifUndecodable(message: string, status?: number) {

@@ -14,13 +14,18 @@ import type { ImageGenerationInput } from './image-generation.ts'
 const LEGACY_SIZE_RESOLUTIONS = ['1K', '2K', '4K', '512']
 
 /** Refuses what the model doesn't take, before anything is paid. */
-export function checkImageRequest(model: ImageModel, { prompt, images = [], params = {} }: ImageGenerationInput) {
+export function checkImageRequest(
+  model: ImageModel,
+  { prompt, images = [], params = {} }: ImageGenerationInput,
+) {
   const { maxReferenceImages: most = Infinity, minReferenceImages: fewest = 0 } = model
   if (images.length > 0 && !model.supportsReferenceImage)
     throw refusal('Reference images are not supported by the selected model')
   if (images.length > most) throw refusal(`The selected image model supports up to ${most} reference images`)
   if (images.length < fewest)
-    throw refusal(`The selected image model needs at least ${fewest} reference image${fewest === 1 ? '' : 's'}`)
+    throw refusal(
+      `The selected image model needs at least ${fewest} reference image${fewest === 1 ? '' : 's'}`,
+    )
   if (!prompt.trim() && !(model.promptOptionalWithReference && images.length > 0))
     throw refusal('Add a prompt before generating')
   if (Object.keys(params).length > 0 && model.protocol !== 'plugin')

@@ -150,7 +150,12 @@ export class ImageSources {
     const { pluginImages, isEnabled } = this.#needs
     return ((await pluginImages?.imageProviders(locale)) ?? [])
       .filter(({ id }) => isEnabled(id))
-      .map(({ id, name, models }) => ({ provider: id, providerName: name, emptyMessage: '', models: () => models }))
+      .map(({ id, name, models }) => ({
+        provider: id,
+        providerName: name,
+        emptyMessage: '',
+        models: () => models,
+      }))
   }
 
   /** Codex words its own status, so it gives a catalog instead of an offer. */

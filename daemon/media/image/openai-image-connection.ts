@@ -66,7 +66,11 @@ export function openAIImageConnection(
       const models = store.models()?.map(openAIConfiguredImageModel)
       const found = await source({ mode }, signal)
       if (found)
-        return { source: { ...found, ...(outputFormat === 'endpoint' && { outputFormat }) }, models, connected: true }
+        return {
+          source: { ...found, ...(outputFormat === 'endpoint' && { outputFormat }) },
+          models,
+          connected: true,
+        }
       const runtime = await getModelRuntime().catch(() => undefined)
       const message =
         mode === 'disabled'
@@ -83,11 +87,18 @@ export function openAIImageConnection(
       const found = await source({ mode, baseUrl, apiKey })
       if (!found) throw new Error('Configure an image API key before fetching models')
       const { models, truncated } = await discoverProviderModels(
-        { api: 'openai-completions', authentication: 'api_key', baseUrl: found.baseUrl, apiKey: found.apiKey },
+        {
+          api: 'openai-completions',
+          authentication: 'api_key',
+          baseUrl: found.baseUrl,
+          apiKey: found.apiKey,
+        },
         { request: withHeaders(request, found.headers) },
       )
       return {
-        models: models.filter(({ usages }) => usages.image?.protocol === 'openai-images').map(discoveredImageModel),
+        models: models
+          .filter(({ usages }) => usages.image?.protocol === 'openai-images')
+          .map(discoveredImageModel),
         ...(truncated && { warnings: ['The model list was truncated. Other IDs can be added manually.'] }),
       }
     },
@@ -104,7 +115,12 @@ function openAIConfiguredImageModel({ id, name, template }: OpenAIImageModel): I
 }
 
 function discoveredImageModel({ id, name }: { id: string; name: string }): OpenAIImageModel {
-  return { id, name, template: /^gpt-image-2(?:[.-]|$)/.test(id) ? 'gpt-image-2' : 'gpt-image-1', enabled: false }
+  return {
+    id,
+    name,
+    template: /^gpt-image-2(?:[.-]|$)/.test(id) ? 'gpt-image-2' : 'gpt-image-1',
+    enabled: false,
+  }
 }
 
 /** A request's own headers win over these. */

@@ -157,7 +157,8 @@ function checkedSettings(value: unknown): OpenAIImageSettings {
   if (!Array.isArray(value.models) || value.models.length > MAX_MODELS)
     throw new Error('Provide up to 2,000 image models')
   const models = value.models.map(normalizeOpenAIImageModel)
-  if (new Set(models.map(({ id }) => id)).size < models.length) throw new Error('Image model IDs must be unique')
+  if (new Set(models.map(({ id }) => id)).size < models.length)
+    throw new Error('Image model IDs must be unique')
   if (!isOneOf(IMAGE_OUTPUT_FORMATS, outputFormat)) throw new Error('Choose an image format')
   return {
     version: 1,

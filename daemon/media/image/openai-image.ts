@@ -74,7 +74,10 @@ export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
 export function openAIImageSize({ size, resolution = '', aspectRatio = '' }: ImageDimensions): string {
   const pixels = size ?? ownEntry(ownEntry(OPENAI_IMAGE_SIZES, aspectRatio), resolution)
   if (pixels) return pixels
-  throw new ImageGenerationError('Image resolution and aspect ratio are not supported by the selected model', 400)
+  throw new ImageGenerationError(
+    'Image resolution and aspect ratio are not supported by the selected model',
+    400,
+  )
 }
 
 function editForm(fields: Record<string, string | number>, images: ReferenceImage[]) {

@@ -99,7 +99,9 @@ export class ProviderImages {
 
   async backgroundRemovalModels(): Promise<BackgroundRemovalModel[]> {
     const { pluginImages, isEnabled } = this.#needs
-    return ((await pluginImages?.backgroundRemovalModels()) ?? []).filter(({ provider }) => isEnabled(provider))
+    return ((await pluginImages?.backgroundRemovalModels()) ?? []).filter(({ provider }) =>
+      isEnabled(provider),
+    )
   }
 
   async removeBackground(

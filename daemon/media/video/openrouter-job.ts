@@ -9,7 +9,12 @@ import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
 import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
-import { MAX_WAIT_MS, type GeneratedVideo, type VideoReferenceFile, type VideoRequest } from './video-generation.ts'
+import {
+  MAX_WAIT_MS,
+  type GeneratedVideo,
+  type VideoReferenceFile,
+  type VideoRequest,
+} from './video-generation.ts'
 
 const DONE = ['completed', 'succeeded', 'success']
 const FAILED = ['failed', 'failure', 'error', 'expired', 'cancelled']
@@ -64,7 +69,10 @@ async function submission(model: VideoCatalogModel, input: VideoRequest) {
   if (!(model.referenceModes ?? [usualMode]).includes(mode))
     throw new VideoGenerationError('The selected video model does not support this reference mode', 400)
   if (references.some(({ type }) => type !== 'image'))
-    throw new VideoGenerationError('OpenRouter video generation currently supports image references only', 400)
+    throw new VideoGenerationError(
+      'OpenRouter video generation currently supports image references only',
+      400,
+    )
   const limit = Math.min(model.maxImageReferences, mode === 'frame' ? FRAME_TYPES.length : Infinity)
   if (references.length > limit)
     throw new VideoGenerationError(`The selected video model supports up to ${limit} reference images`, 400)
@@ -73,7 +81,10 @@ async function submission(model: VideoCatalogModel, input: VideoRequest) {
   const images = await Promise.all(references.map(imageItem))
   if (images.length === 0) return body
   if (mode === 'reference') return { ...body, input_references: images }
-  return { ...body, frame_images: images.map((image, index) => ({ ...image, frame_type: FRAME_TYPES[index] })) }
+  return {
+    ...body,
+    frame_images: images.map((image, index) => ({ ...image, frame_type: FRAME_TYPES[index] })),
+  }
 }
 
 function offered<Value>(values: Value[], asked: Value | undefined, option: string) {

@@ -63,7 +63,14 @@ export class ProviderVideos {
   }
 
   async catalog(signal?: AbortSignal): Promise<VideoCatalog> {
-    const { getModelRuntime, isEnabled, customProviders, defaultModel, vendors = [], pluginVideos } = this.#needs
+    const {
+      getModelRuntime,
+      isEnabled,
+      customProviders,
+      defaultModel,
+      vendors = [],
+      pluginVideos,
+    } = this.#needs
     const custom = (await customProviders()).filter(
       ({ id, models }) => isEnabled(id) && models.some(({ usages }) => usages?.video),
     )

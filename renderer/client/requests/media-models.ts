@@ -1,49 +1,43 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
+import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json, query, requestDirect, route } from '../route.ts'
 import { changingModels } from './models.ts'
 
-export function getImageModelCatalog(): Promise<unknown> {
-  return apiRequest(`/image-models/catalog${query({ locale: currentLanguage })}`)
+export function getImageModelCatalog() {
+  return request('GET /image-models/catalog', { query: { locale: currentLanguage } })
 }
 
-export function getVideoModelCatalog(): Promise<unknown> {
-  return apiRequest('/video-models/catalog')
+export function getVideoModelCatalog() {
+  return request('GET /video-models/catalog')
 }
 
-export function getAudioModelCatalog(): Promise<unknown> {
-  return apiRequest('/audio-models/catalog')
+export function getAudioModelCatalog() {
+  return request('GET /audio-models/catalog')
 }
 
-export function getModel3DCatalog(): Promise<unknown> {
-  return apiRequest('/model3d-models/catalog')
-}
-
-const DEFAULT_ROUTES: Record<MediaModelUsage, string> = {
-  image: '/image-models/default',
-  video: '/video-models/default',
-  '3d': '/model3d-models/default',
-  speech: '/audio-models/speech/default',
-  'sound-effect': '/audio-models/sound-effect/default',
-  music: '/audio-models/music/default',
+export function getModel3DCatalog() {
+  return request('GET /model3d-models/catalog')
 }
 
 /** Without a model the choice is automatic. */
 export function setDefaultMediaModel(usage: MediaModelUsage, model?: ModelRef): Promise<void> {
-  return changingModels(apiRequest(DEFAULT_ROUTES[usage], model ? json('PUT', model) : { method: 'DELETE' }))
+  const path = DEFAULT_MODEL_PATHS[usage]
+  return changingModels(model ? request(`PUT ${path}`, { body: model }) : request(`DELETE ${path}`))
 }
 
 /** The kinds of media that the agent doesn't generate. */
 export async function getMediaModelsOff(): Promise<MediaModelUsage[]> {
-  return (await apiRequest<{ usages: MediaModelUsage[] }>('/media-models/off')).usages
+  return (await request('GET /media-models/off')).usages
 }
 
 /** Choosing a default, or the automatic one, turns it on again. */
 export function turnMediaUsageOff(usage: MediaModelUsage): Promise<void> {
-  return changingModels(apiRequest(route`/media-models/${usage}/off`, { method: 'PUT' }))
+  return changingModels(request(`PUT /media-models/${usage}/off`))
 }
 
 /** A project's own choices. A usage without one follows the application's. */

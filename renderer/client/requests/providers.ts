@@ -1,4 +1,5 @@
 import type { ResponsesTransportMode } from '#shared/core/contracts.ts'
+import type { OpenAIImageDiscovery, OpenAIImageInput } from '#shared/media/openai-images.ts'
 import type {
   CustomProviderInput,
   CustomProviderSettings,
@@ -8,6 +9,7 @@ import type { ProviderModelsView, ProviderSummary } from '#shared/models/provide
 import type { SignInMethod } from '#shared/models/sign-in.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json, query, route } from '../route.ts'
 import { changingModels } from './models.ts'
 
@@ -113,20 +115,20 @@ export function setOpenAIEndpoint(baseUrl: string): Promise<{ baseUrl: string }>
   return apiRequest(`${ROOT}/openai/endpoint`, json('PUT', { baseUrl }))
 }
 
-export function getOpenAIImageSettings(): Promise<unknown> {
-  return apiRequest(`${ROOT}/openai/images`)
+export function getOpenAIImageSettings() {
+  return request('GET /settings/models/providers/openai/images')
 }
 
-export function setOpenAIImageSettings(settings: object): Promise<unknown> {
-  return changingModels(apiRequest(`${ROOT}/openai/images`, json('PUT', settings)))
+export function setOpenAIImageSettings(body: OpenAIImageInput) {
+  return changingModels(request('PUT /settings/models/providers/openai/images', { body }))
 }
 
-export function discoverOpenAIImageModels(request: object, signal?: AbortSignal): Promise<unknown> {
-  return apiRequest(`${ROOT}/openai/images/discover`, { ...json('POST', request), signal })
+export function discoverOpenAIImageModels(body: OpenAIImageDiscovery, signal?: AbortSignal) {
+  return request('POST /settings/models/providers/openai/images/discover', { body, signal })
 }
 
-export function deleteOpenAIImageSettings(): Promise<unknown> {
-  return changingModels(apiRequest(`${ROOT}/openai/images`, { method: 'DELETE' }))
+export function deleteOpenAIImageSettings() {
+  return changingModels(request('DELETE /settings/models/providers/openai/images'))
 }
 
 /** Begins a sign-in. Follow it by the id that comes back. */

@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AudioCatalogModel } from '#shared/media/audio.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
+import { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
 import { mediaDefaultRoutes } from './media-default-routes.ts'
-import { ProviderModelSettingsStore } from './provider-settings/index.ts'
 
 test('a default turns a kind of media on again, when its model is offered for it', async () => {
   const folder = await temporaryFolder()
@@ -11,9 +12,11 @@ test('a default turns a kind of media on again, when its model is offered for it
   await settings.load()
   const server = createHttpServer()
   const tune = { provider: 'acme', id: 'tune' }
+  const music = { ...tune, capabilities: { produces: ['music'] } } as AudioCatalogModel
+  const empty = async () => ({ models: [], providers: [] })
   mediaDefaultRoutes(server, {
     settings,
-    catalogs: { audio: async () => ({ models: [{ ...tune, capabilities: { produces: ['music'] } }] }) },
+    catalogs: { image: empty, video: empty, audio: async () => ({ models: [music], providers: [] }) },
   })
   const put = async (url: string, payload?: object) =>
     (await server.inject({ method: 'PUT', url, payload })).statusCode
@@ -33,7 +36,7 @@ test('a default turns a kind of media on again, when its model is offered for it
     { error: 'Audio model is not available for sound effect' },
   ])
   // There are no video models to choose, but what was turned off can be turned on again.
-  expect(await put('/video-models/default', tune)).toBe(404)
+  expect(await put('/video-models/default', tune)).toBe(400)
   expect(await put('/media-models/video/off')).toBe(204)
   expect((await server.inject({ method: 'DELETE', url: '/video-models/default' })).statusCode).toBe(204)
   expect(settings.mediaGenerationOff()).toEqual([])

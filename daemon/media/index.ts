@@ -1,0 +1,70 @@
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { KeyProtection } from '../core/settings/key-protection.ts'
+import type { ModelServices } from '../models/index.ts'
+import { reload } from '../models/provider-connections.ts'
+import { openAIImageConnection } from './image/openai-image-connection.ts'
+import { openAIImageRoutes } from './image/openai-image-routes.ts'
+import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
+import { ProviderImages } from './image/provider-images.ts'
+import { mediaDefaultRoutes } from './media-default-routes.ts'
+import { MediaRequests } from './media-requests.ts'
+import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
+import { ProviderVideos } from './video/provider-videos.ts'
+
+interface Needs {
+  dataDirectory: string
+  keyProtection: KeyProtection
+  models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled'>
+  /** The HTTP client of every request to a provider. */
+  request: typeof fetch
+}
+
+export type MediaServices = ReturnType<typeof createMediaServices>
+
+/** The catalogs of media models, generation with them, and the choice of a model for a request. */
+export function createMediaServices(needs: Needs) {
+  const { dataDirectory, keyProtection, request } = needs
+  const { settings, getModelRuntime, providerEnabled: isEnabled } = needs.models
+  const customProviders = () => settings.customProviderCatalog()
+
+  const openAIImages = new OpenAIImageSettingsStore(dataDirectory, keyProtection)
+  const openAIConnection = openAIImageConnection(openAIImages, getModelRuntime, request)
+  const images = new ProviderImages({
+    request,
+    getModelRuntime,
+    isEnabled,
+    customProviders,
+    openAIConnection,
+    defaultModel: () => settings.defaultImageModel(),
+    migrateLegacyModels: (id, models) =>
+      settings.migrateLegacyImageModels(id, models, async () => reload(await getModelRuntime(), id)),
+  })
+  const videos = new ProviderVideos({
+    request,
+    getModelRuntime,
+    isEnabled,
+    customProviders,
+    defaultModel: () => settings.defaultVideoModel(),
+  })
+  const requests = new MediaRequests(
+    { image: (signal) => images.catalog(signal), video: (signal) => videos.catalog(signal) },
+    (media) => settings.defaultMediaModel(media),
+  )
+
+  return {
+    openAIImages,
+    images,
+    videos,
+    requests,
+    /** For the model discovery of a custom OpenRouter provider. */
+    openRouterCatalogs: { images: listOpenRouterImageModels, videos: listOpenRouterVideoModels },
+
+    routes(server: HttpServer) {
+      openAIImageRoutes(server, openAIConnection)
+      mediaDefaultRoutes(server, {
+        settings,
+        catalogs: { image: (locale) => images.catalog(undefined, locale), video: () => videos.catalog() },
+      })
+    },
+  }
+}

@@ -1,0 +1,63 @@
+import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
+import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { asRecord } from '#shared/core/record.ts'
+import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
+import type { AudioCatalog } from '#shared/media/audio.ts'
+import type { ImageCatalog } from '#shared/media/image-models.ts'
+import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
+import type { VideoCatalog } from '#shared/media/video-models.ts'
+import { isSameModel, ModelRef } from '#shared/models/model-ref.ts'
+import { RequestError } from '../core/http/error-reply.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import { route } from '../core/http/route.ts'
+import type { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
+
+interface Services {
+  settings: Pick<
+    ProviderModelSettingsStore,
+    'mediaGenerationOff' | 'setMediaGenerationOff' | 'setDefaultMediaModel'
+  >
+  catalogs: {
+    image: (locale?: InterfaceLocale) => Promise<ImageCatalog>
+    video: () => Promise<VideoCatalog>
+    '3d'?: () => Promise<Model3DCatalog>
+    /** Serves the three audio usages. */
+    audio?: () => Promise<AudioCatalog>
+  }
+  /** The reference that stands for an audio model whose vendor moved to a plugin. */
+  migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
+}
+
+/** The media models on offer, the default for each usage, and the usages that the agent leaves alone. */
+export function mediaDefaultRoutes(server: HttpServer, services: Services) {
+  const { settings, catalogs } = services
+  route(server, 'GET /image-models/catalog', ({ query }) =>
+    catalogs.image(interfaceLocale(asRecord(query).locale)),
+  )
+  route(server, 'GET /video-models/catalog', () => catalogs.video())
+  const { audio, '3d': models3D } = catalogs
+  if (models3D) route(server, 'GET /model3d-models/catalog', () => models3D())
+  if (audio) route(server, 'GET /audio-models/catalog', () => audio())
+
+  route(server, 'GET /media-models/off', () => ({ usages: settings.mediaGenerationOff() }))
+  for (const usage of MEDIA_MODEL_USAGES) {
+    const path = DEFAULT_MODEL_PATHS[usage]
+    route(server, `PUT /media-models/${usage}/off`, () => settings.setMediaGenerationOff(usage))
+    route(server, `PUT ${path}`, { body: ModelRef }, async ({ body }) =>
+      settings.setDefaultMediaModel(usage, await offeredModel(services, usage, body)),
+    )
+    route(server, `DELETE ${path}`, () => settings.setDefaultMediaModel(usage, undefined))
+  }
+}
+
+async function offeredModel({ catalogs, migrated }: Services, usage: MediaModelUsage, chosen: ModelRef) {
+  if (usage === 'image' || usage === 'video' || usage === '3d') {
+    const models: ModelRef[] = (await catalogs[usage]?.())?.models ?? []
+    if (models.some((model) => isSameModel(model, chosen))) return chosen
+    throw new RequestError(400, 'Media model is not available')
+  }
+  const model = migrated?.(chosen, usage) ?? chosen
+  const listed = (await catalogs.audio?.())?.models.find((each) => isSameModel(each, model))
+  if (listed?.capabilities.produces.includes(usage)) return model
+  throw new RequestError(400, `Audio model is not available for ${usage.replace('-', ' ')}`)
+}
