@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { AudioCatalogModel } from '#shared/media/audio.ts'
+import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
 import { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
@@ -12,7 +12,7 @@ test('a default turns a kind of media on again, when its model is offered for it
   await settings.load()
   const server = createHttpServer()
   const tune = { provider: 'acme', id: 'tune' }
-  const music = { ...tune, capabilities: { produces: ['music'] } } as AudioCatalogModel
+  const music = { ...tune, capabilities: { produces: ['music'] } } as unknown as AudioCatalogModel
   const empty = async () => ({ models: [], providers: [] })
   mediaDefaultRoutes(server, {
     settings,

@@ -2,7 +2,7 @@ import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts
 import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
-import type { AudioCatalog } from '#shared/media/audio.ts'
+import type { AudioCatalog } from '#shared/media/audio-catalog.ts'
 import type { ImageCatalog } from '#shared/media/image-models.ts'
 import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
 import type { VideoCatalog } from '#shared/media/video-models.ts'

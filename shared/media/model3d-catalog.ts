@@ -1,4 +1,5 @@
-import type { MediaCatalogEntry } from './media-catalog.ts'
+import type { CloudConnectionState } from './cloud-models.ts'
+import type { MediaCatalog, MediaCatalogEntry, MediaProviderStatus } from './media-catalog.ts'
 import type { Model3DOperation, Model3DProtocol, PolycountRange } from './model3d-operations.ts'
 
 /** A 3D model in the catalog, or a processing connection in the operation list. */
@@ -19,6 +20,11 @@ export interface Model3DCatalogEntry extends MediaCatalogEntry {
   /** The cloud's short name of a tier. */
   generationLabel?: string
 }
+
+export type Model3DCatalog = MediaCatalog<
+  Model3DCatalogEntry,
+  MediaProviderStatus & { cloud?: CloudConnectionState }
+>
 
 /** What only some vendors and operations take. */
 export interface Model3DOptions {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { onModelsChanged } from '../../../client/models-changed.ts'
@@ -22,11 +22,6 @@ export interface MediaModel extends ModelRef {
 export interface MediaCatalog {
   models: MediaModel[]
   defaultModel?: ModelRef
-}
-
-interface AudioCatalog {
-  models: (MediaModel & { capabilities: { produces: AudioKind[]; readsText?: boolean } })[]
-  defaultModels?: Partial<Record<AudioKind, ModelRef>>
 }
 
 interface MediaDefaultCatalogs {
@@ -64,10 +59,10 @@ export function useMediaDefaultCatalogs(enabled = true): MediaDefaultCatalogs {
 
 async function loadCatalogs() {
   const [image, video, model3d, audio, off] = await Promise.allSettled([
-    getImageModelCatalog() as Promise<MediaCatalog>,
-    getVideoModelCatalog() as Promise<MediaCatalog>,
-    getModel3DCatalog() as Promise<MediaCatalog>,
-    getAudioModelCatalog() as Promise<AudioCatalog>,
+    getImageModelCatalog(),
+    getVideoModelCatalog(),
+    getModel3DCatalog(),
+    getAudioModelCatalog(),
     getMediaModelsOff(),
   ])
   const failure = [image, video, model3d, audio, off].find(({ status }) => status === 'rejected')
