@@ -1,0 +1,37 @@
+import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { MAX_MEDIA_OUTPUT_BYTES } from '#shared/media/media-tools.ts'
+import { MediaLimitError } from './media-limits.ts'
+
+/** Runs an operation in a new temporary folder, which is removed whatever the outcome. */
+export async function withWorkFolder<Result>(
+  prefix: string,
+  operation: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), prefix))
+  try {
+    return await operation(folder)
+  } finally {
+    // Windows keeps a file locked for a moment after its process has ended.
+    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  }
+}
+
+/** FFmpeg's pattern for the numbered frames of a folder; a "%" in the folder's own path is escaped. */
+export function framePattern(folder: string, extension: string): string {
+  return join(folder.replaceAll('%', '%%'), `frame-%06d.${extension}`)
+}
+
+export async function checkFolderSize(folder: string): Promise<void> {
+  if (await isFolderTooLarge(folder)) throw temporaryFilesTooLarge()
+}
+
+export async function isFolderTooLarge(folder: string): Promise<boolean> {
+  const files = await Promise.all((await readdir(folder)).map((name) => stat(join(folder, name))))
+  return files.reduce((sum, { size }) => sum + size, 0) > MAX_MEDIA_OUTPUT_BYTES
+}
+
+export function temporaryFilesTooLarge(): MediaLimitError {
+  return new MediaLimitError('Media temporary files exceed 128 MiB')
+}
