@@ -60,6 +60,7 @@ async function start() {
   app = createApp({
     version: packageInfo.version,
     root,
+    environment: env,
     dataDirectory,
     agentDirectory,
     networkSettings,

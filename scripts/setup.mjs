@@ -11,7 +11,7 @@ const binaries = join(root, 'node_modules', '.bin')
 const stamp = join(root, 'node_modules', '.brivalto-setup')
 
 installPackages()
-installBrowser()
+installSystemPrograms()
 const [command, ...parameters] = process.argv.slice(2)
 if (command) run(command, parameters)
 
@@ -31,17 +31,28 @@ function installPackages() {
   writeFileSync(stamp, wanted)
 }
 
-/** Browser tests need Chromium; where it can't be installed they say so themselves. */
-function installBrowser() {
-  if (process.env.CHROMIUM_PATH || ['chromium', 'chromium-browser', 'google-chrome'].some(isOnPath)) return
+/**
+ * Browser tests need Chromium, and say so themselves where it can't be installed. The video tools prefer the system's
+ * FFmpeg to the old build that comes with the packages.
+ */
+function installSystemPrograms() {
+  const hasBrowser =
+    process.env.CHROMIUM_PATH || ['chromium', 'chromium-browser', 'google-chrome'].some(isOnPath)
+  const missing = [
+    ...(hasBrowser ? [] : ['chromium']),
+    ...(['ffmpeg', 'ffprobe'].every(isOnPath) ? [] : ['ffmpeg']),
+  ]
+  if (missing.length === 0) return
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || !isOnPath('apt-get')) return
-  console.error('Installing Chromium for the browser tests…')
+  console.error(`Installing ${missing.join(' and ')}…`)
   const options = {
     stdio: ['ignore', 'ignore', 2],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   }
   spawnSync('apt-get', ['update', '-qq'], options)
-  spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], options)
+  // One at a time: a package that this system lacks must not keep the other out.
+  for (const name of missing)
+    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options)
 }
 
 function isOnPath(program) {

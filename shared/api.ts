@@ -1,4 +1,5 @@
 import type { MediaApi } from './media/api.ts'
+import type { MediaFilesApi } from './media/files-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 
 /**
@@ -6,7 +7,7 @@ import type { PreviewApi } from './preview/api.ts'
  * and leaves out those that it doesn't have; a route without an `answer` replies 204. The service registers a route
  * with `route()` and the interface calls it with `request()`, so a changed field breaks the build on both sides.
  */
-export type Api = MediaApi & PreviewApi
+export type Api = MediaApi & MediaFilesApi & PreviewApi
 
 export type Route = keyof Api
 

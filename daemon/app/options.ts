@@ -5,6 +5,8 @@ export interface AppOptions {
   version: string
   /** The application's own folder, with what comes packaged. */
   root: string
+  /** The process's variables, for finding programs such as FFmpeg. */
+  environment: Record<string, string | undefined>
   dataDirectory: string
   agentDirectory: string
   /** Already loaded and in force. */

@@ -6,6 +6,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createHistoryServices } from '../history/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
+import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
@@ -57,6 +58,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     activity: core.activity,
     examplePages: new LoopbackFileServer(),
     generateName: (prompt, model, signal) => text.projectName(prompt, model, signal),
+    videoPoster: (path, contentType, signal) =>
+      localMedia.mediaTools.workspaceVideoPoster(path, contentType, signal),
     release,
     later: () => ({ agents: agent.agents, writes: history.writes, previews: preview.manager }),
   })
@@ -102,8 +105,16 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     request: fetch,
   })
 
+  const localMedia = createLocalMediaServices({
+    root: options.root,
+    environment: options.environment,
+    projects: projects.manager,
+    plugins: undefined,
+  })
+
   const tools = createToolServices({
     dataDirectory,
+    localMedia,
     invalidateSessions,
     later: () => ({ agents: agent.agents }),
   })
@@ -115,7 +126,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     models,
     sessions: text.sessions,
-    tools: async (project, { summary }) => tools.forConversation(project, summary.id),
+    tools: (project, { summary }) => tools.forConversation(project, summary.id),
     activeToolNames: (mode, session) =>
       tools.activeNames(
         mode,
@@ -145,7 +156,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     await history.checkpoints.settled(project)
   }
 
-  return { core, projects, history, preview, models, text, media, tools, agent } satisfies Record<
+  return { core, projects, history, preview, models, text, media, localMedia, tools, agent } satisfies Record<
     string,
     Subsystem
   >

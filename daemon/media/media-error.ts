@@ -10,6 +10,7 @@ export class MediaError extends Error {
 
 /** What a media tool's run is refused or ends with. */
 export class ToolRunError extends MediaError {}
+export class AssetSourceError extends MediaError {}
 export class ImageGenerationError extends MediaError {}
 export class VideoGenerationError extends MediaError {}
 export class AudioGenerationError extends MediaError {}

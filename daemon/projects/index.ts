@@ -4,6 +4,7 @@ import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
 import { ProjectManager } from './project-manager/index.ts'
 import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
+import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
 import type { ProjectRouteServices } from './routes/project-routes.ts'
 
@@ -16,6 +17,7 @@ interface Needs {
   /** Serves an example's game while it is played. */
   examplePages: PageServer
   generateName: GenerateName
+  videoPoster: FileRouteServices['videoPoster']
   release: ProjectRouteServices['release']
   later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'>
 }
@@ -54,6 +56,7 @@ export function createProjectServices(needs: Needs) {
         events,
         activity,
         release,
+        videoPoster: needs.videoPoster,
         agents,
         writes,
         previews,

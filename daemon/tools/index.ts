@@ -1,8 +1,15 @@
-import type { QuestionnaireReply, QuestionnaireRequest } from '#shared/agent/requests.ts'
+import type {
+  ApprovalDecision,
+  ApprovalRequest,
+  QuestionnaireReply,
+  QuestionnaireRequest,
+} from '#shared/agent/requests.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { LocalMediaServices } from '../media/local-media-services.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
+import type { AssetSources } from './agent-tools/search-tools.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
 import { WebSearchSettingsStore } from './web/web-search-settings.ts'
 import { WebSearchService } from './web/web-search.ts'
@@ -10,7 +17,8 @@ import { WebSearchService } from './web/web-search.ts'
 interface Needs {
   dataDirectory: string
   invalidateSessions: () => void
-  later: () => { agents: Questionnaires }
+  localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources'>
+  later: () => { agents: Questionnaires & Approvals }
 }
 
 interface Questionnaires {
@@ -23,23 +31,49 @@ interface Questionnaires {
   ): Promise<QuestionnaireReply>
 }
 
+interface Approvals {
+  askApproval(
+    projectId: string,
+    conversationId: string,
+    requestId: string,
+    request: ApprovalRequest,
+    signal?: AbortSignal,
+  ): Promise<ApprovalDecision>
+}
+
 export type ToolServices = ReturnType<typeof createToolServices>
 
 /** The agent's tools and the services behind them. */
-export function createToolServices({ dataDirectory, invalidateSessions, later }: Needs) {
+export function createToolServices({ dataDirectory, invalidateSessions, localMedia, later }: Needs) {
   const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
   const webSearch = new WebSearchService(webSearchSettings)
+
+  const assetSources = (
+    { id: projectId, workspacePath }: ProjectRecord,
+    conversation: string,
+  ): AssetSources => ({
+    search: (input, signal) => localMedia.assetSearch.search(workspacePath, conversation, input, signal),
+    add(input, callId, signal) {
+      const approve = async (request: ApprovalRequest) =>
+        (await later().agents.askApproval(projectId, conversation, `asset:${callId}`, request, signal)) !==
+        'deny'
+      return localMedia.assetSearch.use(input, { conversation, projectId, workspacePath, approve }, signal)
+    },
+  })
 
   return {
     webSearchSettings,
 
     /** The application's own tools for one conversation. */
-    forConversation: (project: ProjectRecord, conversationId: string) =>
+    forConversation: async (project: ProjectRecord, conversationId: string) =>
       createAgentTools(project, {
         askQuestionnaire: (callId, request, signal) =>
           later().agents.askQuestionnaire(project.id, conversationId, callId, request, { signal }),
         searchWeb: webSearch.enabled
           ? (input, signal) => webSearch.search(conversationId, input, signal)
+          : undefined,
+        assets: (await localMedia.hasAssetSources(project))
+          ? assetSources(project, conversationId)
           : undefined,
       }),
 

@@ -7,6 +7,7 @@ import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
 import { getWorkspaceMedia, WorkspaceError } from '../../projects/workspace/resolve.ts'
+import { explainFailure } from './explain-failure.ts'
 import { readMediaFile } from './media-file-check.ts'
 
 export function mediaFileRoutes(server: HttpServer, projects: Pick<ProjectManager, 'get' | 'addMedia'>) {
@@ -19,7 +20,7 @@ export function mediaFileRoutes(server: HttpServer, projects: Pick<ProjectManage
       if (!Buffer.isBuffer(body) || body.length === 0) throw new RequestError(400, 'File is empty')
       const file = readMediaFile(query.name, body, query.mediaType)
       if (!file.ok) throw new RequestError(400, file.error)
-      return { path: await projects.addMedia(id, file.name, { bytes: body }) }
+      return { path: await projects.addMedia(id, file.name, { bytes: body }).catch(explainFailure) }
     },
   )
 
@@ -31,12 +32,16 @@ export function mediaFileRoutes(server: HttpServer, projects: Pick<ProjectManage
       const { id } = findProject(projects, params)
       const { workspacePath } = findProject(projects, body)
       const { absolutePath } = await getWorkspaceMedia(workspacePath, body.path).catch(missingAsNotFound)
-      return { path: await projects.addMedia(id, basename(absolutePath), { file: absolutePath }) }
+      return {
+        path: await projects
+          .addMedia(id, basename(absolutePath), { file: absolutePath })
+          .catch(explainFailure),
+      }
     },
   )
 }
 
 function missingAsNotFound(error: unknown): never {
   if (error instanceof WorkspaceError && error.code === 'ENOENT') throw new RequestError(404, error.message)
-  throw error
+  return explainFailure(error)
 }

@@ -1,5 +1,6 @@
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { MAX_MEDIA_TOTAL_PIXELS } from '#shared/media/media-tools.ts'
+import { loadSharp } from '../../core/image-library.ts'
 import { ImageGenerationError } from '../media-error.ts'
 
 export const BACKGROUND_IMAGE_MAX_BYTES = 20 * 1024 * 1024
@@ -94,12 +95,12 @@ function isInvisible(rgba: Buffer) {
 }
 
 async function decoder(bytes: Buffer) {
-  const { default: sharp } = await import('sharp')
+  const sharp = await loadSharp()
   return sharp(bytes, { limitInputPixels: MAX_MEDIA_TOTAL_PIXELS })
 }
 
 async function encodePng(pixels: Buffer, { width, height }: { width: number; height: number }) {
-  const { default: sharp } = await import('sharp')
+  const sharp = await loadSharp()
   return sharp(pixels, { raw: { width, height, channels: 4 } })
     .png()
     .toBuffer()

@@ -1,4 +1,5 @@
 import { MAX_MEDIA_OUTPUT_BYTES, MAX_MEDIA_TOTAL_PIXELS } from '#shared/media/media-tools.ts'
+import { MediaError } from '../media-error.ts'
 
 /** What every local operation returns. The caller stores it. */
 export interface MediaOutput {
@@ -8,12 +9,9 @@ export interface MediaOutput {
   mediaType: string
 }
 
-export class MediaLimitError extends Error {
-  readonly statusCode: number
-
+export class MediaLimitError extends MediaError {
   constructor(message: string, statusCode = 413) {
-    super(message)
-    this.statusCode = statusCode
+    super(message, statusCode)
   }
 }
 

@@ -4,7 +4,7 @@ import { LIBRARY_UPLOAD_MAX_BYTES, mediaFileInfo, type MediaKind } from '#shared
 import { isInside } from '../../core/files/contained-path.ts'
 import { readFileStart } from '../../core/files/file-start.ts'
 import { isMediaOfType, MEDIA_SIGNATURE_BYTES } from '../files/media-file-check.ts'
-import { AssetSourceError } from './asset-source-error.ts'
+import { AssetSourceError } from '../media-error.ts'
 
 /** The real path of the file that a source says it saved. A plugin can't point at anything outside its data folder. */
 export async function locateFetchedFile(title: string, dataFolder: string, path: string) {

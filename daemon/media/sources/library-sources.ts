@@ -15,7 +15,7 @@ import {
 import type { MediaKind } from '#shared/media/media-files.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
-import { AssetSourceError } from './asset-source-error.ts'
+import { AssetSourceError } from '../media-error.ts'
 import { checkFetchedFile, locateFetchedFile } from './fetched-file.ts'
 
 export type SourceLocale = 'en' | 'zh-CN'

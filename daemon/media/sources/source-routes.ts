@@ -4,6 +4,7 @@ import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
+import { explainFailure } from '../files/explain-failure.ts'
 import type { AssetSearch } from './asset-search.ts'
 import type { LibrarySources } from './library-sources.ts'
 
@@ -29,7 +30,9 @@ export function assetSourceRoutes(
     'POST /projects/:projectId/asset-sources/search',
     { body: LibrarySearch },
     ({ params, body }, reply) =>
-      librarySources.search(findProject(projects, params).workspacePath, body, clientSignal(reply)),
+      librarySources
+        .search(findProject(projects, params).workspacePath, body, clientSignal(reply))
+        .catch(explainFailure),
   )
 
   route(
@@ -38,7 +41,9 @@ export function assetSourceRoutes(
     { body: LibraryAdd, status: 201 },
     ({ params, body: { source, ...item } }, reply) => {
       const { id: projectId, workspacePath } = findProject(projects, params)
-      return assetSearch.addFromSource({ projectId, workspacePath }, source, item, clientSignal(reply))
+      return assetSearch
+        .addFromSource({ projectId, workspacePath }, source, item, clientSignal(reply))
+        .catch(explainFailure)
     },
   )
 }

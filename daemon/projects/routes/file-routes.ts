@@ -17,7 +17,7 @@ import { assetPathQuerySchema, projectParams as params, renameAssetSchema } from
 export interface FileRouteServices {
   projects: ProjectManager
   /** One picture of a video as JPEG, if it has one that can be shown. */
-  videoPoster?: (path: string, contentType: string, signal: AbortSignal) => Promise<Buffer | undefined>
+  videoPoster: (path: string, contentType: string, signal: AbortSignal) => Promise<Buffer | undefined>
 }
 
 const ListQuery = Type.Object({ directory: Type.Optional(Type.String({ maxLength: 4096 })) })
@@ -84,7 +84,7 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
     const isTile = request.query.thumbnail === 'tile'
     if (isTile && mediaType === 'video') {
       const poster =
-        size <= LIBRARY_UPLOAD_MAX_BYTES && (await videoPoster?.(absolutePath, contentType, request.signal))
+        size <= LIBRARY_UPLOAD_MAX_BYTES && (await videoPoster(absolutePath, contentType, request.signal))
       if (poster) return sendImage(reply, 'image/jpeg', poster)
       return reply.code(204).header('cache-control', 'no-store').send()
     }

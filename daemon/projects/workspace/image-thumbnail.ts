@@ -1,5 +1,6 @@
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { readFileStart } from '../../core/files/file-start.ts'
+import { loadSharp } from '../../core/image-library.ts'
 
 const TILE_PIXELS = 320
 /** An image this small that fits a tile is its own thumbnail. */
@@ -29,7 +30,7 @@ export async function workspaceImageThumbnail(
 }
 
 async function makeThumbnail(path: string, size: number, signal: AbortSignal) {
-  const { default: sharp } = await import('sharp') // native code, loaded with the first thumbnail
+  const sharp = await loadSharp()
   const image = sharp(path, { limitInputPixels: MAX_INPUT_PIXELS })
   const { width, height, pages = 1 } = await image.metadata()
   if (pages > 1) return undefined

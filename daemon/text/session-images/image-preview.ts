@@ -5,6 +5,7 @@ import type { ImageContent } from '@earendil-works/pi-ai'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { loadSharp } from '../../core/image-library.ts'
 
 /** Shorter images aren't worth encoding again. */
 const MAX_UNCHANGED_LENGTH = 256 * 1024
@@ -33,7 +34,7 @@ async function readCached(path: string): Promise<Buffer | undefined> {
 }
 
 async function encode(png: Buffer, path: string): Promise<Buffer | undefined> {
-  const { default: sharp } = await import('sharp')
+  const sharp = await loadSharp()
   const jpeg = await sharp(png)
     .jpeg({ quality: QUALITY })
     .toBuffer()

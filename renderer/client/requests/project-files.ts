@@ -1,7 +1,9 @@
+import type { LibraryAdd, LibrarySearch, MediaCopy } from '#shared/media/files-api.ts'
 import type { WorkspaceFile, WorkspaceFileContent } from '#shared/projects/workspace-files.ts'
 import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json, query, requestDirect, route, upload } from '../route.ts'
 
 /** Of one folder, or of the whole workspace. */
@@ -56,49 +58,37 @@ export function getGitFileDiff(projectId: string, path: string): Promise<Workspa
   return apiRequest(route`/projects/${projectId}/git/file` + query({ path }))
 }
 
-export function uploadProjectMedia(
-  projectId: string,
-  file: File,
-  mediaType: string,
-): Promise<{ path: string }> {
-  return apiRequest(
-    route`/projects/${projectId}/media` + query({ name: file.name, mediaType }),
-    upload('POST', file),
-  )
+export function uploadProjectMedia(projectId: string, file: File, mediaType: string) {
+  return request('POST /projects/:projectId/media', {
+    params: { projectId },
+    query: { name: file.name, mediaType },
+    body: file,
+  })
 }
 
-export function copyProjectMedia(projectId: string, request: object): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/media/copy`, json('POST', request))
+export function copyProjectMedia(projectId: string, body: MediaCopy) {
+  return request('POST /projects/:projectId/media/copy', { params: { projectId }, body })
 }
 
 /** Where the project can look for ready-made assets: its plugins offer them. */
-export function listAssetSources(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/asset-sources` + query({ locale: currentLanguage }))
+export function listAssetSources(projectId: string) {
+  return request('GET /projects/:projectId/asset-sources', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
-export function searchAssetSource(projectId: string, search: object, signal?: AbortSignal): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/asset-sources/search`, { ...json('POST', search), signal })
+export function searchAssetSource(projectId: string, body: LibrarySearch, signal?: AbortSignal) {
+  return request('POST /projects/:projectId/asset-sources/search', { params: { projectId }, body, signal })
 }
 
-interface SourceItem {
-  id: string
-  mediaType: string
-  author?: string
-  license?: string
-  url?: string
-}
-
-export function addAssetFromSource(projectId: string, source: string, item: SourceItem): Promise<unknown> {
+export function addAssetFromSource(projectId: string, source: string, item: Omit<LibraryAdd, 'source'>) {
   const { id, mediaType, author, license, url } = item
-  const body = {
-    source,
-    id,
-    mediaType,
-    author: author || undefined,
-    license: license || undefined,
-    url: url || undefined,
-  }
-  return apiRequest(route`/projects/${projectId}/assets/source`, json('POST', body))
+  const credit = { author: author || undefined, license: license || undefined, url: url || undefined }
+  return request('POST /projects/:projectId/assets/source', {
+    params: { projectId },
+    body: { source, id, mediaType, ...credit },
+  })
 }
 
 export function uploadCanvasAsset(projectId: string, file: File, mediaType: string): Promise<unknown> {

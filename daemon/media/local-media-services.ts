@@ -1,0 +1,37 @@
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
+import { mediaFileRoutes } from './files/media-routes.ts'
+import type { FfmpegPlaces } from './local/ffmpeg.ts'
+import { createMediaTools } from './local/media-tools.ts'
+import { AssetSearch } from './sources/asset-search.ts'
+import { LibrarySources, type AssetSourcePlugins } from './sources/library-sources.ts'
+import { assetSourceRoutes } from './sources/source-routes.ts'
+
+interface Needs extends FfmpegPlaces {
+  projects: ProjectManager
+  /** Without a plugin runtime no project has asset sources. */
+  plugins: AssetSourcePlugins | undefined
+}
+
+export type LocalMediaServices = ReturnType<typeof createLocalMediaServices>
+
+/** Media that no provider generates: the local tools, uploads and copies, and the plugins' asset sources. */
+export function createLocalMediaServices({ root, environment, projects, plugins }: Needs) {
+  const librarySources = new LibrarySources(plugins, projects)
+  const assetSearch = new AssetSearch(librarySources)
+
+  return {
+    mediaTools: createMediaTools({ root, environment }),
+    librarySources,
+    assetSearch,
+
+    /** Agents get the asset tools only in a project that has a source. */
+    hasAssetSources: async (project: { workspacePath: string }) =>
+      (await librarySources.list(project.workspacePath)).length > 0,
+
+    routes(server: HttpServer) {
+      mediaFileRoutes(server, projects)
+      assetSourceRoutes(server, { projects, librarySources, assetSearch })
+    },
+  }
+}

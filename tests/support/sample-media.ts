@@ -1,0 +1,41 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import sharp from 'sharp'
+
+const run = promisify(execFile)
+
+/** A picture of one colour, ready for an encoder: `await solidImage(4, 2).png().toBuffer()`. */
+export function solidImage(width: number, height: number, background = 'red') {
+  return sharp({ create: { width, height, channels: 4, background } })
+}
+
+/** Runs the system's FFmpeg, to make a fixture. */
+export async function ffmpeg(...args: string[]): Promise<void> {
+  await run('ffmpeg', ['-nostdin', '-loglevel', 'error', '-y', ...args])
+}
+
+/** Writes a test pattern of 10 frames a second; the path's extension picks the container. */
+export async function writeSampleVideo(path: string, { size = '64x48', seconds = 1 } = {}): Promise<string> {
+  const encoding = path.endsWith('.webm')
+    ? ['-c:v', 'libvpx']
+    : ['-preset', 'ultrafast', '-pix_fmt', 'yuv420p']
+  await ffmpeg('-f', 'lavfi', '-i', `testsrc=size=${size}:rate=10:duration=${seconds}`, ...encoding, path)
+  return path
+}
+
+/** What `ffprobe` reads of a file's video stream. */
+export async function probeVideo(path: string) {
+  const entries = 'stream=codec_name,width,height,nb_read_frames'
+  const { stdout } = await run('ffprobe', [
+    '-v',
+    'error',
+    '-count_frames',
+    '-show_entries',
+    entries,
+    '-of',
+    'csv=p=0',
+    path,
+  ])
+  const [codec, width, height, frames] = stdout.trim().split(',')
+  return { codec, width: Number(width), height: Number(height), frames: Number(frames) }
+}
