@@ -138,8 +138,12 @@ function forward(
     if (!response.headersSent) response.writeHead(502)
     response.end()
   })
-  response.once('close', () => upstream.destroy())
-  pipeline(request, upstream, () => {})
+  response.once('close', () => {
+    // After an early refusal the browser is still sending, and reads the answer only once it has finished.
+    request.unpipe(upstream).resume()
+    upstream.destroy()
+  })
+  request.pipe(upstream)
 }
 
 async function serveFile(folder: string, pathname: string, response: ServerResponse) {

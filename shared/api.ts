@@ -1,13 +1,26 @@
+import type { AgentApi } from './agent/api.ts'
+import type { CoreApi } from './core/api.ts'
+import type { EventStream } from './core/route-content.ts'
+import type { HistoryApi } from './history/api.ts'
 import type { MediaApi } from './media/api.ts'
 import type { MediaFilesApi } from './media/files-api.ts'
+import type { ModelsApi } from './models/api.ts'
 import type { PreviewApi } from './preview/api.ts'
+import type { ProjectsApi } from './projects/api.ts'
 
 /**
  * Every route of the local service, keyed by "METHOD /path". An entry declares the route's `query`, `body` and `answer`
  * and leaves out those that it doesn't have; a route without an `answer` replies 204. The service registers a route
  * with `route()` and the interface calls it with `request()`, so a changed field breaks the build on both sides.
  */
-export type Api = MediaApi & MediaFilesApi & PreviewApi
+export type Api = CoreApi &
+  ProjectsApi &
+  ModelsApi &
+  HistoryApi &
+  AgentApi &
+  MediaApi &
+  MediaFilesApi &
+  PreviewApi
 
 export type Route = keyof Api
 
@@ -56,4 +69,15 @@ export function routeAddress(route: Route, { params = {}, query = {} }: AnyRoute
     .filter(([, value]) => value !== undefined && value !== false)
     .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
   return { method, path: search.length > 0 ? `${path}?${search.join('&')}` : path }
+}
+
+/** The data of a route whose answer is an event stream. */
+export type RouteEvent<R extends Route> = RouteAnswer<R> extends EventStream<infer Data> ? Data : never
+
+/** The routes whose answer is an `Answer`. */
+export type RouteAnswering<Answer> = { [R in Route]: RouteAnswer<R> extends Answer ? R : never }[Route]
+
+/** The encoded path of a call, for what is not sent with `request()`: an event stream, a download by the shell. */
+export function routePath<R extends Route>(route: R, ...[input]: RouteArguments<R>): string {
+  return routeAddress(route, input as AnyRouteInput | undefined).path
 }

@@ -1,4 +1,5 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+import type { BuiltInAgentInstructions, ConversationInstructions } from '#shared/agent/agent-instructions.ts'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readWorkspaceNotice } from '../history/workspace-notice.ts'
@@ -22,7 +23,7 @@ export async function shownInstructions(
   { conversations, instructions, pluginInstructions }: ShownInstructionsServices,
   project: ProjectRecord,
   conversation: StoredConversation,
-) {
+): Promise<ConversationInstructions> {
   const model = await conversations.model(project, conversation)
   if (model && isAgentRuntimeId(model.provider)) {
     const sections = appendSystemPromptForProject({
@@ -31,7 +32,7 @@ export async function shownInstructions(
       userInstructions: await instructions.get(),
     })
     return {
-      kind: 'coding-agent' as const,
+      kind: 'coding-agent',
       runtime: model.provider,
       text: nativeAgentInstructions(sections.join('\n\n')),
     }
@@ -47,19 +48,10 @@ export function nativeAgentInstructions(text: string): string {
   return `${text}\n\n${OUTSIDE_AGENT_NOTE}`
 }
 
-/** What the built-in agent was told last in a conversation. */
-interface ConversationInstructions {
-  kind: 'brivalto'
-  /** False until the agent got its first request. */
-  started: boolean
-  sections: { name: string; text: string }[]
-  tools: { name: string; description: string }[]
-}
-
 /** Read from the conversation's current branch. */
 export async function conversationInstructions(
   branch: readonly SessionEntry[],
-): Promise<ConversationInstructions> {
+): Promise<BuiltInAgentInstructions> {
   const [{ buildSessionContext }, { getCurrentSystemMessage, getCurrentTools }] = await Promise.all([
     import('@earendil-works/pi-coding-agent'),
     import('@earendil-works/pi-ai'),

@@ -2,11 +2,13 @@ import { homedir } from 'node:os'
 import type { FastifyBaseLogger } from 'fastify'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import { eventRoutes } from './http/event-routes.ts'
 import { EventStreams } from './http/event-stream.ts'
 import type { HttpServer } from './http/http-server.ts'
 import { OpenProjects } from './http/open-projects.ts'
 import { ProjectActivity } from './http/project-activity.ts'
+import { route } from './http/route.ts'
 import { ActivityLog } from './logs/activity-log.ts'
 import { diagnosticsRoutes } from './logs/diagnostics.ts'
 import { networkRoutes } from './network/network-routes.ts'
@@ -32,7 +34,7 @@ interface Needs {
   /** Identifies this run of the service: event ids start again with each run. */
   epoch: () => string
   hasProject: (projectId: string) => boolean
-  activitySnapshot: () => unknown
+  activitySnapshot: () => ActivitySnapshot
   diagnosticsSummary: () => Promise<Record<string, unknown>>
   /** Stops the countdown of every open questionnaire. */
   holdQuestionnaires: () => void
@@ -71,7 +73,7 @@ export function createCoreServices(needs: Needs) {
     },
 
     routes(server: HttpServer) {
-      server.get('/health', async () => ({ status: 'ok' }))
+      route(server, 'GET /health', () => ({ status: 'ok' as const }))
       eventRoutes(server, { events, streams, activity, openProjects, epoch, hasProject })
       networkRoutes(server, networkSettings)
       questionnaireRoutes(server, questionnaireSettings, needs.holdQuestionnaires)

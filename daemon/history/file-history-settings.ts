@@ -1,29 +1,27 @@
 import { join } from 'node:path'
 import { Type } from 'typebox'
+import { FILE_HISTORY_AUTO_CLEAR_DAYS, type FileHistorySettings } from '#shared/history/api.ts'
 import { SettingsFile } from '../core/settings/settings-file.ts'
 
-/** After how many days file history is cleared by itself; 0 keeps it. */
-export const FILE_HISTORY_AUTO_CLEAR_DAYS = [0, 7, 30, 90, 365] as const
-
-const FileHistorySettings = Type.Object(
+const StoredSettings = Type.Object(
   { version: Type.Literal(1), autoClearDays: Type.Enum([...FILE_HISTORY_AUTO_CLEAR_DAYS]) },
   { additionalProperties: false },
 )
 
 export class FileHistorySettingsStore {
-  #file: SettingsFile<typeof FileHistorySettings>
+  #file: SettingsFile<typeof StoredSettings>
 
   constructor(dataFolder: string) {
     this.#file = new SettingsFile({
       path: join(dataFolder, 'file-history-settings.json'),
-      schema: FileHistorySettings,
+      schema: StoredSettings,
       initial: { version: 1, autoClearDays: 0 },
       label: 'File history settings',
       compact: true,
     })
   }
 
-  async get(): Promise<{ autoClearDays: number; problem?: string }> {
+  async get(): Promise<FileHistorySettings> {
     await this.#file.load()
     const { problem, value } = this.#file
     return { autoClearDays: value.autoClearDays, ...(problem !== undefined && { problem }) }

@@ -2,7 +2,7 @@ import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { findAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { DefaultModel } from '#shared/models/api.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/models/provider-views.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
@@ -45,12 +45,6 @@ interface ListRequest {
   withAgents?: boolean
   background?: boolean
   profiles?: AccountProfiles
-}
-
-interface DefaultChoice {
-  model: ModelRef
-  reasoningLevel?: AgentReasoningLevel
-  nativeReasoningLevel?: string
 }
 
 /** The models that pickers offer, and the one that new conversations begin with. */
@@ -98,7 +92,7 @@ export class ModelChoices {
     }
   }
 
-  setDefault(choice: DefaultChoice): Promise<void> {
+  setDefault(choice: DefaultModel): Promise<void> {
     return isAgentRuntimeId(choice.model.provider)
       ? this.#setAgentDefault(choice)
       : this.#setChatDefault(choice)
@@ -111,7 +105,7 @@ export class ModelChoices {
     return (await this.#agentModels({})).models.length > 0
   }
 
-  async #setAgentDefault({ model, reasoningLevel, nativeReasoningLevel }: DefaultChoice) {
+  async #setAgentDefault({ model, reasoningLevel, nativeReasoningLevel }: DefaultModel) {
     const { codingAgents } = this.#options
     if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
     const offered = await codingAgents?.model(model.provider, model.id)
@@ -124,7 +118,7 @@ export class ModelChoices {
     })
   }
 
-  async #setChatDefault({ model, reasoningLevel, nativeReasoningLevel }: DefaultChoice) {
+  async #setChatDefault({ model, reasoningLevel, nativeReasoningLevel }: DefaultModel) {
     const { getModelRuntime, isEnabled, agentSettings, codingAgents } = this.#options
     if (nativeReasoningLevel)
       throw new RequestError(400, 'Native reasoning is only available for coding agents')

@@ -1,13 +1,12 @@
 import Type from 'typebox'
 import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
-import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { OnboardingStatus, OnboardingStep } from '#shared/core/onboarding.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { DefaultModel, OnboardingUpdate } from '#shared/models/api.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import { RequestError, withErrorReplies } from '../core/http/error-reply.ts'
+import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { route } from '../core/http/route.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { AccountProfiles, ModelChoices } from './model-choices.ts'
 
@@ -21,16 +20,6 @@ const profileId = Type.Optional(Type.String({ pattern: '^[a-zA-Z0-9_-]{1,80}$' }
 const checkProfiles = jsonCheck(
   Type.Object(Object.fromEntries(ACCOUNT_RUNTIME_IDS.map((id) => [id, profileId])), closed),
 )
-const AgentDefaults = Type.Object(
-  {
-    model: ModelRef,
-    reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
-    nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
-  },
-  closed,
-)
-const Onboarding = Type.Object({ status: OnboardingStatus, step: OnboardingStep }, closed)
-
 interface Services {
   choices: ModelChoices
   onboarding: OnboardingStore
@@ -41,26 +30,22 @@ interface Services {
 /** The models that can be chosen, the default one, and the first set-up. */
 export function modelRoutes(server: HttpServer, services: Services) {
   const { choices, onboarding } = services
-  withErrorReplies(server, (scope) => {
-    scope.get('/models', { schema: { querystring: ListQuery } }, ({ query }) =>
-      choices.list({
-        withAgents: query.runtimes === '1',
-        background: query.background === '1',
-        profiles: accountProfiles(query.profiles),
-      }),
-    )
-    scope.put('/models/default', { schema: { body: AgentDefaults } }, async ({ body }, reply) => {
-      await choices.setDefault(body)
-      return reply.code(204).send()
-    })
-    scope.get('/settings/onboarding', () =>
-      onboarding.initialized ? onboarding.get() : beginOnboarding(services),
-    )
-    scope.put('/settings/onboarding', { schema: { body: Onboarding } }, async ({ body }) => {
-      if (body.status === 'completed' && !(await choices.hasLanguageModel()))
-        throw new RequestError(409, 'Connect a language model before completing setup.')
-      return onboarding.update(body.status, body.step)
-    })
+  route(server, 'GET /models', { query: ListQuery }, ({ query }) =>
+    choices.list({
+      withAgents: query.runtimes === '1',
+      background: query.background === '1',
+      profiles: accountProfiles(query.profiles),
+    }),
+  )
+  route(server, 'PUT /models/default', { body: DefaultModel }, ({ body }) => choices.setDefault(body))
+
+  route(server, 'GET /settings/onboarding', () =>
+    onboarding.initialized ? onboarding.get() : beginOnboarding(services),
+  )
+  route(server, 'PUT /settings/onboarding', { body: OnboardingUpdate }, async ({ body }) => {
+    if (body.status === 'completed' && !(await choices.hasLanguageModel()))
+      throw new RequestError(409, 'Connect a language model before completing setup.')
+    return onboarding.update(body.status, body.step)
   })
 }
 

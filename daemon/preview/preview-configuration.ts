@@ -1,20 +1,10 @@
 import { realpath } from 'node:fs/promises'
-import type { ProjectPackageManager } from '#shared/core/contracts.ts'
-import type { PreviewMode } from '#shared/preview/preview-settings.ts'
+import type { PreviewConfiguration } from '#shared/preview/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { resolvePackageManager, resolvePackageManagerExecutable } from '../core/processes/package-manager.ts'
 import { projectProcessEnvironment } from '../core/processes/project-environment.ts'
 import { resolvePreviewWorkspace } from '../projects/startup-folder.ts'
 import { previewDependencyDirectory } from './preview-launch.ts'
-
-export interface PreviewConfiguration {
-  mode?: PreviewMode
-  manager?: ProjectPackageManager
-  /** Why this package manager. */
-  source?: string
-  /** Why the preview couldn't run. */
-  error?: string
-}
 
 /** What a preview would run with these settings. Installs and starts nothing, and never fails. */
 export async function inspectPreviewConfiguration(project: ProjectRecord): Promise<PreviewConfiguration> {

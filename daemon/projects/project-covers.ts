@@ -3,6 +3,7 @@ import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
+import type { CoverMode } from '#shared/projects/api.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
 import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
@@ -11,9 +12,6 @@ import { KeyedQueue } from '../core/keyed-queue.ts'
 /** The largest cover that is taken in; also the limit of every WebP upload. */
 export const MAX_PROJECT_COVER_BYTES = 5 * 1024 * 1024
 export const MAX_PROJECT_LOGO_BYTES = 1024 * 1024
-
-/** "auto" shows what this computer captured last, "custom" what the person chose. */
-export type CoverMode = 'auto' | 'custom'
 
 const CUSTOM_COVER = 'cover.webp'
 const AUTOMATIC_COVER = 'local/cover-auto.webp'

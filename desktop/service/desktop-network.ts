@@ -1,11 +1,11 @@
 import { isIP } from 'node:net'
+import type { NetworkProxy } from '#shared/core/network-settings.ts'
 import { NetworkSettingsStore, SYSTEM_PROXY_TARGET } from '../../daemon/core/network/network-settings.ts'
 import {
   proxyUrlsFromEnvironment,
   publicNetworkProxy,
   resolveNetworkProxy,
   SYSTEM_PROXY_UNAVAILABLE,
-  type NetworkProxy,
 } from '../../daemon/core/network/proxy.ts'
 
 export interface DesktopNetwork {

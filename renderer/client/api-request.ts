@@ -1,3 +1,4 @@
+import { routePath } from '#shared/api.ts'
 import { t } from '../i18n/translate.ts'
 import { ServiceUnavailableError, readApiError } from './api-error.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
@@ -54,7 +55,7 @@ export async function waitForService(timeoutMs = 10_000): Promise<void> {
   const deadline = Date.now() + timeoutMs
   while (Date.now() < deadline) {
     try {
-      await apiRequest('/health')
+      await apiRequest(routePath('GET /health'))
       return
     } catch {
       await new Promise((resolve) => setTimeout(resolve, HEALTH_RETRY))

@@ -1,7 +1,9 @@
+import { routePath } from '#shared/api.ts'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import { apiErrorFromResponse, readApiError } from './api-error.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { authHeaders, serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
+import { requestResponse } from './request.ts'
+import { serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
 
 const DIAGNOSTICS_TIMEOUT = 15_000
@@ -37,12 +39,9 @@ export function downloadProjectExport(projectId: string, version?: string): Prom
 /** The service's diagnostics. When it can't give them, the shell's own. */
 export async function exportDiagnostics(): Promise<{ blob: Blob; fileName: string }> {
   try {
-    const response = await fetch(serviceUrl('/diagnostics/export'), {
-      method: 'POST',
-      headers: authHeaders(),
+    const response = await requestResponse('POST /diagnostics/export', {
       signal: AbortSignal.timeout(DIAGNOSTICS_TIMEOUT),
     })
-    if (!response.ok) throw await readApiError(response)
     const named = /filename="([^"]+)"/.exec(response.headers.get('content-disposition') ?? '')
     return { blob: await response.blob(), fileName: named?.[1] ?? diagnosticsFileName(new Date()) }
   } catch (error) {
@@ -66,7 +65,8 @@ export function saveBlob(blob: Blob, fileName: string) {
 }
 
 function downloadRoute(projectId: string, kind: 'web' | 'project') {
-  return `/projects/${encodeURIComponent(projectId)}/${kind === 'web' ? 'build' : 'export'}`
+  if (kind === 'web') return `/projects/${encodeURIComponent(projectId)}/build`
+  return routePath('POST /projects/:projectId/export', { params: { projectId } })
 }
 
 async function downloadArchive(projectId: string, kind: 'web' | 'project', version?: string) {

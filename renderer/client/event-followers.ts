@@ -1,5 +1,15 @@
+import {
+  routeAddress,
+  routePath,
+  type AnyRouteInput,
+  type RouteAnswering,
+  type RouteEvent,
+  type RouteInput,
+} from '#shared/api.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { EventStream } from '#shared/core/route-content.ts'
 import type { ModelAuthEvent } from '#shared/models/sign-in.ts'
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import { ApiError } from './api-error.ts'
 import {
   eventDataText,
@@ -45,9 +55,10 @@ export async function subscribeProjectEvents(
         if (signal.aborted) return
       }
       const result = await withinRuntimeState(signal, async (connection) => {
-        const query = new URLSearchParams({ cursor: String(position.cursor) })
-        if (position.eventEpoch) query.set('epoch', position.eventEpoch)
-        const path = `/projects/${encodeURIComponent(projectId)}/events?${query}`
+        const path = routePath('GET /projects/:projectId/events', {
+          params: { projectId },
+          query: { cursor: position.cursor, epoch: position.eventEpoch },
+        })
         const response = await openEventStream(path, connection)
         if (response.status === 409 && onReset) return 'expired'
 
@@ -82,11 +93,13 @@ export async function subscribeProjectEvents(
 }
 
 /** Follows a stream whose every frame is a whole JSON value. Failures are silent; it connects again until the signal fires. */
-export async function followSnapshotStream(
-  path: string,
-  signal: AbortSignal,
-  onSnapshot: (snapshot: unknown) => void,
+export async function followSnapshotStream<R extends RouteAnswering<EventStream<unknown>>>(
+  route: R,
+  input: RouteInput<R> & { signal: AbortSignal },
+  onSnapshot: (snapshot: RouteEvent<R>) => void,
 ): Promise<void> {
+  const { signal } = input
+  const { path } = routeAddress(route, input as AnyRouteInput)
   while (!signal.aborted) {
     await withinRuntimeState(signal, async (connection) => {
       const body = streamBody(await openEventStream(path, connection), 'Snapshot stream')
@@ -121,7 +134,10 @@ export async function readModelAuthEvents(
 
   while (!signal.aborted) {
     try {
-      const path = `/settings/model-auth/${encodeURIComponent(operationId)}/events?cursor=${cursor}`
+      const path = routePath('GET /settings/model-auth/:operationId/events', {
+        params: { operationId },
+        query: { cursor },
+      })
       const body = streamBody(await openEventStream(path, signal), 'Authentication stream')
       await readEventStream(
         body,
@@ -154,15 +170,15 @@ export function followProviderLogin(operationId: string, handlers: ProviderLogin
 }
 
 interface SharedActivity {
-  latest?: unknown
+  latest?: ActivitySnapshot
   stream: AbortController
 }
 
-const activityListeners = new Set<(snapshot: unknown) => void>()
+const activityListeners = new Set<(snapshot: ActivitySnapshot) => void>()
 let activity: SharedActivity | undefined
 
 /** All who follow the projects' activity share one stream. */
-export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot: unknown) => void) {
+export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot: ActivitySnapshot) => void) {
   activityListeners.add(onSnapshot)
   signal.addEventListener('abort', () => {
     activityListeners.delete(onSnapshot)
@@ -176,10 +192,14 @@ export function followProjectActivity(signal: AbortSignal, onSnapshot: (snapshot
   }
   const current: SharedActivity = { stream: new AbortController() }
   activity = current
-  void followSnapshotStream('/projects/activity/events', current.stream.signal, (snapshot) => {
-    current.latest = snapshot
-    for (const listener of activityListeners) listener(snapshot)
-  })
+  void followSnapshotStream(
+    'GET /projects/activity/events',
+    { signal: current.stream.signal },
+    (snapshot) => {
+      current.latest = snapshot
+      for (const listener of activityListeners) listener(snapshot)
+    },
+  )
 }
 
 function untilStopped(follow: (signal: AbortSignal) => Promise<void>) {

@@ -3,9 +3,13 @@ import {
   type AnyRouteInput,
   type Route,
   type RouteAnswer,
+  type RouteAnswering,
   type RouteArguments,
 } from '#shared/api.ts'
+import type { Bytes } from '#shared/core/route-content.ts'
+import { ApiError } from './api-error.ts'
 import { apiRequest, type ApiRequestOptions } from './api-request.ts'
+import { requestDirect } from './route.ts'
 
 type RequestOptions = Omit<ApiRequestOptions, 'method' | 'body'>
 
@@ -22,4 +26,37 @@ export function request(route: Route, input: unknown = {}) {
   const headers = new Headers(options.headers)
   if (!headers.has('content-type')) headers.set('content-type', 'application/octet-stream')
   return apiRequest(path, { ...options, method, body, headers })
+}
+
+type BytesRoute = RouteAnswering<Bytes>
+type BytesOptions = { signal?: AbortSignal; headers?: Record<string, string> }
+
+/** Calls a route that answers with bytes, for a caller that needs the response's headers. */
+export function requestResponse<R extends BytesRoute>(
+  route: R,
+  ...input: RouteArguments<R, BytesOptions>
+): Promise<Response>
+export function requestResponse(route: Route, input: unknown = {}) {
+  const { params, query, body, signal, headers } = input as AnyRouteInput & BytesOptions
+  const { method, path } = routeAddress(route, { params, query })
+  if (body === undefined) return requestDirect(path, { method, signal, headers })
+  return requestDirect(path, {
+    method,
+    signal,
+    body: JSON.stringify(body),
+    headers: { 'content-type': 'application/json', ...headers },
+  })
+}
+
+/** Calls a route that answers with bytes. */
+export async function requestBytes<R extends BytesRoute>(
+  route: R,
+  ...input: RouteArguments<R, BytesOptions>
+): Promise<Blob> {
+  return (await requestResponse(route, ...input)).blob()
+}
+
+/** For a request's `catch`: gives `undefined` for 404 and rethrows any other failure. */
+export function ifNotFound(error: unknown): undefined {
+  if (!(error instanceof ApiError && error.status === 404)) throw error
 }

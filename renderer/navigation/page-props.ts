@@ -1,5 +1,5 @@
+import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
-import type { UploadedAttachment } from '../client/requests/conversations.ts'
 import type {
   PageName,
   PluginSection,

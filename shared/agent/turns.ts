@@ -238,8 +238,16 @@ export interface ConversationAttachment {
   mediaType?: string
 }
 
+export const CONTEXT_KINDS = [
+  'design-document',
+  'canvas-board',
+  'preview-element',
+  'plugin-panel',
+  'skill-request',
+] as const
+
 export interface ContextLabel {
-  kind: 'design-document' | 'canvas-board' | 'preview-element' | 'plugin-panel' | 'skill-request'
+  kind: (typeof CONTEXT_KINDS)[number]
   label: string
 }
 

@@ -15,13 +15,3 @@ export interface WebSearchSettings {
   /** Why the settings file can't be used; until it is mended there is no search. */
   problem?: string
 }
-
-/** A key that is absent stays, null removes it. */
-export interface WebSearchSettingsUpdate {
-  enabled: boolean
-  provider: WebSearchChoice
-  fallback: boolean
-  exaApiKey?: string | null
-  parallelApiKey?: string | null
-  custom?: { name: string; endpoint: string; toolName: string; apiKey?: string | null }
-}

@@ -82,7 +82,7 @@ test.each([
 ])('$path is refused: $message', async ({ path, body, ...refusal }) => {
   const { upload } = await attachmentServer()
   const { status, reply } = await upload(path, body)
-  expect({ status, message: reply.message }).toEqual(refusal)
+  expect({ status, message: reply.error }).toEqual(refusal)
 })
 
 test('the same path twice in one batch is refused, and leaves the first file', async () => {
@@ -90,7 +90,7 @@ test('the same path twice in one batch is refused, and leaves the first file', a
   const batchId = randomUUID()
   const first = await upload('a.txt', 'one', batchId)
   const second = await upload('a.txt', 'two', batchId)
-  expect(second.reply.message).toBe('The folder contains duplicate file “a.txt”')
+  expect(second.reply.error).toBe('The folder contains duplicate file “a.txt”')
   expect(await attachments.resolve(project, first.reply)).toMatchObject({ size: 3 })
   expect(await upload('a.txt', 'two')).toMatchObject({ status: 201 })
 })
@@ -143,7 +143,7 @@ test('a batch takes at most 1,000 files', async () => {
   )
   expect(await upload('more.txt', 'x', batchId)).toMatchObject({
     status: 413,
-    reply: { message: 'Attach at most 1,000 files at a time' },
+    reply: { error: 'Attach at most 1,000 files at a time' },
   })
 })
 

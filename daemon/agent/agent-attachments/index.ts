@@ -3,6 +3,8 @@ import { lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/p
 import { dirname, join, posix } from 'node:path'
 import type { Readable } from 'node:stream'
 import Type from 'typebox'
+import type { UploadedAttachment } from '#shared/agent/api.ts'
+import { ATTACHMENT_ID } from '#shared/agent/turn-request.ts'
 import {
   ATTACHMENT_KINDS,
   type ConversationAttachment,
@@ -35,10 +37,6 @@ const MAX_PROMPT_IMAGE_BYTES = 20 * 1024 * 1024
 const MAX_RELATIVE_PATH = 1000
 const CLAIMED = '.claimed'
 
-const ATTACHMENT_ID = /^[0-9a-fA-F-]{36}$/
-/** Names an attachment, or the batch of those that belong to one message. */
-export const AttachmentId = Type.String({ pattern: ATTACHMENT_ID.source })
-
 const AttachmentMetadata = Type.Object({
   version: Type.Literal(1),
   id: Type.String(),
@@ -52,12 +50,7 @@ const AttachmentMetadata = Type.Object({
 type AttachmentMetadata = Type.Static<typeof AttachmentMetadata>
 const checkMetadata = jsonCheck(AttachmentMetadata)
 
-export interface StoredAttachment extends ConversationAttachment {
-  id: string
-  batchId: string
-}
-
-export interface ResolvedAttachment extends StoredAttachment {
+export interface ResolvedAttachment extends UploadedAttachment {
   absolutePath: string
 }
 
@@ -75,7 +68,7 @@ export class AgentAttachmentStore {
   #changes = new KeyedQueue()
   #usage = new Map<string, AttachmentUsage>()
 
-  async store(project: ProjectRecord, upload: Upload): Promise<StoredAttachment> {
+  async store(project: ProjectRecord, upload: Upload): Promise<UploadedAttachment> {
     const { batchId, contents } = upload
     if (!isAttachmentId(batchId)) throw new AgentAttachmentError('Invalid attachment batch')
     const relativePath = safeRelativePath(upload.relativePath ?? upload.name)
@@ -175,7 +168,7 @@ export class AgentAttachmentStore {
     project: ProjectRecord,
     received: string,
     metadata: AttachmentMetadata,
-  ): Promise<StoredAttachment> {
+  ): Promise<UploadedAttachment> {
     const { id, batchId, relativePath, size } = metadata
     const batch = batchFolder(project, batchId)
     const usage = await this.#knownUsage(project, batchId)
@@ -265,7 +258,7 @@ function metadataPath(batch: string, id: string) {
   return join(batch, 'metadata', `${id}.json`)
 }
 
-function publicAttachment(attachment: StoredAttachment): StoredAttachment {
+function publicAttachment(attachment: UploadedAttachment): UploadedAttachment {
   const { id, batchId } = attachment
   return { id, batchId, ...conversationAttachment(attachment) }
 }

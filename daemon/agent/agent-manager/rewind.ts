@@ -41,7 +41,7 @@ type UndoDirection = 'undo' | 'reapply'
 /** What undoing a turn's changes, or putting them back, came to. */
 export interface UndoResult {
   changed: string[]
-  conflicts: unknown[]
+  conflicts: string[]
   /** The workspace as it was before. */
   previous: string
   kept?: number

@@ -1,6 +1,5 @@
-import Type from 'typebox'
 import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
+import { NewConversation } from '#shared/agent/api.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isSameModel, modelRef, ModelRef } from '#shared/models/model-ref.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
@@ -11,16 +10,6 @@ import type { ConversationManager, StoredConversation } from '../conversations/i
 import type { ConversationModels } from './conversation-models.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 import type { StartingModels } from './starting-model.ts'
-
-const NewConversation = Type.Object(
-  {
-    model: Type.Optional(ModelRef),
-    reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
-    nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
-  },
-  { additionalProperties: false },
-)
-type NewConversation = Type.Static<typeof NewConversation>
 
 const checkRequest = jsonCheck(NewConversation)
 const NO_LEVEL = 'Reasoning level is not available for this model'

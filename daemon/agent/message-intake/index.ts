@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
@@ -13,7 +14,6 @@ import type { AgentManager } from '../agent-manager/index.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 import { promptContextBlock, type EditorContext } from '../messages/prompt-context.ts'
-import type { TurnRequest } from './turn-request.ts'
 
 export interface MessageIntakeServices {
   projects: {

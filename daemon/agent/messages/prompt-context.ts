@@ -1,17 +1,9 @@
-import type { ContextLabel } from '#shared/agent/turns.ts'
+import { CONTEXT_KINDS, type ContextLabel } from '#shared/agent/turns.ts'
 
 /** Something of the editor that a message refers to: the agent reads the text, the conversation shows the label. */
 export interface EditorContext extends ContextLabel {
   text: string
 }
-
-export const CONTEXT_KINDS = [
-  'design-document',
-  'canvas-board',
-  'preview-element',
-  'plugin-panel',
-  'skill-request',
-] as const satisfies ContextLabel['kind'][]
 
 const OPENING = '\n\n<editor-context>\n'
 const CLOSING = '\n</editor-context>'

@@ -1,11 +1,7 @@
-import Type from 'typebox'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
-
-export const ProjectParams = Type.Object({ projectId: Type.String() })
-export const ConversationParams = Type.Object({ projectId: Type.String(), conversationId: Type.String() })
 
 export interface LookupServices {
   projects: { get(id: string): ProjectRecord | undefined }

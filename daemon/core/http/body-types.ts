@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import type { HttpServer } from './http-server.ts'
 
@@ -14,11 +15,19 @@ export function acceptBodyTypes(server: HttpServer) {
       done(null, body),
     )
   const stream = (type: string, bodyLimit: number) =>
-    server.addContentTypeParser(type, { bodyLimit }, (_request, body, done) => done(null, body))
+    server.addContentTypeParser(type, { bodyLimit }, (_request, body, done) =>
+      done(null, Readable.from(chunksOf(body), { objectMode: false })),
+    )
 
   bytes('image/webp', MAX_PROJECT_COVER_BYTES)
   bytes('application/octet-stream', LIBRARY_UPLOAD_MAX_BYTES)
   bytes('application/gzip', PLUGIN_ARCHIVE_MAX_BYTES)
   stream('application/vnd.brivalto.attachment', MAX_AGENT_ATTACHMENT_BYTES)
   stream(PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES)
+}
+
+/** Leaves the request open when its reader gives up, so that the rest can be drained and the refusal delivered. */
+async function* chunksOf(request: Readable) {
+  // Not `yield*`: it would pass the reader's error on, and that destroys the request.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) yield chunk
 }

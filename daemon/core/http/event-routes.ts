@@ -1,8 +1,16 @@
+import Type from 'typebox'
 import type { RuntimeEvent, RuntimeEventBus } from '#shared/core/events.ts'
+import { RequestError } from './error-reply.ts'
 import { streamCursor, type EventStreams } from './event-stream.ts'
 import type { HttpServer } from './http-server.ts'
 import type { OpenProjects } from './open-projects.ts'
 import type { ProjectActivity } from './project-activity.ts'
+import { route } from './route.ts'
+
+const ReplayQuery = Type.Object({
+  cursor: Type.Optional(Type.Unknown()),
+  epoch: Type.Optional(Type.Unknown()),
+})
 
 interface Services {
   events: RuntimeEventBus
@@ -17,14 +25,14 @@ interface Services {
 export function eventRoutes(server: HttpServer, services: Services) {
   const { events, streams, activity, openProjects, hasProject } = services
 
-  server.get('/projects/:projectId/events', async (request, reply) => {
-    const { projectId } = request.params as { projectId: string }
-    if (!hasProject(projectId)) return reply.code(404).send({ error: 'Project not found' })
+  route(server, 'GET /projects/:projectId/events', { query: ReplayQuery }, (request, reply) => {
+    const { projectId } = request.params
+    if (!hasProject(projectId)) throw new RequestError(404, 'Project not found')
     const cursor = streamCursor(request)
-    const { epoch } = request.query as { epoch?: string }
-    // Event ids begin anew with each start of the service.
+    const { epoch } = request.query
+    // Event ids start again with each run of the service.
     if ((epoch && epoch !== services.epoch()) || !events.canReplay(projectId, cursor)) {
-      return reply.code(409).send({ error: 'Event cursor expired' })
+      throw new RequestError(409, 'Event cursor expired')
     }
     const stream = streams.open(request, reply)
     const send = (event: RuntimeEvent) => stream.send({ id: event.id, event: event.type, data: event })
@@ -35,12 +43,10 @@ export function eventRoutes(server: HttpServer, services: Services) {
       unsubscribe()
       close()
     })
-    return reply
   })
 
-  server.get('/projects/activity/events', async (request, reply) => {
+  route(server, 'GET /projects/activity/events', (request, reply) => {
     const stream = streams.open(request, reply)
     stream.keepOpen(activity.join(stream))
-    return reply
   })
 }

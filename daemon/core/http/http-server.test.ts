@@ -1,8 +1,14 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import type { Readable } from 'node:stream'
+import { promisify } from 'node:util'
 import Type from 'typebox'
-import { expect, test } from 'vitest'
+import { onTestFinished, vi, expect, test } from 'vitest'
 import { checkAccess } from './access.ts'
 import { acceptBodyTypes } from './body-types.ts'
-import { createHttpServer } from './http-server.ts'
+import { RequestError } from './error-reply.ts'
+import { logFailedRequests, createHttpServer } from './http-server.ts'
+import { refusedAs } from './refused-as.ts'
 
 function startFrame(accessToken?: string) {
   const server = createHttpServer()
@@ -82,4 +88,61 @@ test('bodies and parameters are bounded, and unlisted properties dropped', async
   ])
   expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 404, 200, 413, 415, 400, 400, 413])
   expect((await post('/thing', 'application/json', '{"name":"a","other":1}')).json()).toEqual({ name: 'a' })
+})
+
+test.each([
+  { what: 'a body over its limit', type: 'image/webp', connection: 'keep-alive' },
+  { what: 'a body over its limit', type: 'image/webp', connection: 'close' },
+  {
+    what: 'a stream that its route gives up',
+    type: 'application/vnd.brivalto.attachment',
+    connection: 'keep-alive',
+  },
+])(
+  '$what is read to its end, so that its sender gets the 413 ($connection)',
+  async ({ type, connection }) => {
+    const server = startFrame()
+    server.post('/upload', async ({ body }) => {
+      for await (const _chunk of body as Readable) throw new RequestError(413, 'Too large')
+    })
+    onTestFinished(() => server.close())
+    const { port } = new URL(await server.listen({ host: '127.0.0.1', port: 0 }))
+    const body = Buffer.alloc(32 * 1024 * 1024)
+    const socket = connect(Number(port), '127.0.0.1')
+    onTestFinished(() => void socket.destroy())
+
+    // Like a browser, this client reads nothing until it has sent everything.
+    const headers = `host: localhost\r\nconnection: ${connection}\r\ncontent-type: ${type}\r\ncontent-length: ${body.length}`
+    socket.write(`POST /upload HTTP/1.1\r\n${headers}\r\n\r\n`)
+    await promisify<Buffer, void>(socket.write.bind(socket))(body)
+    expect(String(await once(socket, 'data'))).toMatch(/^HTTP\/1.1 413/)
+  },
+)
+
+test.each([
+  { failure: new Error('Not now'), status: 409 },
+  { failure: new RequestError(404, 'Not here'), status: 404 },
+  { failure: new TypeError('fetch failed', { cause: new Error('refused') }), status: 409 },
+  { failure: new TypeError('x is not a function'), status: 500 },
+])('refusedAs(409) answers "$failure.message" with $status', async ({ failure, status }) => {
+  const server = startFrame()
+  server.get('/failing', () => Promise.reject(failure).catch(refusedAs(409)))
+  const reply = await server.inject('/failing')
+  expect(reply.statusCode).toBe(status)
+  expect(reply.json()).toMatchObject(
+    status === 500 ? { message: failure.message } : { error: failure.message },
+  )
+})
+
+test('a refusal is logged with its cause', async () => {
+  const server = startFrame()
+  const warn = vi.spyOn(server.log, 'warn')
+  logFailedRequests(server)
+  const failure = new Error('Not now')
+  server.get('/failing', () => Promise.reject(failure).catch(refusedAs(409)))
+  await server.inject('/failing')
+  expect(warn).toHaveBeenCalledWith(
+    expect.objectContaining({ statusCode: 409, cause: failure.stack }),
+    'Request returned an error',
+  )
 })

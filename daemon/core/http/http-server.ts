@@ -9,6 +9,7 @@ import Fastify, {
   type FastifyReply,
   type RawServerDefault,
 } from 'fastify'
+import { drainUnreadBodies } from './unread-bodies.ts'
 
 /** The local service's HTTP server; route families register themselves on it. */
 export type HttpServer = FastifyInstance<
@@ -42,6 +43,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     },
   }).withTypeProvider<TypeBoxTypeProvider>()
   server.setErrorHandler(replyWithError)
+  drainUnreadBodies(server)
   if (logger) logFailedRequests(server)
   return server
 }
@@ -76,11 +78,11 @@ const buildValidator = ((schemas, options) => {
   }
 }) as ValidatorFactory
 
-/** One line for each failed request, by the route's pattern: ids and paths stay out of the log. */
+/** One line for each failed request, with the route's pattern instead of its ids and paths, and a refusal's cause. */
 export function logFailedRequests(server: HttpServer) {
   const failures = new WeakMap<object, Error>()
   server.addHook('onError', async (request, _reply, error) => {
-    if ((error.statusCode ?? 500) >= 500) failures.set(request, error)
+    failures.set(request, error)
   })
   server.addHook('onResponse', async (request, reply) => {
     const { statusCode, elapsedTime } = reply
@@ -91,7 +93,10 @@ export function logFailedRequests(server: HttpServer) {
       statusCode,
       responseTime: Math.round(elapsedTime),
     }
-    if (statusCode < 500) return server.log.warn(fields, 'Request returned an error')
-    server.log.error({ ...fields, err: failures.get(request) }, 'Request failed')
+    const error = failures.get(request)
+    if (statusCode >= 500) return server.log.error({ ...fields, err: error }, 'Request failed')
+    // Only the stack: an error's other properties can hold the refused input, such as a proxy's password.
+    const cause = error?.cause instanceof Error ? error.cause.stack : undefined
+    server.log.warn({ ...fields, cause }, 'Request returned an error')
   })
 }

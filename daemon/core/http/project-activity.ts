@@ -1,12 +1,13 @@
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { EventStream } from './event-stream.ts'
 
 /** Tells open activity streams of what happens in all projects: one snapshot for all changes of one moment. */
 export class ProjectActivity {
-  readonly snapshot: () => unknown
+  readonly snapshot: () => ActivitySnapshot
   #streams = new Map<EventStream, string>()
   #isDue = false
 
-  constructor(snapshot: () => unknown) {
+  constructor(snapshot: () => ActivitySnapshot) {
     this.snapshot = snapshot
   }
 

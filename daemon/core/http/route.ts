@@ -1,6 +1,6 @@
 import type { FastifyReply, FastifyRequest, HTTPMethods, RouteShorthandOptions } from 'fastify'
 import type { Static, TSchema } from 'typebox'
-import type { Route, RouteAnswer, RouteBody, RouteParams } from '#shared/api.ts'
+import type { Route, RouteAnswer, RouteBody, RouteParams, RouteQuery } from '#shared/api.ts'
 import type { Bytes, EventStream } from '#shared/core/route-content.ts'
 import type { HttpServer } from './http-server.ts'
 
@@ -23,6 +23,13 @@ type Accepting<R extends Route, Body extends Schema> = Body extends TSchema
   ? Exclude<RouteBody<R>, undefined> extends Static<Body>
     ? unknown
     : { body: 'the schema refuses the body that is declared in #shared/api.ts' }
+  : unknown
+
+/** A query schema must name every member that the route's declaration has. */
+type Naming<R extends Route, Query extends Schema> = Query extends TSchema
+  ? keyof RouteQuery<R> extends keyof Static<Query>
+    ? unknown
+    : { query: 'the schema lacks a member of the query that is declared in #shared/api.ts' }
   : unknown
 
 type Handler<R extends Route, Body extends Schema, Query extends Schema> = (
@@ -48,7 +55,7 @@ export function route<R extends Route>(
 export function route<R extends Route, Body extends Schema = undefined, Query extends Schema = undefined>(
   server: HttpServer,
   name: R,
-  options: RouteOptions<Body, Query> & NoInfer<Accepting<R, Body>>,
+  options: RouteOptions<Body, Query> & NoInfer<Accepting<R, Body> & Naming<R, Query>>,
   handle: Handler<R, Body, Query>,
 ): void
 export function route(server: HttpServer, name: Route, ...rest: unknown[]) {

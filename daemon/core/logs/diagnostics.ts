@@ -7,6 +7,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
 import { ifMissing } from '../files/if-missing.ts'
 import type { HttpServer } from '../http/http-server.ts'
+import { route } from '../http/route.ts'
 
 const LOG_FILE = /^(?:main|daemon)(?:\.\d+)?\.log$/
 const GIB = 1024 ** 3
@@ -22,7 +23,7 @@ interface DiagnosticsOptions {
 }
 
 export function diagnosticsRoutes(server: HttpServer, options: DiagnosticsOptions) {
-  server.post('/diagnostics/export', async (_request, reply) => {
+  route(server, 'POST /diagnostics/export', async (_request, reply) => {
     const now = new Date()
     const archive = await diagnosticsArchive(options, now)
     return reply

@@ -1,6 +1,12 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type {
+  NetworkProxy,
+  NetworkSettings,
+  NetworkState,
+  NetworkTestResult,
+} from '#shared/core/network-settings.ts'
 import { writeFileAtomic } from '../files/atomic-file.ts'
 import { isMissing } from '../files/if-missing.ts'
 import { KeyedQueue } from '../keyed-queue.ts'
@@ -11,34 +17,7 @@ import {
   proxyUrlsFromEnvironment,
   publicNetworkProxy,
   resolveNetworkProxy,
-  type NetworkProxy,
 } from './proxy.ts'
-
-export interface NetworkSettings {
-  mode: 'auto' | 'manual' | 'direct'
-  /** Kept as a draft in the other modes. */
-  proxyUrl: string
-  noProxy: string
-}
-
-export interface NetworkState {
-  settings: NetworkSettings
-  active: NetworkProxy
-  detected: NetworkProxy
-  requiresRestart: boolean
-  systemProxyAvailable: boolean
-  /** Why the settings file can't be used; changes are refused until it is mended. */
-  problem?: string
-}
-
-export interface NetworkTestResult {
-  reachable: boolean
-  target: string
-  route: NetworkProxy
-  statusCode?: number
-  elapsedMs: number
-  error?: string
-}
 
 export const DEFAULT_NETWORK_SETTINGS: NetworkSettings = { mode: 'direct', proxyUrl: '', noProxy: '' }
 export const SYSTEM_PROXY_TARGET = 'https://api.openai.com'

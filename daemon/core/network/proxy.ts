@@ -1,14 +1,5 @@
 import type { Dispatcher } from 'undici'
-import type { NetworkSettings } from './network-settings.ts'
-
-export interface NetworkProxy {
-  source: 'direct' | 'manual' | 'environment' | 'system'
-  /** For plain and for TLS requests; both or neither. */
-  httpProxy?: string
-  httpsProxy?: string
-  noProxy: string
-  warning?: string
-}
+import type { NetworkSettings, NetworkProxy } from '#shared/core/network-settings.ts'
 
 type Environment = Record<string, string | undefined>
 

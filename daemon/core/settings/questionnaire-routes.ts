@@ -1,20 +1,16 @@
-import Type from 'typebox'
+import { QuestionSettingsUpdate } from '#shared/core/api.ts'
 import type { HttpServer } from '../http/http-server.ts'
 import { alwaysRefusedAs } from '../http/refused-as.ts'
-import { QUESTION_DELAYS, type QuestionnaireSettingsStore } from './questionnaire-settings.ts'
-
-const Questions = Type.Object(
-  { delaySeconds: Type.Enum([...QUESTION_DELAYS]) },
-  { additionalProperties: false },
-)
+import { route } from '../http/route.ts'
+import type { QuestionnaireSettingsStore } from './questionnaire-settings.ts'
 
 export function questionnaireRoutes(
   server: HttpServer,
   store: QuestionnaireSettingsStore,
   holdQuestionnaires: () => void,
 ) {
-  server.get('/settings/questions', () => store.get())
-  server.put('/settings/questions', { schema: { body: Questions } }, async ({ body }) => {
+  route(server, 'GET /settings/questions', () => store.get())
+  route(server, 'PUT /settings/questions', { body: QuestionSettingsUpdate }, async ({ body }) => {
     const settings = await store.set(body.delaySeconds).catch(alwaysRefusedAs(409))
     if (settings.delaySeconds === 0) holdQuestionnaires()
     return settings

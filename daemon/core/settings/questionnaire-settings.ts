@@ -1,9 +1,8 @@
 import { join } from 'node:path'
 import Type from 'typebox'
+import { QUESTION_DELAYS, type QuestionSettings } from '#shared/core/api.ts'
 import { SettingsFile } from './settings-file.ts'
 
-/** Seconds until a question's recommended answers are taken; 0 waits for the person. */
-export const QUESTION_DELAYS = [0, 60, 180, 300] as const
 const DelaySeconds = Type.Enum(QUESTION_DELAYS)
 const QuestionnaireSettings = Type.Object(
   { version: Type.Literal(1), delaySeconds: DelaySeconds },
@@ -29,7 +28,7 @@ export class QuestionnaireSettingsStore {
     return this.#isLoaded && !this.#file.problem ? this.#file.value.delaySeconds : 0
   }
 
-  async get(): Promise<{ delaySeconds: number; problem?: string }> {
+  async get(): Promise<QuestionSettings> {
     await this.#file.load()
     this.#isLoaded = true
     const { problem } = this.#file

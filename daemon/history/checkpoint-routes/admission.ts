@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
 import { ProjectWriteError } from '../project-writes.ts'
-import { failureReply } from './failures.ts'
 import type { HistoryServices } from './services.ts'
 
 const VERSION_HEADER = 'x-workspace-version'
@@ -36,12 +36,7 @@ export function admitProjectRequests(server: HttpServer, services: Services) {
     if (projectId === undefined) return
     reply.header(VERSION_HEADER, writes.version(projectId))
     if (isExempt(request, pageToolRunning)) return
-    try {
-      await admit(request, projectId, services)
-    } catch (error) {
-      const { status, body } = failureReply(error)
-      return reply.code(status).send(body)
-    }
+    await admit(request, projectId, services).catch(refusedAs(409))
   })
 
   server.addHook('onSend', async (request, reply) => {

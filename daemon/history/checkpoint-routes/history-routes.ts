@@ -1,14 +1,17 @@
 import { Type } from 'typebox'
+import { HistoryClearing, type CheckpointChange, type FileSide } from '#shared/history/api.ts'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
+import { route } from '../../core/http/route.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWriteError } from '../project-writes.ts'
-import type { Conversation, HistoryServices } from './services.ts'
-import { findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
+import type { HistoryServices } from './services.ts'
+import { findTurn, type TurnParams } from './turn.ts'
 
 const MAX_SIDE_BYTES = 256 * 1024
 /** The most bytes of a character that the limit can cut off. */
@@ -17,112 +20,122 @@ const MAX_CUT_BYTES = 4
 const FileQuery = Type.Object({ path: Type.Optional(Type.String()) })
 /** Milliseconds since the epoch. */
 const HistoryQuery = Type.Object({ before: Type.Optional(Type.String({ pattern: '^\\d{1,16}$' })) })
-const ClearBody = Type.Object({ before: Type.Integer({ minimum: 0 }) })
+/** Reads a project's file history, and clears it. */
+export function historyRoutes(server: HttpServer, services: HistoryServices) {
+  const { store, projects } = services
+  const refuse = refusedAs(409)
 
-interface ProjectParams {
-  projectId: string
+  route(
+    server,
+    'GET /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/changes',
+    ({ params }) => turnChanges(services, params).catch(refuse),
+  )
+  route(
+    server,
+    'GET /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/file',
+    { query: FileQuery },
+    ({ params, query }) => turnFile(services, params, query.path).catch(refuse),
+  )
+  route(
+    server,
+    'GET /projects/:projectId/checkpoints/history',
+    { query: HistoryQuery },
+    ({ params, query }) => {
+      const before = query.before === undefined ? undefined : Number(query.before)
+      return historySize(services, findProject(projects, params), before).catch(refuse)
+    },
+  )
+  route(
+    server,
+    'POST /projects/:projectId/checkpoints/history/clear',
+    { body: HistoryClearing },
+    ({ params, body }) => clearHistory(services, params, body.before).catch(refuse),
+  )
+  route(server, 'GET /projects/:projectId/checkpoints/unfinished', async ({ params }) => ({
+    unfinished: (await store.unfinished(findProject(projects, params)).catch(refuse)) !== undefined,
+  }))
+  route(server, 'GET /projects/:projectId/checkpoints/unfinished/changes', ({ params }) =>
+    unfinishedChanges(services, findProject(projects, params)).catch(refuse),
+  )
 }
 
-/** Reads a project's file history, and clears it. */
-export function historyRoutes<Stored extends Conversation>(
-  server: HttpServer,
-  services: HistoryServices<Stored>,
+async function turnChanges(
+  services: HistoryServices,
+  params: TurnParams,
+): Promise<{ changes: CheckpointChange[] }> {
+  const { store, agents } = services
+  await agents.turnsClosed(params.projectId)
+  const { project, range } = await findTurn(params, services)
+  const { items } = await store.summarize(project, range.before, range.after)
+  if (isBusy(services, project)) return { changes: items }
+
+  const now = await services.snapshot(project)
+  const differing = async (commit: string) =>
+    new Set((await store.diff(project, commit, now)).map(({ path }) => path))
+  const [sinceBefore, sinceAfter] = await Promise.all([differing(range.before), differing(range.after)])
+  const stateOf = (path: string) => {
+    if (!sinceAfter.has(path)) return 'applied'
+    return sinceBefore.has(path) ? 'changed' : 'undone'
+  }
+  return { changes: items.map((item) => ({ ...item, state: stateOf(item.path) })) }
+}
+
+async function turnFile(services: HistoryServices, params: TurnParams, path: string | undefined) {
+  if (!path) throw new RequestError(400, 'File path is required')
+  const { store } = services
+  const { project, range } = await findTurn(params, services)
+  const change = (await store.diff(project, range.before, range.after)).find((item) => item.path === path)
+  if (!change) throw new RequestError(404, 'File not found')
+  const [before, after] = await Promise.all([
+    change.kind === 'added' ? null : readSide(store, project, range.before, path),
+    change.kind === 'removed' ? null : readSide(store, project, range.after, path),
+  ])
+  return { path, before, after }
+}
+
+async function historySize(
+  { store, history }: HistoryServices,
+  project: ProjectRecord,
+  before: number | undefined,
 ) {
-  const { store, writes, projects, agents, events, history, busy } = services
-  const isBusy = (project: ProjectRecord) => agents.isProjectBusy(project.id) || busy(project)
+  if (before === undefined) return { bytes: (await store.usage(project))?.held ?? 0 }
+  const { named, turns } = await history(project, before)
+  const usage = await store.usage(project, async () => named)
+  return { bytes: usage?.held ?? 0, removableBytes: usage?.bytes ?? 0, turns }
+}
 
-  server.get<{ Params: TurnParams }>(`${TURN_ROUTE}/changes`, async ({ params }) => {
-    await agents.turnsClosed(params.projectId)
-    const { project, range } = await findTurn(params, services)
-    const { items } = await store.summarize(project, range.before, range.after)
-    if (isBusy(project)) return { changes: items }
-
-    const now = await services.snapshot(project)
-    const differing = async (commit: string) =>
-      new Set((await store.diff(project, commit, now)).map(({ path }) => path))
-    const [sinceBefore, sinceAfter] = await Promise.all([differing(range.before), differing(range.after)])
-    const stateOf = (path: string) => {
-      if (!sinceAfter.has(path)) return 'applied'
-      return sinceBefore.has(path) ? 'changed' : 'undone'
-    }
-    return { changes: items.map((item) => ({ ...item, state: stateOf(item.path) })) }
+async function clearHistory(services: HistoryServices, params: { projectId: string }, before: number) {
+  const { store, writes, projects, events, history } = services
+  // A time in the future would also clear the turns that run until then.
+  if (before > Date.now()) {
+    throw new RequestError(400, 'The time to clear the file history before is ahead of now')
+  }
+  const project = findProject(projects, params)
+  if (isBusy(services, project)) throw workBusy()
+  const result = await store.clear(project, async () => (await history(project, before)).named, {
+    before,
+    proceed: () =>
+      projects.get(project.id) !== undefined && !writes.isMutating(project.id) && !isBusy(services, project),
   })
+  if (!result) {
+    throw new ProjectWriteError(
+      'Wait for the workspace to be free before clearing its file history.',
+      'workspace_busy',
+    )
+  }
+  events.publish(project.id, 'history.cleared', { before })
+  return result
+}
 
-  server.get<{ Params: TurnParams }>(
-    `${TURN_ROUTE}/file`,
-    { schema: { querystring: FileQuery } },
-    async ({ params, query }) => {
-      const { path } = query as { path?: string }
-      if (!path) throw new RequestError(400, 'File path is required')
-      const { project, range } = await findTurn(params, services)
-      const change = (await store.diff(project, range.before, range.after)).find((item) => item.path === path)
-      if (!change) throw new RequestError(404, 'File not found')
-      const [before, after] = await Promise.all([
-        change.kind === 'added' ? null : readSide(store, project, range.before, path),
-        change.kind === 'removed' ? null : readSide(store, project, range.after, path),
-      ])
-      return { path, before, after }
-    },
-  )
+async function unfinishedChanges({ store, writes }: HistoryServices, project: ProjectRecord) {
+  const unfinished = await store.unfinished(project)
+  if (unfinished === undefined) throw nothingUnfinished()
+  const now = await writes.exclusive(project.id, () => store.snapshot(project))
+  return { changes: await store.diff(project, now, unfinished) }
+}
 
-  server.get<{ Params: ProjectParams }>(
-    '/projects/:projectId/checkpoints/history',
-    { schema: { querystring: HistoryQuery } },
-    async ({ params, query }) => {
-      const project = findProject(projects, params)
-      const digits = (query as { before?: string }).before
-      const before = digits === undefined ? undefined : Number(digits)
-      if (before === undefined) return { bytes: (await store.usage(project))?.held ?? 0 }
-      const { named, turns } = await history(project, before)
-      const usage = await store.usage(project, async () => named)
-      return { bytes: usage?.held ?? 0, removableBytes: usage?.bytes ?? 0, turns }
-    },
-  )
-
-  server.post<{ Params: ProjectParams }>(
-    '/projects/:projectId/checkpoints/history/clear',
-    { schema: { body: ClearBody } },
-    async ({ params, body }) => {
-      const { before } = body as { before: number }
-      // A time ahead would take every turn for one of the past.
-      if (before > Date.now()) {
-        throw new RequestError(400, 'The time to clear the file history before is ahead of now')
-      }
-      const project = findProject(projects, params)
-      if (isBusy(project)) throw workBusy()
-      const result = await store.clear(project, async () => (await history(project, before)).named, {
-        before,
-        proceed: () =>
-          projects.get(project.id) !== undefined && !writes.isMutating(project.id) && !isBusy(project),
-      })
-      if (!result) {
-        throw new ProjectWriteError(
-          'Wait for the workspace to be free before clearing its file history.',
-          'workspace_busy',
-        )
-      }
-      events.publish(project.id, 'history.cleared', { before })
-      return result
-    },
-  )
-
-  server.get<{ Params: ProjectParams }>(
-    '/projects/:projectId/checkpoints/unfinished',
-    async ({ params }) => ({
-      unfinished: (await store.unfinished(findProject(projects, params))) !== undefined,
-    }),
-  )
-
-  server.get<{ Params: ProjectParams }>(
-    '/projects/:projectId/checkpoints/unfinished/changes',
-    async ({ params }) => {
-      const project = findProject(projects, params)
-      const unfinished = await store.unfinished(project)
-      if (unfinished === undefined) throw nothingUnfinished()
-      const now = await writes.exclusive(project.id, () => store.snapshot(project))
-      return { changes: await store.diff(project, now, unfinished) }
-    },
-  )
+function isBusy({ agents, busy }: HistoryServices, project: ProjectRecord) {
+  return agents.isProjectBusy(project.id) || busy(project)
 }
 
 export function workBusy(): ProjectWriteError {
@@ -136,14 +149,12 @@ export function nothingUnfinished(): RequestError {
   return new RequestError(404, 'No restore or undo was left unfinished')
 }
 
-type FileSide = { binary: true; truncated?: true } | { binary: false; content: string; truncated?: true }
-
 async function readSide(
   store: CheckpointStore,
   project: ProjectRecord,
   commit: string,
   path: string,
-): Promise<FileSide | null> {
+): Promise<FileSide> {
   if (mediaFileInfo(path)) return { binary: true }
   try {
     const bytes = await store.read(project, commit, path, MAX_SIDE_BYTES)

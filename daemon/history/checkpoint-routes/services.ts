@@ -21,35 +21,35 @@ export interface UndoneFiles {
   reapply?: Record<string, string>
 }
 
-interface Rewind<Stored extends Conversation> {
+interface Rewind {
   undoCheckpoint(
     project: ProjectRecord,
-    conversation: Stored,
+    conversation: Conversation,
     checkpointId: string,
     undo: (range: TurnRange, undone: StoredCheckpointUndone | undefined) => Promise<UndoneFiles>,
     direction: 'undo' | 'reapply',
-  ): Promise<{ changed: string[]; conflicts: unknown[]; kept: number; reapply: Record<string, string> }>
+  ): Promise<{ changed: string[]; conflicts: string[]; kept: number; reapply: Record<string, string> }>
   restoreCheckpoint(
     project: ProjectRecord,
-    conversation: Stored,
+    conversation: Conversation,
     checkpointId: string,
     restoreFiles: (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>,
   ): Promise<void>
   restoreUnfinished(
     project: ProjectRecord,
     restoreFiles: (complete?: () => Promise<void>) => Promise<void>,
-    rewound?: Rewound<Stored>,
+    rewound?: Rewound,
   ): Promise<void>
 }
 
 /** A conversation that a restore had taken back already when it was cut off. */
-export interface Rewound<Stored extends Conversation> {
-  conversation: Stored
+export interface Rewound {
+  conversation: Conversation
   /** The id of the entry that the restore left in it. */
   entry: string
 }
 
-export interface HistoryServices<Stored extends Conversation = Conversation> {
+export interface HistoryServices {
   store: CheckpointStore
   writes: ProjectWrites
   events: Pick<RuntimeEventBus, 'publish'>
@@ -60,8 +60,11 @@ export interface HistoryServices<Stored extends Conversation = Conversation> {
   }
   conversations: {
     list(project: ProjectRecord): Promise<{ id: string }[]>
-    get(project: ProjectRecord, conversationId: string): Promise<Stored | undefined>
-    view(project: ProjectRecord, conversation: Stored): Promise<{ getBranch(): readonly SessionEntry[] }>
+    get(project: ProjectRecord, conversationId: string): Promise<Conversation | undefined>
+    view(
+      project: ProjectRecord,
+      conversation: Conversation,
+    ): Promise<{ getBranch(): readonly SessionEntry[] }>
   }
   agents: {
     turnsClosed(projectId: string): Promise<void>
@@ -69,7 +72,7 @@ export interface HistoryServices<Stored extends Conversation = Conversation> {
     invalidateProjectSessions(projectId: string): void
   }
   /** Takes conversations back together with the files. */
-  rewind: Rewind<Stored>
+  rewind: Rewind
   previews: { stop(project: ProjectRecord, reason: 'manual'): Promise<unknown> }
   /** Takes a snapshot of the project's files as they are now, while nothing writes to them. */
   snapshot: (project: ProjectRecord) => Promise<string>

@@ -5,8 +5,6 @@ import { findProject } from '../../core/http/find-project.ts'
 import { CHECKPOINT_RESTORED_ENTRY, type TurnRange, turnRange } from '../checkpoint-extension.ts'
 import type { Conversation, HistoryServices, Rewound } from './services.ts'
 
-export const TURN_ROUTE = '/projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId'
-
 export interface TurnParams {
   projectId: string
   conversationId: string
@@ -14,21 +12,15 @@ export interface TurnParams {
   checkpointId: string
 }
 
-interface FoundTurn<Stored> {
+interface FoundTurn {
   project: ProjectRecord
-  conversation: Stored
+  conversation: Conversation
   range: TurnRange
 }
 
-type Services<Stored extends Conversation> = Pick<
-  HistoryServices<Stored>,
-  'store' | 'projects' | 'conversations'
->
+type Services = Pick<HistoryServices, 'store' | 'projects' | 'conversations'>
 
-export async function findTurn<Stored extends Conversation>(
-  params: TurnParams,
-  services: Services<Stored>,
-): Promise<FoundTurn<Stored>> {
+export async function findTurn(params: TurnParams, services: Services): Promise<FoundTurn> {
   const { conversationId, checkpointId } = params
   const project = findProject(services.projects, params)
   const conversation = await findConversation(project, conversationId, services)
@@ -46,10 +38,10 @@ export async function findTurn<Stored extends Conversation>(
 }
 
 /** Looks for the conversation whose restore was cut off after the conversation had been taken back. */
-export async function findRewound<Stored extends Conversation>(
+export async function findRewound(
   project: ProjectRecord,
-  { store, conversations }: Services<Stored>,
-): Promise<Rewound<Stored> | undefined> {
+  { store, conversations }: Services,
+): Promise<Rewound | undefined> {
   const unfinished = await store.unfinished(project)
   if (unfinished === undefined) return undefined
   // An earlier restore that changed no file names the same snapshot.
@@ -65,11 +57,11 @@ export async function findRewound<Stored extends Conversation>(
   return undefined
 }
 
-export async function findConversation<Stored extends Conversation>(
+export async function findConversation(
   project: ProjectRecord,
   conversationId: string,
-  { conversations }: Pick<Services<Stored>, 'conversations'>,
-): Promise<Stored> {
+  { conversations }: Pick<Services, 'conversations'>,
+): Promise<Conversation> {
   const conversation = await conversations.get(project, conversationId)
   if (!conversation) throw new RequestError(404, 'Conversation not found')
   return conversation

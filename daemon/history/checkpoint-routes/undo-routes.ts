@@ -1,111 +1,128 @@
-import { Type } from 'typebox'
+import type { FastifyRequest } from 'fastify'
+import { UndoRequest, type UndoResult } from '#shared/history/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { refusedAs } from '../../core/http/refused-as.ts'
+import { route } from '../../core/http/route.ts'
 import type { StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
-import type { Conversation, HistoryServices, UndoneFiles } from './services.ts'
-import { findConversation, findRewound, findTurn, TURN_ROUTE, type TurnParams } from './turn.ts'
-import { changeWorkspace } from './workspace-change.ts'
+import type { HistoryServices, UndoneFiles } from './services.ts'
+import { findConversation, findRewound, findTurn, type TurnParams } from './turn.ts'
+import { changeWorkspace, type ChangeRun } from './workspace-change.ts'
 
-const UndoBody = Type.Object({
-  conflicts: Type.Optional(Type.Enum(['keep', 'overwrite'])),
-  /** The files that the person agreed to overwrite. */
-  expected: Type.Optional(Type.Array(Type.String())),
-})
-type UndoBody = Type.Static<typeof UndoBody>
+/** The body of an undo may be left out. */
+const undoOptions = {
+  body: UndoRequest,
+  preValidation: async (request: FastifyRequest) => {
+    request.body ??= {}
+  },
+}
 
 /** Takes a project's files back, or puts them back again. */
-export function undoRoutes<Stored extends Conversation>(
-  server: HttpServer,
-  services: HistoryServices<Stored>,
-) {
-  const { events, projects, rewind, store } = services
+export function undoRoutes(server: HttpServer, services: HistoryServices) {
+  const refuse = refusedAs(409)
 
-  for (const direction of ['undo', 'reapply'] as const) {
-    server.post<{ Params: TurnParams; Body: UndoBody }>(
-      `${TURN_ROUTE}/${direction}`,
-      {
-        schema: { body: UndoBody },
-        preValidation: async (request) => {
-          request.body ??= {}
-        },
-      },
-      async ({ params, body }, reply) => {
-        const { projectId, conversationId, checkpointId } = params
-        const conflicts = conflictChoice(body)
-        await findTurn(params, services)
-        try {
-          return await changeWorkspace(projectId, { kind: direction }, services, async (run) => {
-            const conversation = await findConversation(run.project, conversationId, services)
-            const result = await rewind.undoCheckpoint(
-              run.project,
-              conversation,
-              checkpointId,
-              async (range, undone) => {
-                const files = await undoFiles(store, run.project, range, undone, { direction, conflicts })
-                run.track(files.changed)
-                return files
-              },
-              direction,
-            )
-            const undone = Object.keys(result.reapply).length > 0
-            const { changed, conflicts: left, kept } = result
-            if (changed.length > 0 || left.length === 0) {
-              const type = direction === 'undo' ? 'workspace.undone' : 'workspace.reapplied'
-              const isTold = direction === 'reapply' || !undone
-              const data = { checkpointId, kept, ...(isTold && { undone }) }
-              run.afterwards(() => events.publish(projectId, type, data, { conversationId }))
-            }
-            return { changed, conflicts: left, undone, kept }
-          })
-        } catch (error) {
-          if (!(error instanceof CheckpointConflictError)) throw error
-          const { message, blocked } = error
-          const isBlocked = blocked.length > 0
-          const named = body.conflicts === 'overwrite' && isBlocked ? blocked : error.conflicts
-          return reply
-            .code(409)
-            .send({ error: message, conflicts: named, ...(isBlocked && { blocked: true }) })
-        }
-      },
-    )
-  }
-
-  server.post<{ Params: TurnParams }>(`${TURN_ROUTE}/restore`, async ({ params }, reply) => {
-    const { projectId, conversationId, checkpointId } = params
-    const context = { kind: 'restore', checkpointId, conversationId } as const
-    await changeWorkspace(projectId, context, services, async ({ project, track }) => {
-      const conversation = await findConversation(project, conversationId, services)
-      await rewind.restoreCheckpoint(project, conversation, checkpointId, async (commit, complete) => {
-        track((await store.restore(project, commit, complete)).changed)
-      })
-    })
-    return reply.code(204).send()
-  })
-
-  server.post<{ Params: { projectId: string } }>(
-    '/projects/:projectId/checkpoints/unfinished/restore',
-    async ({ params }, reply) => {
-      const rewound = await findRewound(findProject(projects, params), services)
-      const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const
-      await changeWorkspace(params.projectId, context, services, async ({ project, track }) => {
-        const unfinished = await store.unfinished(project)
-        if (unfinished === undefined) throw nothingUnfinished()
-        const restoreFiles = async (complete?: () => Promise<void>) => {
-          track((await store.restore(project, unfinished, complete)).changed)
-        }
-        await rewind.restoreUnfinished(project, restoreFiles, rewound)
-      })
-      return reply.code(204).send()
-    },
+  route(
+    server,
+    'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/undo',
+    undoOptions,
+    ({ params, body }) => undoTurn(services, params, { ...body, direction: 'undo' }).catch(refuse),
+  )
+  route(
+    server,
+    'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/reapply',
+    undoOptions,
+    ({ params, body }) => undoTurn(services, params, { ...body, direction: 'reapply' }).catch(refuse),
+  )
+  route(
+    server,
+    'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/restore',
+    ({ params }) => restoreTurn(services, params).catch(refuse),
+  )
+  route(server, 'POST /projects/:projectId/checkpoints/unfinished/restore', ({ params }) =>
+    recoverUnfinished(services, findProject(services.projects, params)).catch(refuse),
   )
 }
 
-function conflictChoice({ conflicts, expected }: UndoBody): UndoOptions['conflicts'] {
+async function undoTurn(
+  services: HistoryServices,
+  params: TurnParams,
+  request: UndoRequest & Pick<UndoChoice, 'direction'>,
+): Promise<UndoResult> {
+  const { events, rewind, store } = services
+  const { projectId, conversationId, checkpointId } = params
+  const { direction } = request
+  const conflicts = conflictChoice(request)
+  await findTurn(params, services)
+
+  const undo = async (run: ChangeRun) => {
+    const conversation = await findConversation(run.project, conversationId, services)
+    const result = await rewind.undoCheckpoint(
+      run.project,
+      conversation,
+      checkpointId,
+      async (range, undone) => {
+        const files = await undoFiles(store, run.project, range, undone, { direction, conflicts })
+        run.track(files.changed)
+        return files
+      },
+      direction,
+    )
+    const undone = Object.keys(result.reapply).length > 0
+    const { changed, conflicts: left, kept } = result
+    if (changed.length > 0 || left.length === 0) {
+      const type = direction === 'undo' ? 'workspace.undone' : 'workspace.reapplied'
+      const isTold = direction === 'reapply' || !undone
+      const data = { checkpointId, kept, ...(isTold && { undone }) }
+      run.afterwards(() => events.publish(projectId, type, data, { conversationId }))
+    }
+    return { changed, conflicts: left, undone, kept }
+  }
+  return changeWorkspace(projectId, { kind: direction }, services, undo).catch((error: unknown) => {
+    throw error instanceof CheckpointConflictError ? conflictRefusal(error, request) : error
+  })
+}
+
+/** After the person chose to overwrite, only the files that can't be overwritten are named. */
+function conflictRefusal({ message, conflicts, blocked }: CheckpointConflictError, request: UndoRequest) {
+  if (blocked.length === 0) return new RequestError(409, message, { conflicts })
+  const named = request.conflicts === 'overwrite' ? blocked : conflicts
+  return new RequestError(409, message, { conflicts: named, blocked: true })
+}
+
+async function restoreTurn(
+  services: HistoryServices,
+  { projectId, conversationId, checkpointId }: TurnParams,
+) {
+  const { rewind, store } = services
+  const context = { kind: 'restore', checkpointId, conversationId } as const
+  await changeWorkspace(projectId, context, services, async ({ project, track }) => {
+    const conversation = await findConversation(project, conversationId, services)
+    await rewind.restoreCheckpoint(project, conversation, checkpointId, async (commit, complete) => {
+      track((await store.restore(project, commit, complete)).changed)
+    })
+  })
+}
+
+async function recoverUnfinished(services: HistoryServices, project: ProjectRecord) {
+  const { rewind, store } = services
+  const rewound = await findRewound(project, services)
+  const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const
+  await changeWorkspace(project.id, context, services, async ({ track }) => {
+    const unfinished = await store.unfinished(project)
+    if (unfinished === undefined) throw nothingUnfinished()
+    const restoreFiles = async (complete?: () => Promise<void>) => {
+      track((await store.restore(project, unfinished, complete)).changed)
+    }
+    await rewind.restoreUnfinished(project, restoreFiles, rewound)
+  })
+}
+
+function conflictChoice({ conflicts, expected }: UndoRequest): UndoOptions['conflicts'] {
   if (conflicts !== 'overwrite') return conflicts
   if (!expected) throw new RequestError(400, 'The files to overwrite are required')
   return { overwrite: expected }

@@ -6,7 +6,7 @@ import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import { readWorkspaceNotice, writeWorkspaceNotice } from '../workspace-notice.ts'
 import { workBusy } from './history-routes.ts'
-import type { Conversation, HistoryServices } from './services.ts'
+import type { HistoryServices } from './services.ts'
 
 export type ChangeContext =
   | { kind: 'undo' | 'reapply'; conversationId?: undefined }
@@ -34,10 +34,10 @@ const ACTIONS = {
  * Runs an operation that puts files back, with the workspace to itself, and tells editors and agents afterwards. The
  * workspace notice is right at any moment, should the service stop.
  */
-export async function changeWorkspace<Stored extends Conversation, T>(
+export async function changeWorkspace<T>(
   projectId: string,
   context: ChangeContext,
-  services: HistoryServices<Stored>,
+  services: HistoryServices,
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
   // Not while holding the workspace: the closing may need it for its snapshot.
@@ -54,10 +54,10 @@ export async function changeWorkspace<Stored extends Conversation, T>(
   }
 }
 
-async function prepare<Stored extends Conversation>(
+async function prepare(
   projectId: string,
   { kind }: ChangeContext,
-  services: HistoryServices<Stored>,
+  services: HistoryServices,
 ): Promise<ProjectRecord> {
   const { agents, busy, previews, projects, settle, store } = services
   const project = findProject(projects, { projectId })
@@ -73,10 +73,10 @@ async function prepare<Stored extends Conversation>(
   return project
 }
 
-async function run<Stored extends Conversation, T>(
+async function run<T>(
   project: ProjectRecord,
   context: ChangeContext,
-  services: HistoryServices<Stored>,
+  services: HistoryServices,
   afterwards: ChangeRun['afterwards'],
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
@@ -122,12 +122,12 @@ async function run<Stored extends Conversation, T>(
   }
 }
 
-async function announceChange<Stored extends Conversation>(
+async function announceChange(
   project: ProjectRecord,
   changed: string[],
   context: ChangeContext,
   wasInterrupted: boolean,
-  { events, writes }: HistoryServices<Stored>,
+  { events, writes }: HistoryServices,
   afterwards: ChangeRun['afterwards'],
 ): Promise<void> {
   const version = writes.changed(project.id)

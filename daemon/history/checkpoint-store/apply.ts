@@ -25,6 +25,8 @@ const UNFINISHED_FILE = 'brivalto-unfinished.json'
 
 /** A restore or undo failed part way and could not take back all it had changed. */
 export class CheckpointIncompleteError extends Error {
+  readonly statusCode = 409
+  readonly code = 'CHECKPOINT_INCOMPLETE'
   /** Holds the last state of the workspace that was whole; restoring it recovers the project. */
   readonly previous: string
   /** Holds the workspace as this operation found it. */

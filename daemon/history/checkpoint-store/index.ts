@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TurnChange, TurnChanges } from '#shared/agent/turns.ts'
+import type { DiffItem, SweepResult } from '#shared/history/api.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
@@ -18,7 +19,7 @@ import { readUnfinished, unfinishedSince } from './apply.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
-import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep, type SweepResult } from './sweep.ts'
+import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep } from './sweep.ts'
 import {
   type Operation,
   restoreSnapshot,
@@ -35,7 +36,6 @@ export interface CheckpointProject {
   storagePath?: string
 }
 
-export type DiffItem = Pick<TurnChange, 'path' | 'kind'>
 type Referenced = () => Promise<Iterable<string>>
 
 export interface PruneOptions {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import type { SweepResult } from '#shared/history/api.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import {
   hasObjectFile,
@@ -21,14 +22,6 @@ const PRUNE_GRACE_MS = 24 * 60 * 60 * 1000
 /** On Windows, often a virus scanner reading the file just then. */
 const HELD_FILE = new Set(['EBUSY', 'EPERM', 'EACCES'])
 const HELD_FILE_WAITS = [50, 100]
-
-export interface SweepResult {
-  /** Objects removed, or that a clear would remove. */
-  removed: number
-  bytes: number
-  /** The size of the whole store. */
-  held: number
-}
 
 export interface Sweep {
   store: string

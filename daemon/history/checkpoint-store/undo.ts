@@ -11,6 +11,8 @@ import { identityOf } from './workspace-paths.ts'
 
 /** A restore or an undo was refused because of these files; nothing was changed. */
 export class CheckpointConflictError extends Error {
+  readonly statusCode = 409
+  readonly code = 'checkpoint_conflict'
   readonly conflicts: string[]
   /** Those that cannot be put back whatever the caller chooses. */
   readonly blocked: string[]
@@ -20,6 +22,11 @@ export class CheckpointConflictError extends Error {
     this.name = 'CheckpointConflictError'
     this.conflicts = conflicts
     this.blocked = blocked
+  }
+
+  /** What the error reply carries besides the message. */
+  get details() {
+    return { conflicts: this.conflicts }
   }
 }
 

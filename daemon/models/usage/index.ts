@@ -4,6 +4,7 @@ import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { addTotals, emptyTotals, type UsageRow, type UsageStats } from '#shared/models/usage-stats.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { route } from '../../core/http/route.ts'
 import { readSessionFile, type FileState } from './session-file.ts'
 import { closedTurn, type UsageRecord } from './session-lines.ts'
 
@@ -62,7 +63,7 @@ export function registerUsageRoutes(
   index: { stats(): Promise<UsageStats> },
   providerSummaries: () => Promise<ProviderSummary[]>,
 ) {
-  server.get('/usage', async () => {
+  route(server, 'GET /usage', async () => {
     // Figures without names are of more use than none.
     const [stats, providers] = await Promise.all([index.stats(), providerSummaries().catch(() => [])])
     return { ...stats, providers: providers.map(({ id, name }) => ({ id, name })) }

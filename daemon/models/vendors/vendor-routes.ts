@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { RequestError, withErrorReplies } from '../../core/http/error-reply.ts'
+import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
 import type { ModelCatalogRefresh } from '../runtime/model-catalog-refresh.ts'
@@ -53,13 +53,11 @@ interface DoubaoSpeech {
 /** The keys of media vendors that have a connection of their own. */
 export function vendorRoutes(server: HttpServer, services: Services) {
   refuseRetiredProviders(server, services)
-  withErrorReplies(server, (scope) => {
-    for (const vendor of services.vendors.filter(({ kind }) => kind === '3d' || kind === 'elevenlabs'))
-      ownKeyRoutes(scope, vendor, services)
-    regionKeyRoutes(scope, 'seedance', 'Seedance provider not found', services)
-    regionKeyRoutes(scope, 'minimax', 'MiniMax provider not found', services)
-    doubaoRoutes(scope, services)
-  })
+  for (const vendor of services.vendors.filter(({ kind }) => kind === '3d' || kind === 'elevenlabs'))
+    ownKeyRoutes(server, vendor, services)
+  regionKeyRoutes(server, 'seedance', 'Seedance provider not found', services)
+  regionKeyRoutes(server, 'minimax', 'MiniMax provider not found', services)
+  doubaoRoutes(server, services)
 }
 
 /** Also for routes that others register there: once a vendor is a plugin's, its old settings have no readers. */

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
+import type { CoverMode } from '#shared/projects/api.ts'
 import {
   PROJECT_ARCHIVE_FORMAT,
   PROJECT_ARCHIVE_MANIFEST,
@@ -14,7 +15,6 @@ import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
-import type { CoverMode } from '../project-covers.ts'
 import { ProjectArchiveError } from './archive-error.ts'
 
 /** What an unpacked archive says of its project, whichever of the three kinds it is. */

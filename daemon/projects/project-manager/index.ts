@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
+import type { RunSettings, CoverMode } from '#shared/projects/api.ts'
 import { parseProjectAppearance, type ProjectAppearance } from '#shared/projects/project-appearance.ts'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type {
@@ -21,7 +22,7 @@ import {
 import { isRealFolder } from '../../core/files/real-folder.ts'
 import { isAssetName } from '../entry-names.ts'
 import { ProjectAssetError, ProjectWorkspaceError } from '../errors.ts'
-import { ProjectCovers, type CoverMode } from '../project-covers.ts'
+import { ProjectCovers } from '../project-covers.ts'
 import { MediaModelDefaults, MediaUsageList } from '../records/metadata.ts'
 import { isRunnableStartupWorkspace } from '../startup-folder.ts'
 import { getWorkspaceMedia } from '../workspace/resolve.ts'
@@ -44,7 +45,7 @@ import {
 } from './media.ts'
 import { ProjectRegistry, type MigrateMediaModel } from './registry.ts'
 import { deleteProject, removeProject } from './removal.ts'
-import { checkRunSettings, type RunSettings } from './run-settings.ts'
+import { checkRunSettings } from './run-settings.ts'
 
 const checkMediaDefaults = jsonCheck(MediaModelDefaults)
 const checkMediaUsages = jsonCheck(MediaUsageList)

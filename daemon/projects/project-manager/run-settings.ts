@@ -1,9 +1,6 @@
 import { isPreviewViewport, PROJECT_PACKAGE_MANAGERS } from '#shared/core/contracts.ts'
-import {
-  PREVIEW_SETTING_KEYS,
-  validatePreviewSettings,
-  type PreviewSettings,
-} from '#shared/preview/preview-settings.ts'
+import { PREVIEW_SETTING_KEYS, validatePreviewSettings } from '#shared/preview/preview-settings.ts'
+import type { RunSettings } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
@@ -17,16 +14,6 @@ import {
   type PreviewWorkspace,
 } from '../startup-folder.ts'
 import type { ProjectChanges } from './registry.ts'
-
-/** A request to set how a project runs. A preview setting or package manager that is absent is cleared. */
-export interface RunSettings extends PreviewSettings {
-  startupDirectory: string
-  startupScript: string
-  previewPath: string
-  previewViewport: string
-  packageManager?: ProjectRecord['packageManager']
-  webPreviewEnabled?: boolean
-}
 
 /** Checks run settings against the project and its folder, and gives what to save. Writes nothing. */
 export async function checkRunSettings(

@@ -1,7 +1,7 @@
+import type { RunSettings } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview, webPreviewSettingsChanged } from '#shared/projects/project-runtime.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
-import type { RunSettings } from '../project-manager/run-settings.ts'
 
 export interface RunSettingsServices {
   projects: ProjectManager
@@ -35,6 +35,6 @@ export async function changeRunSettings(
 }
 
 /** The preview shows its own failures. */
-function inBackground(work: Promise<unknown> | undefined) {
-  work?.catch(() => {})
+function inBackground(work: Promise<unknown>) {
+  work.catch(() => {})
 }

@@ -5,11 +5,13 @@ import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
+import { route } from '../../core/http/route.ts'
 import { exportProjectArchive } from '../project-archive/export.ts'
 import { importProjectArchive } from '../project-archive/import.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { recognizedType, type PluginProjectTypes } from '../project-types/index.ts'
-import { projectParams as params } from './schemas.ts'
+import { withProject } from './with-project.ts'
 
 interface Services {
   projects: ProjectManager
@@ -24,8 +26,9 @@ const ImportQuery = Type.Object(
 
 /** Projects that leave as one file, and come in as one. */
 export function archiveRoutes(server: HttpServer, { projects, agents, pluginTypes }: Services) {
-  server.post('/projects/import', { schema: { querystring: ImportQuery } }, async (request, reply) => {
-    const { body, query, log } = request
+  route(server, 'POST /projects/import', { query: ImportQuery, status: 201 }, async (request) => {
+    const { query, log } = request
+    const body: unknown = request.body
     if (!(body instanceof Uint8Array || body instanceof Readable))
       throw new RequestError(400, 'Choose a project archive to import.')
 
@@ -40,17 +43,17 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
     await refreshPluginType(project).catch((err: unknown) =>
       log.warn({ err, projectId: project.id }, "Could not update the project's plugin type"),
     )
-    return reply.code(201).send(project)
+    return project
   })
 
-  server.post('/projects/:projectId/export', { schema: { params } }, async (request, reply) => {
-    const project = findProject(projects, request.params)
+  route(server, 'POST /projects/:projectId/export', async ({ params }, reply) => {
+    const project = findProject(projects, params)
     if (agents.isProjectBusy(project.id))
       throw new RequestError(409, 'Wait for the agent to finish before exporting')
-    await projects.readySettings(project.id).catch((error: Error) => {
-      throw new RequestError(409, error.message)
-    })
-    const archive = await exportProjectArchive(project, { signal: clientSignal(reply) })
+    await projects.readySettings(project.id).catch(alwaysRefusedAs(409))
+    const archive = await withProject(projects, params, () =>
+      exportProjectArchive(project, { signal: clientSignal(reply) }),
+    )
     return reply
       .type('application/zip')
       .header('content-disposition', projectZipDisposition(project.name))

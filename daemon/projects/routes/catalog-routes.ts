@@ -1,8 +1,11 @@
-import Type from 'typebox'
+import type { FastifyBaseLogger } from 'fastify'
+import { LocaleQuery } from '#shared/core/api.ts'
 import { interfaceLocale } from '#shared/core/interface-locale.ts'
+import { LocationUpdate } from '#shared/projects/api.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
-import type { ExampleStore } from '../examples/index.ts'
+import { route } from '../../core/http/route.ts'
+import { ExampleError, type ExampleStore } from '../examples/index.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { availableProjectTypes, type PluginProjectTypes } from '../project-types/index.ts'
 import { sendWebp } from './image-routes.ts'
@@ -13,40 +16,37 @@ interface Services {
   pluginTypes?: PluginProjectTypes
 }
 
-const Location = Type.Object(
-  { location: Type.Union([Type.String({ minLength: 1, maxLength: 4096 }), Type.Null()]) },
-  { additionalProperties: false },
-)
-const exampleParams = Type.Object({ exampleId: Type.String() })
-const LocaleQuery = Type.Object({ locale: Type.Optional(Type.Unknown()) })
-
 /** What a new project can start from, and where it goes. */
 export function catalogRoutes(server: HttpServer, { projects, examples, pluginTypes }: Services) {
   const location = () => ({
     ...(projects.location !== undefined && { location: projects.location }),
     storage: projects.storage,
   })
-  server.get('/settings/project-location', async () => location())
-  server.put('/settings/project-location', { schema: { body: Location } }, async ({ body }) => {
+  route(server, 'GET /settings/project-location', location)
+  route(server, 'PUT /settings/project-location', { body: LocationUpdate }, async ({ body }) => {
     await projects.setLocation(body.location ?? undefined)
     return location()
   })
 
-  server.get('/project-types', { schema: { querystring: LocaleQuery } }, ({ query }) =>
+  route(server, 'GET /project-types', { query: LocaleQuery }, ({ query }) =>
     availableProjectTypes(pluginTypes, interfaceLocale(query.locale)),
   )
 
-  server.get('/examples', async () => examples.list())
-  server.post('/examples/:exampleId/play', { schema: { params: exampleParams } }, async ({ params }) => ({
-    url: await examples.playUrl(params.exampleId),
+  route(server, 'GET /examples', () => examples.list())
+  route(server, 'POST /examples/:exampleId/play', async ({ params, log }) => ({
+    url: await examples.playUrl(params.exampleId).catch(logExampleFailure(log)),
   }))
-  server.get(
-    '/examples/:exampleId/cover',
-    { schema: { params: exampleParams } },
-    async ({ params }, reply) => {
-      const cover = await examples.cover(params.exampleId)
-      if (!cover) throw new RequestError(404, 'Example not found')
-      return sendWebp(reply, cover)
-    },
-  )
+  route(server, 'GET /examples/:exampleId/cover', async ({ params }, reply) => {
+    const cover = await examples.cover(params.exampleId)
+    if (!cover) throw new RequestError(404, 'Example not found')
+    return sendWebp(reply, cover)
+  })
+}
+
+/** For a promise's `catch`: logs why an example could not be prepared, and rethrows. */
+export function logExampleFailure(log: FastifyBaseLogger) {
+  return (error: unknown): never => {
+    if (error instanceof ExampleError) log.warn({ err: error }, 'Could not prepare example')
+    throw error
+  }
 }

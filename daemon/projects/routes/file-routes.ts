@@ -2,17 +2,18 @@ import { createReadStream } from 'node:fs'
 import type { FastifyReply } from 'fastify'
 import Type from 'typebox'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
+import { EntryName, NewEntry, PathQuery } from '#shared/projects/api.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
-import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
+import { route } from '../../core/http/route.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { listWorkspaceGitChanges, readWorkspaceGitFile } from '../workspace/git/index.ts'
 import { workspaceImageThumbnail } from '../workspace/image-thumbnail.ts'
 import { listWorkspaceFiles } from '../workspace/listing.ts'
 import { readWorkspaceFile } from '../workspace/read-file.ts'
 import { getWorkspaceMedia, locateWorkspaceEntry, WorkspaceError } from '../workspace/resolve.ts'
-import { assetPathQuerySchema, projectParams as params, renameAssetSchema } from './schemas.ts'
+import { withProject } from './with-project.ts'
 
 export interface FileRouteServices {
   projects: ProjectManager
@@ -25,61 +26,60 @@ const FileQuery = Type.Object({
   path: Type.Optional(Type.String()),
   thumbnail: Type.Optional(Type.Unknown()),
 })
-const NewEntry = Type.Object(
-  {
-    parent: Type.Optional(Type.String({ maxLength: 1000 })),
-    name: Type.String({ minLength: 1, maxLength: 200 }),
-    kind: Type.Enum(['file', 'folder']),
-  },
-  { additionalProperties: false },
-)
 const NO_STORE = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' }
 
 /** The files of a project's workspace, its media, and what git says of them. */
 export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRouteServices) {
-  const files = '/projects/:projectId/files'
-  const assets = '/projects/:projectId/assets'
-  const byPath = { params, querystring: assetPathQuerySchema }
+  const byPath = { query: PathQuery }
+  const renaming = { query: PathQuery, body: EntryName }
 
-  server.get(files, { schema: { params, querystring: ListQuery } }, async (request) => {
-    const { workspacePath } = findProject(projects, request.params)
-    const listed = await missingIs404(listWorkspaceFiles(workspacePath, request.query.directory))
-    return listed.map(withMediaFacts)
-  })
-  server.post(files, { schema: { params, body: NewEntry } }, async (request, reply) => {
-    const { id } = findProject(projects, request.params)
-    const { parent = '', name, kind } = request.body
-    return reply.code(201).send({ path: await projects.createWorkspaceEntry(id, parent, name, kind) })
-  })
-  server.patch(files, { schema: { params, ...renameAssetSchema } }, async ({ params: ids, query, body }) => {
-    const { id } = findProject(projects, ids)
-    return { path: await projects.renameWorkspaceEntry(id, query.path, body.name) }
-  })
-  server.delete(files, { schema: byPath }, async (request, reply) => {
-    await projects.deleteWorkspaceEntry(findProject(projects, request.params).id, request.query.path)
-    return reply.code(204).send()
-  })
-  server.get(`${files}/location`, { schema: byPath }, async (request) => {
-    const { workspacePath } = findProject(projects, request.params)
-    return { path: await locateWorkspaceEntry(workspacePath, request.query.path) }
-  })
+  route(server, 'GET /projects/:projectId/files', { query: ListQuery }, ({ params, query }) =>
+    withProject(projects, params, async ({ workspacePath }) => {
+      const listed = await missingIs404(listWorkspaceFiles(workspacePath, query.directory))
+      return listed.map(withMediaFacts)
+    }),
+  )
+  route(
+    server,
+    'POST /projects/:projectId/files',
+    { body: NewEntry, status: 201 },
+    ({ params, body: { parent = '', name, kind } }) =>
+      withProject(projects, params, async ({ id }) => ({
+        path: await projects.createWorkspaceEntry(id, parent, name, kind),
+      })),
+  )
+  route(server, 'PATCH /projects/:projectId/files', renaming, ({ params, query, body }) =>
+    withProject(projects, params, async ({ id }) => ({
+      path: await projects.renameWorkspaceEntry(id, query.path, body.name),
+    })),
+  )
+  route(server, 'DELETE /projects/:projectId/files', byPath, ({ params, query }) =>
+    withProject(projects, params, ({ id }) => projects.deleteWorkspaceEntry(id, query.path)),
+  )
+  route(server, 'GET /projects/:projectId/files/location', byPath, ({ params, query }) =>
+    withProject(projects, params, async ({ workspacePath }) => ({
+      path: await locateWorkspaceEntry(workspacePath, query.path),
+    })),
+  )
 
-  server.patch(assets, { schema: { params, ...renameAssetSchema } }, async ({ params: ids, query, body }) => {
-    const { id } = findProject(projects, ids)
-    return { path: await projects.renameAsset(id, query.path, body.name) }
-  })
-  server.delete(assets, { schema: byPath }, async (request, reply) => {
-    await projects.deleteAsset(findProject(projects, request.params).id, request.query.path)
-    return reply.code(204).send()
-  })
+  route(server, 'PATCH /projects/:projectId/assets', renaming, ({ params, query, body }) =>
+    withProject(projects, params, async ({ id }) => ({
+      path: await projects.renameAsset(id, query.path, body.name),
+    })),
+  )
+  route(server, 'DELETE /projects/:projectId/assets', byPath, ({ params, query }) =>
+    withProject(projects, params, ({ id }) => projects.deleteAsset(id, query.path)),
+  )
 
-  server.get(`${files}/content`, { schema: { params, querystring: FileQuery } }, async (request) => {
-    const { workspacePath } = findProject(projects, request.params)
-    return readWorkspaceFile(workspacePath, requirePath(request.query))
-  })
-  server.get(`${files}/raw`, { schema: { params, querystring: FileQuery } }, async (request, reply) => {
-    const { workspacePath } = findProject(projects, request.params)
-    const media = await getWorkspaceMedia(workspacePath, requirePath(request.query))
+  route(server, 'GET /projects/:projectId/files/content', { query: FileQuery }, ({ params, query }) =>
+    withProject(projects, params, ({ workspacePath }) =>
+      readWorkspaceFile(workspacePath, requirePath(query)),
+    ),
+  )
+  route(server, 'GET /projects/:projectId/files/raw', { query: FileQuery }, async (request, reply) => {
+    const media = await withProject(projects, request.params, ({ workspacePath }) =>
+      getWorkspaceMedia(workspacePath, requirePath(request.query)),
+    )
     const { absolutePath, contentType, mediaType, size } = media
     const isTile = request.query.thumbnail === 'tile'
     if (isTile && mediaType === 'video') {
@@ -100,13 +100,12 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
       .send(content)
   })
 
-  server.get('/projects/:projectId/git/changes', { schema: { params } }, async (request) =>
-    listWorkspaceGitChanges(findProject(projects, request.params)),
+  route(server, 'GET /projects/:projectId/git/changes', ({ params }) =>
+    withProject(projects, params, (project) => listWorkspaceGitChanges(project)),
   )
-  server.get('/projects/:projectId/git/file', { schema: byPath }, async (request) => {
-    const project = findProject(projects, request.params)
-    return missingIs404(readWorkspaceGitFile(project, request.query.path))
-  })
+  route(server, 'GET /projects/:projectId/git/file', byPath, ({ params, query }) =>
+    withProject(projects, params, (project) => missingIs404(readWorkspaceGitFile(project, query.path))),
+  )
 }
 
 /** Media that nothing is recorded of is the person's own, to be used in the game. */

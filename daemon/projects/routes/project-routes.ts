@@ -1,88 +1,89 @@
 import Type from 'typebox'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import {
+  AppearanceUpdate,
+  GenerationModels,
+  NewProject,
+  ProjectFolder,
+  ProjectName,
+  RunSettings,
+} from '#shared/projects/api.ts'
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { clientSignal } from '../../core/http/client-signal.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
+import { route } from '../../core/http/route.ts'
 import { setGenerationModels, type GenerationModelServices } from '../requests/generation-models.ts'
 import { leaveProject, type LeavingServices } from '../requests/leaving-project.ts'
 import { startProject, suggestedType, type NewProjectServices } from '../requests/new-project.ts'
 import { changeRunSettings, type RunSettingsServices } from '../requests/run-settings-change.ts'
-import {
-  createProjectSchema,
-  projectAppearanceSchema,
-  projectParams as params,
-  renameProjectSchema,
-  runSettingsSchema,
-} from './schemas.ts'
+import { logExampleFailure } from './catalog-routes.ts'
+import { withProject } from './with-project.ts'
 
 export interface ProjectRouteServices
   extends NewProjectServices, LeavingServices, RunSettingsServices, GenerationModelServices {
   agents: LeavingServices['agents'] & RunSettingsServices['agents']
   events: Pick<RuntimeEventBus, 'publish'>
   /** What happens in all projects at this moment. */
-  activity: { snapshot: () => unknown }
+  activity: { snapshot: () => ActivitySnapshot }
 }
 
-const FolderType = Type.Object(
-  { workspacePath: Type.String({ minLength: 1 }) },
-  { additionalProperties: false },
-)
-const GenerationModels = Type.Record(Type.String(), Type.Union([ModelRef, Type.Literal('off')]))
 const Removal = Type.Object({ keep: Type.Optional(Type.Unknown()) })
 
 export function projectRoutes(server: HttpServer, services: ProjectRouteServices) {
   const { projects, events, activity } = services
-  const one = '/projects/:projectId'
   const renamed = (project: ProjectRecord) => {
     events.publish(project.id, 'project.renamed', { project: { ...project } })
     return project
   }
 
-  server.post('/projects', { schema: { body: createProjectSchema } }, async ({ body }, reply) => {
-    const { project, isNew } = await startProject(services, body, clientSignal(reply))
-    return reply.code(isNew ? 201 : 200).send(project)
+  route(server, 'POST /projects', { body: NewProject }, async ({ body, log }, reply) => {
+    const { project, isNew } = await startProject(services, body, clientSignal(reply)).catch(
+      logExampleFailure(log),
+    )
+    if (isNew) reply.code(201)
+    return project
   })
-  server.get('/projects', async () => projects.list().filter(({ type }) => type !== 'plugin'))
-  server.get('/projects/activity', async () => activity.snapshot())
-  server.post('/projects/folder-type', { schema: { body: FolderType } }, async ({ body }) => {
-    const type = await suggestedType(body.workspacePath, services.pluginTypes)
-    return type === undefined ? {} : { type }
-  })
+  route(server, 'GET /projects', () => projects.list().filter(({ type }) => type !== 'plugin'))
+  route(server, 'GET /projects/activity', () => activity.snapshot())
+  route(server, 'POST /projects/folder-type', { body: ProjectFolder }, async ({ body }) => ({
+    type: await suggestedType(body.workspacePath, services.pluginTypes),
+  }))
 
-  server.get(one, { schema: { params } }, async (request) =>
-    projects.refreshAvailability(findProject(projects, request.params).id),
+  route(server, 'GET /projects/:projectId', ({ params }) =>
+    withProject(projects, params, ({ id }) => projects.refreshAvailability(id)),
   )
-  server.patch(one, { schema: { params, body: renameProjectSchema } }, async (request) => {
-    const { id } = findProject(projects, request.params)
-    return renamed(await projects.rename(id, request.body.name).catch(alwaysRefusedAs(400)))
+  route(server, 'PATCH /projects/:projectId', { body: ProjectName }, async ({ params, body }) => {
+    const { id } = findProject(projects, params)
+    return renamed(await projects.rename(id, body.name).catch(alwaysRefusedAs(400)))
   })
-  server.delete(one, { schema: { params, querystring: Removal } }, async (request, reply) => {
-    const project = findProject(projects, request.params)
-    const keepFiles = request.query.keep === '1'
-    const result = await leaveProject(services, project, { keepFiles })
-    return keepFiles ? result : reply.code(204).send()
+  route(server, 'DELETE /projects/:projectId', { query: Removal }, async ({ params, query }) => {
+    const keepFiles = query.keep === '1'
+    const result = await withProject(projects, params, (project) =>
+      leaveProject(services, project, { keepFiles }),
+    )
+    return keepFiles ? result : undefined
   })
-  server.post(`${one}/duplicate`, { schema: { params } }, async (request, reply) => {
-    const { id } = findProject(projects, request.params)
-    return reply.code(201).send(await projects.duplicate(id).catch(alwaysRefusedAs(400)))
-  })
+  route(server, 'POST /projects/:projectId/duplicate', { status: 201 }, ({ params }) =>
+    projects.duplicate(findProject(projects, params).id).catch(alwaysRefusedAs(400)),
+  )
 
-  server.put(`${one}/settings/run`, { schema: { params, body: runSettingsSchema } }, async (request) => {
-    const { id } = findProject(projects, request.params)
-    const project = await changeRunSettings(services, id, request.body).catch(alwaysRefusedAs(400))
+  route(server, 'PUT /projects/:projectId/settings/run', { body: RunSettings }, async ({ params, body }) => {
+    const { id } = findProject(projects, params)
+    const project = await changeRunSettings(services, id, body).catch(alwaysRefusedAs(400))
     events.publish(id, 'project.updated', { project: structuredClone(project) })
     return project
   })
-  server.put(
-    `${one}/settings/generation-models`,
-    { schema: { params, body: GenerationModels } },
-    async (request) => setGenerationModels(services, findProject(projects, request.params), request.body),
+  route(
+    server,
+    'PUT /projects/:projectId/settings/generation-models',
+    { body: GenerationModels },
+    ({ params, body }) =>
+      withProject(projects, params, (project) => setGenerationModels(services, project, body)),
   )
-  server.put(`${one}/appearance`, { schema: { params, body: projectAppearanceSchema } }, async (request) => {
-    const { id } = findProject(projects, request.params)
-    return renamed(await projects.setAppearance(id, request.body))
-  })
+  route(server, 'PUT /projects/:projectId/appearance', { body: AppearanceUpdate }, ({ params, body }) =>
+    withProject(projects, params, async ({ id }) => renamed(await projects.setAppearance(id, body))),
+  )
 }

@@ -23,6 +23,7 @@ export const PI_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set([
   'write',
   'edit',
   'bash',
+  'powershell',
   'grep',
   'find',
   'ls',
@@ -48,6 +49,7 @@ export interface ToolChoice {
   /** Every tool that the session has. */
   registered?: readonly string[]
   webSearch?: boolean
+  platform?: NodeJS.Platform
 }
 
 /** The tools that a turn may use. Names that the session doesn't have select nothing. */
@@ -64,6 +66,7 @@ export function activePiToolNames({
   enabledTools = TOOL_IDS,
   registered = [],
   webSearch = true,
+  platform = process.platform,
 }: ToolChoice = {}): string[] {
   const generation = Object.values(PI_TOOL_NAMES)
   const extensions = registered.filter(
@@ -77,6 +80,8 @@ export function activePiToolNames({
       'write',
       'edit',
       'bash',
+      // The framework registers it on every system, but it only runs on Windows.
+      ...(platform === 'win32' ? ['powershell'] : []),
       'web_fetch',
       ...(webSearch ? ['web_search'] : []),
       'questionnaire',

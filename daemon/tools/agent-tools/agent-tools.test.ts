@@ -195,3 +195,12 @@ test.each([
 ] as const)('$runtime plays $project: $offered', ({ project, runtime, offered }) => {
   expect(offersGameUse(project, { runtime, projectTypes: ['web-game', 'general'] })).toBe(offered)
 })
+
+test.each([
+  { platform: 'linux', shells: ['bash'] },
+  { platform: 'darwin', shells: ['bash'] },
+  { platform: 'win32', shells: ['bash', 'powershell'] },
+] as const)('on $platform the agent is offered $shells', ({ platform, shells }) => {
+  const names = projectPiToolNames('normal', { registered: ['bash', 'powershell'], platform })
+  expect(names.filter((name) => /sh(ell)?$/.test(name))).toEqual(shells)
+})

@@ -1,7 +1,7 @@
-import Type from 'typebox'
-import { withErrorReplies } from '../../core/http/error-reply.ts'
+import { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
+import { route } from '../../core/http/route.ts'
 import type { WebSearchSettingsStore } from './web-search-settings.ts'
 
 interface Services {
@@ -10,33 +10,12 @@ interface Services {
   invalidateSessions: () => void
 }
 
-const closed = { additionalProperties: false }
-/** Absent keeps the key, null removes it. */
-const key = Type.Optional(Type.Union([Type.String({ maxLength: 10_000 }), Type.Null()]))
-const text = (maxLength: number) => Type.String({ minLength: 1, maxLength })
-const webSearchSettingsSchema = Type.Object(
-  {
-    enabled: Type.Boolean(),
-    provider: Type.Enum(['auto', 'exa', 'parallel', 'custom']),
-    fallback: Type.Boolean(),
-    exaApiKey: key,
-    parallelApiKey: key,
-    custom: Type.Optional(
-      Type.Object({ name: text(100), endpoint: text(2000), toolName: text(200), apiKey: key }, closed),
-    ),
-  },
-  closed,
-)
-
 /** How the agent searches the web. */
 export function webSearchRoutes(server: HttpServer, { webSearchSettings, invalidateSessions }: Services) {
-  const path = '/settings/web-search'
-  withErrorReplies(server, (scope) => {
-    scope.get(path, async () => webSearchSettings.get())
-    scope.put(path, { schema: { body: webSearchSettingsSchema } }, async ({ body }) => {
-      const settings = await webSearchSettings.update(body).catch(alwaysRefusedAs(400))
-      invalidateSessions()
-      return settings
-    })
+  route(server, 'GET /settings/web-search', () => webSearchSettings.get())
+  route(server, 'PUT /settings/web-search', { body: WebSearchSettingsUpdate }, async ({ body }) => {
+    const settings = await webSearchSettings.update(body).catch(alwaysRefusedAs(400))
+    invalidateSessions()
+    return settings
   })
 }

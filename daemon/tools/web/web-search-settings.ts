@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import Type from 'typebox'
-import type { WebSearchSettings, WebSearchSettingsUpdate } from '#shared/agent/web-search.ts'
+import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
+import type { WebSearchSettings } from '#shared/agent/web-search.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { SettingsFile } from '../../core/settings/settings-file.ts'
 

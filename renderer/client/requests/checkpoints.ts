@@ -1,44 +1,25 @@
-import type { TurnChange } from '#shared/agent/turns.ts'
-import { apiRequest } from '../api-request.ts'
-import { json, query, route } from '../route.ts'
-
-export interface CheckpointChange extends TurnChange {
-  /** How the file is now; absent while an agent works in the project. */
-  state?: 'applied' | 'undone' | 'changed'
-}
+import type { FileHistoryUpdate, UndoRequest } from '#shared/history/api.ts'
+import { request } from '../request.ts'
 
 /** What a turn changed. The checkpoint's id stands at the turn's message. */
-export async function getCheckpointChanges(
-  projectId: string,
-  conversationId: string,
-  checkpointId: string,
-): Promise<CheckpointChange[]> {
-  const path = `${checkpoint(projectId, conversationId, checkpointId)}/changes`
-  return (await apiRequest<{ changes: CheckpointChange[] }>(path)).changes
+export async function getCheckpointChanges(projectId: string, conversationId: string, checkpointId: string) {
+  const { changes } = await request(
+    'GET /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/changes',
+    { params: { projectId, conversationId, checkpointId } },
+  )
+  return changes
 }
-
-/** Nothing where the file doesn't exist on that side. */
-export type FileSide =
-  | { binary: true; truncated?: true }
-  | { binary: false; content: string; truncated?: true }
-  | null
 
 export function getCheckpointFile(
   projectId: string,
   conversationId: string,
   checkpointId: string,
   path: string,
-): Promise<{ path: string; before: FileSide; after: FileSide }> {
-  return apiRequest(`${checkpoint(projectId, conversationId, checkpointId)}/file${query({ path })}`)
-}
-
-export interface UndoResult {
-  changed: string[]
-  /** Files that were left because they had changed since. */
-  conflicts: string[]
-  undone: boolean
-  /** How many of the turn's files are not back. */
-  kept: number
+) {
+  return request('GET /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/file', {
+    params: { projectId, conversationId, checkpointId },
+    query: { path },
+  })
 }
 
 /** Refused with the `conflicts` in the error until the person has chosen what happens to them. */
@@ -46,68 +27,62 @@ export function undoCheckpoint(
   projectId: string,
   conversationId: string,
   checkpointId: string,
-  conflicts?: 'keep' | 'overwrite',
+  conflicts?: UndoRequest['conflicts'],
   expected?: readonly string[],
-): Promise<UndoResult> {
-  const path = `${checkpoint(projectId, conversationId, checkpointId)}/undo`
-  return apiRequest(path, json('POST', { conflicts, expected }))
+) {
+  return request('POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/undo', {
+    params: { projectId, conversationId, checkpointId },
+    body: { conflicts, expected: expected?.slice() },
+  })
 }
 
 export function reapplyCheckpoint(
   projectId: string,
   conversationId: string,
   checkpointId: string,
-  conflicts?: 'keep' | 'overwrite',
+  conflicts?: UndoRequest['conflicts'],
   expected?: readonly string[],
-): Promise<UndoResult> {
-  const path = `${checkpoint(projectId, conversationId, checkpointId)}/reapply`
-  return apiRequest(path, json('POST', { conflicts, expected }))
+) {
+  return request(
+    'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/reapply',
+    { params: { projectId, conversationId, checkpointId }, body: { conflicts, expected: expected?.slice() } },
+  )
 }
 
 /** Whether a restore or an undo was cut off, as by a crash. */
-export async function getUnfinishedCheckpoint(projectId: string): Promise<boolean> {
-  const path = route`/projects/${projectId}/checkpoints/unfinished`
-  return (await apiRequest<{ unfinished: boolean }>(path)).unfinished
+export async function getUnfinishedCheckpoint(projectId: string) {
+  const { unfinished } = await request('GET /projects/:projectId/checkpoints/unfinished', {
+    params: { projectId },
+  })
+  return unfinished
 }
 
-export async function getUnfinishedChanges(projectId: string): Promise<Pick<TurnChange, 'path' | 'kind'>[]> {
-  const path = route`/projects/${projectId}/checkpoints/unfinished/changes`
-  return (await apiRequest<{ changes: Pick<TurnChange, 'path' | 'kind'>[] }>(path)).changes
+export async function getUnfinishedChanges(projectId: string) {
+  const { changes } = await request('GET /projects/:projectId/checkpoints/unfinished/changes', {
+    params: { projectId },
+  })
+  return changes
 }
 
-export function restoreUnfinished(projectId: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/checkpoints/unfinished/restore`, { method: 'POST' })
+export function restoreUnfinished(projectId: string) {
+  return request('POST /projects/:projectId/checkpoints/unfinished/restore', { params: { projectId } })
 }
 
-export interface FileHistorySize {
-  bytes: number
-  /** What clearing everything before the asked time would free, and the turns that could no longer be undone. */
-  removableBytes?: number
-  turns?: number
+export function getFileHistory(projectId: string, before?: number) {
+  return request('GET /projects/:projectId/checkpoints/history', { params: { projectId }, query: { before } })
 }
 
-export function getFileHistory(projectId: string, before?: number): Promise<FileHistorySize> {
-  return apiRequest(route`/projects/${projectId}/checkpoints/history` + query({ before }))
+export function clearFileHistory(projectId: string, before: number) {
+  return request('POST /projects/:projectId/checkpoints/history/clear', {
+    params: { projectId },
+    body: { before },
+  })
 }
 
-export function clearFileHistory(projectId: string, before: number): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/checkpoints/history/clear`, json('POST', { before }))
+export function getFileHistorySettings() {
+  return request('GET /settings/file-history')
 }
 
-export interface FileHistorySettings {
-  /** 0 keeps it. */
-  autoClearDays: number
-  problem?: string
-}
-
-export function getFileHistorySettings(): Promise<FileHistorySettings> {
-  return apiRequest('/settings/file-history')
-}
-
-export function setFileHistoryAutoClear(days: number): Promise<FileHistorySettings> {
-  return apiRequest('/settings/file-history', json('PUT', { autoClearDays: days }))
-}
-
-function checkpoint(projectId: string, conversationId: string, checkpointId: string) {
-  return route`/projects/${projectId}/conversations/${conversationId}/checkpoints/${checkpointId}`
+export function setFileHistoryAutoClear(autoClearDays: FileHistoryUpdate['autoClearDays']) {
+  return request('PUT /settings/file-history', { body: { autoClearDays } })
 }

@@ -1,98 +1,91 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { ContextUsage, ConversationSettings, ConversationView } from '#shared/agent/conversation-view.ts'
+import type { NewScheduledMessage, QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
-import type { ConversationAttachment, ConversationSummary } from '#shared/agent/turns.ts'
+import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
-import { getBytes, json, query, requestDirect, route } from '../route.ts'
-import { workspaceWriteHeaders } from '../service-connection.ts'
+import { request, requestBytes } from '../request.ts'
 import { toModelRef } from './models.ts'
 
-export function listConversations(projectId: string): Promise<ConversationSummary[]> {
-  return apiRequest(route`/projects/${projectId}/conversations`)
+export function listConversations(projectId: string) {
+  return request('GET /projects/:projectId/conversations', { params: { projectId } })
 }
 
 export function createConversation(
   projectId: string,
   model?: ModelRef,
   reasoningLevel?: AgentReasoningLevel,
-): Promise<ConversationSummary> {
+) {
   const body = { model: model && toModelRef(model), reasoningLevel }
-  return apiRequest(route`/projects/${projectId}/conversations`, json('POST', body))
+  return request('POST /projects/:projectId/conversations', { params: { projectId }, body })
 }
 
-export function listArchivedConversations(projectId: string): Promise<ConversationSummary[]> {
-  return apiRequest(route`/projects/${projectId}/conversations/archived`)
+export function listArchivedConversations(projectId: string) {
+  return request('GET /projects/:projectId/conversations/archived', { params: { projectId } })
 }
 
-export function deleteArchivedConversation(projectId: string, conversationId: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/conversations/archived/${conversationId}`, {
-    method: 'DELETE',
+export function deleteArchivedConversation(projectId: string, conversationId: string) {
+  return request('DELETE /projects/:projectId/conversations/archived/:conversationId', {
+    params: { projectId, conversationId },
   })
 }
 
 /** With `reset`, for a window that lost events and reads everything again. */
-export function getConversation(
-  projectId: string,
-  conversationId: string,
-  reset = false,
-): Promise<ConversationView> {
-  return apiRequest(conversation(projectId, conversationId) + query({ reset: reset && '1' }))
+export function getConversation(projectId: string, conversationId: string, reset = false) {
+  return request('GET /projects/:projectId/conversations/:conversationId', {
+    params: { projectId, conversationId },
+    query: { reset: reset ? '1' : undefined },
+  })
 }
 
-export function updateConversation(
-  projectId: string,
-  conversationId: string,
-  title: string,
-): Promise<ConversationSummary> {
-  return apiRequest(conversation(projectId, conversationId), json('PATCH', { title }))
+export function updateConversation(projectId: string, conversationId: string, title: string) {
+  return request('PATCH /projects/:projectId/conversations/:conversationId', {
+    params: { projectId, conversationId },
+    body: { title },
+  })
 }
 
-export function branchConversation(
-  projectId: string,
-  conversationId: string,
-  entryId: string,
-): Promise<ConversationSummary> {
-  return apiRequest(`${conversation(projectId, conversationId)}/branch`, json('POST', { entryId }))
+export function branchConversation(projectId: string, conversationId: string, entryId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/branch', {
+    params: { projectId, conversationId },
+    body: { entryId },
+  })
 }
 
-export function archiveConversation(projectId: string, conversationId: string): Promise<void> {
-  return apiRequest(`${conversation(projectId, conversationId)}/archive`, { method: 'POST' })
+export function archiveConversation(projectId: string, conversationId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/archive', {
+    params: { projectId, conversationId },
+  })
 }
 
-export function unarchiveConversation(
-  projectId: string,
-  conversationId: string,
-): Promise<ConversationSummary> {
-  return apiRequest(`${conversation(projectId, conversationId)}/unarchive`, { method: 'POST' })
+export function unarchiveConversation(projectId: string, conversationId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/unarchive', {
+    params: { projectId, conversationId },
+  })
 }
 
-export function setConversationModel(
-  projectId: string,
-  conversationId: string,
-  model: ModelRef,
-): Promise<ConversationSettings> {
-  return apiRequest(`${conversation(projectId, conversationId)}/model`, json('PUT', toModelRef(model)))
+export function setConversationModel(projectId: string, conversationId: string, model: ModelRef) {
+  return request('PUT /projects/:projectId/conversations/:conversationId/model', {
+    params: { projectId, conversationId },
+    body: toModelRef(model),
+  })
 }
 
-export function setConversationFastMode(
-  projectId: string,
-  conversationId: string,
-  enabled: boolean,
-): Promise<ConversationSettings> {
-  return apiRequest(`${conversation(projectId, conversationId)}/fast-mode`, json('PUT', { enabled }))
+export function setConversationFastMode(projectId: string, conversationId: string, enabled: boolean) {
+  return request('PUT /projects/:projectId/conversations/:conversationId/fast-mode', {
+    params: { projectId, conversationId },
+    body: { enabled },
+  })
 }
 
 /** Gives the level now in force. An outside agent's levels are its own. */
-export async function setConversationReasoning(
-  projectId: string,
-  conversationId: string,
-  level: string,
-): Promise<string> {
-  const path = `${conversation(projectId, conversationId)}/reasoning`
-  return (await apiRequest<{ level: string }>(path, json('PUT', { level }))).level
+export async function setConversationReasoning(projectId: string, conversationId: string, level: string) {
+  const chosen = await request('PUT /projects/:projectId/conversations/:conversationId/reasoning', {
+    params: { projectId, conversationId },
+    body: { level },
+  })
+  return chosen.level
 }
 
 export function setConversationAccountProfile(
@@ -100,77 +93,61 @@ export function setConversationAccountProfile(
   conversationId: string,
   runtime: AccountRuntimeId,
   profileId: string,
-): Promise<ConversationSettings> {
-  const path = `${conversation(projectId, conversationId)}/account-profile`
-  return apiRequest(path, json('PUT', { runtime, profileId }))
+) {
+  return request('PUT /projects/:projectId/conversations/:conversationId/account-profile', {
+    params: { projectId, conversationId },
+    body: { runtime, profileId },
+  })
 }
 
-/** What a conversation's agent is told besides the messages. */
-export type ConversationInstructions =
-  | {
-      kind: 'brivalto'
-      /** They are put together with the first message. */
-      started: boolean
-      sections: { name: string; text: string }[]
-      tools: { name: string; description: string }[]
-    }
-  | { kind: 'coding-agent'; runtime: string; text: string }
-
-export function getConversationInstructions(
-  projectId: string,
-  conversationId: string,
-): Promise<ConversationInstructions> {
-  return apiRequest(`${conversation(projectId, conversationId)}/instructions`)
+export function getConversationInstructions(projectId: string, conversationId: string) {
+  return request('GET /projects/:projectId/conversations/:conversationId/instructions', {
+    params: { projectId, conversationId },
+  })
 }
 
 /** The plugins and skills that a message may name. */
-export function getConversationCapabilities(projectId: string, conversationId: string): Promise<unknown> {
-  const path = `${conversation(projectId, conversationId)}/capabilities`
-  return apiRequest(path + query({ locale: currentLanguage }))
+export function getConversationCapabilities(projectId: string, conversationId: string) {
+  return request('GET /projects/:projectId/conversations/:conversationId/capabilities', {
+    params: { projectId, conversationId },
+    query: { locale: currentLanguage },
+  })
 }
 
 /** How full the context is. A passive look loads no agent session. */
-export async function getContextUsage(
-  projectId: string,
-  conversationId: string,
-  passive = false,
-): Promise<ContextUsage | undefined> {
-  const path = `${conversation(projectId, conversationId)}/context-usage${query({ passive: passive && '1' })}`
-  return (await apiRequest<{ contextUsage?: ContextUsage }>(path)).contextUsage
+export async function getContextUsage(projectId: string, conversationId: string, passive = false) {
+  const { contextUsage } = await request(
+    'GET /projects/:projectId/conversations/:conversationId/context-usage',
+    { params: { projectId, conversationId }, query: { passive: passive ? '1' : undefined } },
+  )
+  return contextUsage
 }
 
-export function compactConversation(
-  projectId: string,
-  conversationId: string,
-  instructions = '',
-): Promise<void> {
-  const body = { instructions: instructions.trim() || undefined }
-  return apiRequest(`${conversation(projectId, conversationId)}/compact`, json('POST', body))
+export function compactConversation(projectId: string, conversationId: string, instructions = '') {
+  return request('POST /projects/:projectId/conversations/:conversationId/compact', {
+    params: { projectId, conversationId },
+    body: { instructions: instructions.trim() || undefined },
+  })
 }
+
+type NewTurn = { [Field in keyof TurnRequest]: Readonly<TurnRequest[Field]> }
 
 /** Sends a prompt. The service starts the turn, or queues it while the agent works. */
-export function postTurn(
-  projectId: string,
-  conversationId: string,
-  prompt: string,
-  references: readonly unknown[] = [],
-  images: readonly unknown[] = [],
-  mode: 'normal' | 'planning' = 'normal',
-  mentions: readonly unknown[] = [],
-  attachments: readonly Pick<UploadedAttachment, 'id' | 'batchId'>[] = [],
-  contexts: readonly unknown[] = [],
-): Promise<{ turnId: string; queued: boolean }> {
+export function postTurn(projectId: string, conversationId: string, turn: NewTurn) {
   const body = {
-    prompt,
-    mode: mode === 'planning' ? mode : undefined,
-    mentions: given(mentions),
-    references: given(references),
-    images: given(images),
-    attachments: given(attachments.map(({ id, batchId }) => ({ id, batchId }))),
-    contexts: given(contexts),
+    prompt: turn.prompt,
+    mode: turn.mode === 'planning' ? turn.mode : undefined,
+    mentions: unlessEmpty(turn.mentions),
+    references: unlessEmpty(turn.references),
+    images: unlessEmpty(turn.images),
+    attachments: unlessEmpty(turn.attachments?.map(({ id, batchId }) => ({ id, batchId }))),
+    contexts: unlessEmpty(turn.contexts),
   }
-  const path = `${conversation(projectId, conversationId)}/turns${query({ locale: currentLanguage })}`
-  return apiRequest(path, json('POST', body))
+  return request('POST /projects/:projectId/conversations/:conversationId/turns', {
+    params: { projectId, conversationId },
+    query: { locale: currentLanguage },
+    body,
+  })
 }
 
 /** Sends the last message again in other words. */
@@ -179,50 +156,50 @@ export function reviseLastTurn(
   conversationId: string,
   prompt: string,
   mode: 'normal' | 'planning' = 'normal',
-): Promise<{ turnId: string }> {
-  const body = { prompt, mode: mode === 'planning' ? mode : undefined }
-  return apiRequest(`${conversation(projectId, conversationId)}/revise-last`, json('POST', body))
-}
-
-export function cancelTurn(projectId: string, conversationId: string, turnId: string): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/turns/${turnId}/cancel`, {
-    method: 'POST',
+) {
+  return request('POST /projects/:projectId/conversations/:conversationId/revise-last', {
+    params: { projectId, conversationId },
+    body: { prompt, mode: mode === 'planning' ? mode : undefined },
   })
 }
 
-export function removeQueuedPrompt(projectId: string, conversationId: string, turnId: string): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/queue/${turnId}`, { method: 'DELETE' })
+export function cancelTurn(projectId: string, conversationId: string, turnId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/turns/:turnId/cancel', {
+    params: { projectId, conversationId, turnId },
+  })
+}
+
+export function removeQueuedPrompt(projectId: string, conversationId: string, turnId: string) {
+  return request('DELETE /projects/:projectId/conversations/:conversationId/queue/:turnId', {
+    params: { projectId, conversationId, turnId },
+  })
 }
 
 /** Gives a waiting message to the running turn, at the agent's next step. */
-export function steerQueuedPrompt(projectId: string, conversationId: string, turnId: string): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/queue/${turnId}/steer`, {
-    method: 'POST',
+export function steerQueuedPrompt(projectId: string, conversationId: string, turnId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/queue/:turnId/steer', {
+    params: { projectId, conversationId, turnId },
   })
 }
 
-/** `at` is the time to send it. */
-export function scheduleMessage(
-  projectId: string,
-  conversationId: string,
-  message: { prompt: string; at: number },
-): Promise<void> {
-  return apiRequest(`${conversation(projectId, conversationId)}/scheduled-messages`, json('POST', message))
+export function scheduleMessage(projectId: string, conversationId: string, message: NewScheduledMessage) {
+  return request('POST /projects/:projectId/conversations/:conversationId/scheduled-messages', {
+    params: { projectId, conversationId },
+    body: message,
+  })
 }
 
-export function cancelScheduledMessage(
-  projectId: string,
-  conversationId: string,
-  messageId: string,
-): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/scheduled-messages/${messageId}`, {
-    method: 'DELETE',
+export function cancelScheduledMessage(projectId: string, conversationId: string, messageId: string) {
+  return request('DELETE /projects/:projectId/conversations/:conversationId/scheduled-messages/:messageId', {
+    params: { projectId, conversationId, messageId },
   })
 }
 
 /** Doesn't go on by itself once the account's usage limit resets. */
-export function skipLimitResume(projectId: string, conversationId: string): Promise<void> {
-  return apiRequest(`${conversation(projectId, conversationId)}/limit-resume/skip`, { method: 'POST' })
+export function skipLimitResume(projectId: string, conversationId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/limit-resume/skip', {
+    params: { projectId, conversationId },
+  })
 }
 
 export function answerApproval(
@@ -230,75 +207,55 @@ export function answerApproval(
   conversationId: string,
   requestId: string,
   decision: ApprovalDecision,
-): Promise<void> {
-  const path = conversation(projectId, conversationId) + route`/approvals/${requestId}`
-  return apiRequest(path, json('POST', { decision }))
+) {
+  return request('POST /projects/:projectId/conversations/:conversationId/approvals/:requestId', {
+    params: { projectId, conversationId, requestId },
+    body: { decision },
+  })
 }
 
-export interface QuestionnaireAnswers {
-  requestId: string
-  cancelled?: boolean
-  answers?: { questionId: string; value: string; values?: string[] }[]
-}
-
-export function answerQuestionnaire(
-  projectId: string,
-  conversationId: string,
-  answer: QuestionnaireAnswers,
-): Promise<void> {
-  return apiRequest(`${conversation(projectId, conversationId)}/questionnaire`, json('POST', answer))
+export function answerQuestionnaire(projectId: string, conversationId: string, answer: QuestionnaireAnswers) {
+  return request('POST /projects/:projectId/conversations/:conversationId/questionnaire', {
+    params: { projectId, conversationId },
+    body: answer,
+  })
 }
 
 /** Keeps a question from answering itself while the person thinks. */
-export function holdQuestionnaire(
-  projectId: string,
-  conversationId: string,
-  requestId: string,
-): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/questionnaire/${requestId}/hold`, {
-    method: 'POST',
+export function holdQuestionnaire(projectId: string, conversationId: string, requestId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/questionnaire/:requestId/hold', {
+    params: { projectId, conversationId, requestId },
   })
 }
 
-export function cancelNativeTask(projectId: string, conversationId: string, taskId: string): Promise<void> {
-  return apiRequest(conversation(projectId, conversationId) + route`/native-tasks/${taskId}/cancel`, {
-    method: 'POST',
+export function cancelNativeTask(projectId: string, conversationId: string, taskId: string) {
+  return request('POST /projects/:projectId/conversations/:conversationId/native-tasks/:taskId/cancel', {
+    params: { projectId, conversationId, taskId },
   })
-}
-
-export interface UploadedAttachment extends ConversationAttachment {
-  id: string
-  batchId: string
 }
 
 /** Files of one batch go with the message that names the batch. */
-export async function uploadAttachment(
-  projectId: string,
-  batchId: string,
-  file: File,
-  relativePath?: string,
-): Promise<UploadedAttachment> {
-  const path = route`/projects/${projectId}/attachments` + query({ batchId, name: file.name, relativePath })
-  const headers = {
-    'content-type': 'application/vnd.brivalto.attachment',
-    ...workspaceWriteHeaders(projectId),
-  }
-  return (await requestDirect(path, { method: 'POST', body: file, headers })).json()
+export function uploadAttachment(projectId: string, batchId: string, file: File, relativePath?: string) {
+  return request('POST /projects/:projectId/attachments', {
+    params: { projectId },
+    query: { batchId, name: file.name, relativePath },
+    body: file,
+    headers: { 'content-type': 'application/vnd.brivalto.attachment' },
+  })
 }
 
-const IMAGE_REFERENCE = /^\/projects\/[^/]+\/conversation-images\/[0-9a-f]{64}\.(?:png|jpg|webp|gif)$/
+const IMAGE_REFERENCE = /^\/projects\/([^/]+)\/conversation-images\/([0-9a-f]{64}\.(?:png|jpg|webp|gif))$/
 
-/** An image of a message. Its reference comes from the conversation, so it must be one of an image. */
-export async function getConversationImage(reference: string, signal?: AbortSignal): Promise<Blob> {
-  if (!IMAGE_REFERENCE.test(reference)) throw new Error('Invalid conversation image reference')
-  return getBytes(reference, signal)
+/** An image of a message. The reference comes from the conversation's file, so any other path is refused. */
+export async function getConversationImage(reference: string, signal?: AbortSignal) {
+  const [, projectId, imageId] = IMAGE_REFERENCE.exec(reference) ?? []
+  if (!projectId || !imageId) throw new Error('Invalid conversation image reference')
+  return requestBytes('GET /projects/:projectId/conversation-images/:imageId', {
+    params: { projectId, imageId },
+    signal,
+  })
 }
 
-function conversation(projectId: string, conversationId: string) {
-  return route`/projects/${projectId}/conversations/${conversationId}`
-}
-
-/** JSON leaves out what is undefined. */
-function given<Item>(list: readonly Item[]) {
-  return list.length > 0 ? list : undefined
+function unlessEmpty<Item>(list: readonly Item[] | undefined) {
+  return list?.length ? [...list] : undefined
 }

@@ -1,7 +1,6 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
@@ -45,9 +44,9 @@ export function saveProjectGenerationModels(
   projectId: string,
   models: Partial<Record<MediaModelUsage, ModelRef>>,
   offUsages: readonly MediaModelUsage[] = [],
-): Promise<ProjectRecord> {
-  const body = { ...models, ...Object.fromEntries(offUsages.map((usage) => [usage, 'off'])) }
-  return apiRequest(route`/projects/${projectId}/settings/generation-models`, json('PUT', body))
+) {
+  const body = { ...models, ...Object.fromEntries(offUsages.map((usage) => [usage, 'off' as const])) }
+  return request('PUT /projects/:projectId/settings/generation-models', { params: { projectId }, body })
 }
 
 /** What a rigged 3D model can be made to do. */

@@ -1,10 +1,10 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { DefaultModel } from '#shared/models/api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { ModelList } from '#shared/models/provider-views.ts'
 import { apiRequest } from '../api-request.ts'
 import { notifyModelsChanged } from '../models-changed.ts'
-import { json, query } from '../route.ts'
+import { request } from '../request.ts'
+import { json } from '../route.ts'
 
 /** Models carry more than their reference; requests name them by these two fields. */
 export function toModelRef({ provider, id }: ModelRef): ModelRef {
@@ -19,34 +19,21 @@ export interface ModelListOptions {
   accountProfiles?: Partial<Record<AccountRuntimeId, string>>
 }
 
-export function getModels({
-  agentRuntimes,
-  background,
-  accountProfiles,
-}: ModelListOptions = {}): Promise<ModelList> {
-  if (!agentRuntimes) return apiRequest('/models')
+export function getModels({ agentRuntimes, background, accountProfiles }: ModelListOptions = {}) {
+  if (!agentRuntimes) return request('GET /models')
   const profiles = accountProfiles && JSON.stringify(accountProfiles)
-  return apiRequest(`/models${query({ runtimes: '1', background: background && '1', profiles })}`)
+  return request('GET /models', {
+    query: { runtimes: '1', background: background ? '1' : undefined, profiles },
+  })
 }
 
-export interface DefaultModel {
-  model: ModelRef
-  reasoningLevel?: AgentReasoningLevel
-  /** Of an outside coding agent's model. */
-  nativeReasoningLevel?: string
-}
-
-export function setDefaultModel({
-  model,
-  reasoningLevel,
-  nativeReasoningLevel,
-}: DefaultModel): Promise<void> {
+export function setDefaultModel({ model, reasoningLevel, nativeReasoningLevel }: DefaultModel) {
   const body = {
     model: toModelRef(model),
     reasoningLevel,
     nativeReasoningLevel: nativeReasoningLevel || undefined,
   }
-  return apiRequest('/models/default', json('PUT', body))
+  return request('PUT /models/default', { body })
 }
 
 export interface CloudSession {

@@ -1,7 +1,7 @@
-import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import type { PluginTheme } from '#shared/plugins/theme-tokens.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { getBytes, json, query, route } from '../route.ts'
 
 // A project's plugins, and what plugins offer to every page.
@@ -83,8 +83,8 @@ export function openProjectPluginBuilder(projectId: string, pluginId: string): P
   return apiRequest(route`/projects/${projectId}/plugins/project/${name}/builder`, { method: 'POST' })
 }
 
-export function listProjectTypes(): Promise<unknown> {
-  return apiRequest(`/project-types${query({ locale: currentLanguage })}`)
+export function listProjectTypes() {
+  return request('GET /project-types', { query: { locale: currentLanguage } })
 }
 
 /** A project type is named "publisher/name:type". */
@@ -103,8 +103,8 @@ export function getPluginAgentIcon(agentId: string, signal?: AbortSignal): Promi
 }
 
 /** The plugins and skills that a first message may name. */
-export function getComposerCapabilities(): Promise<ComposerCapabilities> {
-  return apiRequest(`/composer/capabilities${query({ locale: currentLanguage })}`)
+export function getComposerCapabilities() {
+  return request('GET /composer/capabilities', { query: { locale: currentLanguage } })
 }
 
 export interface PluginStarter {

@@ -1,74 +1,55 @@
-import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import type { GameTuningValue } from '#shared/preview/game-tuning.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
-import type { PreviewMode } from '#shared/preview/preview-settings.ts'
-import type { PreviewState } from '#shared/preview/preview-state.ts'
-import { apiRequest } from '../api-request.ts'
+import type { RunSettings } from '#shared/projects/api.ts'
 import { request } from '../request.ts'
-import { json, query, route } from '../route.ts'
-import type { RunSettings } from './projects.ts'
-
-/** Where a game that started can be opened. */
-export interface StartedPreview {
-  url: string
-  title: string
-}
 
 /** Starts the game anew, after installing its packages again if asked to. */
-export function startPreview(projectId: string, reinstall = false): Promise<StartedPreview> {
-  return apiRequest(route`/projects/${projectId}/preview` + query({ reinstall: reinstall && '1' }), {
-    method: 'POST',
+export function startPreview(projectId: string, reinstall = false) {
+  return request('POST /projects/:projectId/preview', {
+    params: { projectId },
+    query: { reinstall: reinstall ? '1' : undefined },
   })
 }
 
 /** Starts the game unless it runs. */
-export function ensurePreview(projectId: string, { background = false } = {}): Promise<StartedPreview> {
-  const options = query({ reuse: '1', background: background && '1' })
-  return apiRequest(route`/projects/${projectId}/preview` + options, { method: 'POST' })
+export function ensurePreview(projectId: string, { background = false } = {}) {
+  return request('POST /projects/:projectId/preview', {
+    params: { projectId },
+    query: { reuse: '1', background: background ? '1' : undefined },
+  })
 }
 
-export function stopPreview(projectId: string): Promise<{ preview: PreviewState }> {
-  return apiRequest(route`/projects/${projectId}/preview`, { method: 'DELETE' })
+export function stopPreview(projectId: string) {
+  return request('DELETE /projects/:projectId/preview', { params: { projectId } })
 }
 
 /** Keeps the game running while a panel shows it. Renew it every minute. */
-export function holdPreviewLease(
-  projectId: string,
-  leaseId: string,
-  automatic = false,
-  paused = false,
-): Promise<void> {
-  return apiRequest(
-    route`/projects/${projectId}/preview/leases/${leaseId}`,
-    json('PUT', { automatic, paused }),
-  )
+export function holdPreviewLease(projectId: string, leaseId: string, automatic = false, paused = false) {
+  return request('PUT /projects/:projectId/preview/leases/:leaseId', {
+    params: { projectId, leaseId },
+    body: { automatic, paused },
+  })
 }
 
-export function releasePreviewLease(projectId: string, leaseId: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/preview/leases/${leaseId}`, { method: 'DELETE' })
+export function releasePreviewLease(projectId: string, leaseId: string) {
+  return request('DELETE /projects/:projectId/preview/leases/:leaseId', { params: { projectId, leaseId } })
 }
 
 /** Lets the person pick an element in one of the game's pages. */
-export function setPreviewPicking(projectId: string, client: string, active: boolean): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/preview/picking`, json('PUT', { client, active }))
+export function setPreviewPicking(projectId: string, client: string, active: boolean) {
+  return request('PUT /projects/:projectId/preview/picking', {
+    params: { projectId },
+    body: { client, active },
+  })
 }
 
-/** What the preview would run with some settings. */
-export interface PreviewInspection {
-  mode?: PreviewMode
-  manager?: ProjectPackageManager
-  /** Where the package manager is named. */
-  source?: string
-  error?: string
-}
-
-export function inspectPreview(projectId: string, settings: RunSettings): Promise<PreviewInspection> {
-  return apiRequest(route`/projects/${projectId}/preview/inspect`, json('POST', settings))
+export function inspectPreview(projectId: string, settings: RunSettings) {
+  return request('POST /projects/:projectId/preview/inspect', { params: { projectId }, body: settings })
 }
 
 /** Turns a gamepad into keys in the project's game, until null ends it. */
-export function saveInputMap(projectId: string, map: GamepadKeyMap | null): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/preview/input-map`, json('PUT', { map }))
+export function saveInputMap(projectId: string, map: GamepadKeyMap | null) {
+  return request('PUT /projects/:projectId/preview/input-map', { params: { projectId }, body: { map } })
 }
 
 export function getTuning(projectId: string) {

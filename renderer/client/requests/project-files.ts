@@ -1,18 +1,16 @@
 import type { LibraryAdd, LibrarySearch, MediaCopy } from '#shared/media/files-api.ts'
-import type { WorkspaceFile, WorkspaceFileContent } from '#shared/projects/workspace-files.ts'
-import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
-import { request } from '../request.ts'
+import { request, requestResponse } from '../request.ts'
 import { json, query, requestDirect, route, upload } from '../route.ts'
 
 /** Of one folder, or of the whole workspace. */
-export function listProjectFiles(projectId: string, directory?: string): Promise<WorkspaceFile[]> {
-  return apiRequest(route`/projects/${projectId}/files` + query({ directory }))
+export function listProjectFiles(projectId: string, directory?: string) {
+  return request('GET /projects/:projectId/files', { params: { projectId }, query: { directory } })
 }
 
-export function getProjectFileContent(projectId: string, path: string): Promise<WorkspaceFileContent> {
-  return apiRequest(route`/projects/${projectId}/files/content` + query({ path }))
+export function getProjectFileContent(projectId: string, path: string) {
+  return request('GET /projects/:projectId/files/content', { params: { projectId }, query: { path } })
 }
 
 /** A project's file. As a tile it is a small picture of it, empty where the service has none. */
@@ -22,8 +20,11 @@ export async function getProjectFileBlob(
   signal?: AbortSignal,
   tile = false,
 ): Promise<Blob> {
-  const file = route`/projects/${projectId}/files/raw` + query({ path, thumbnail: tile ? 'tile' : undefined })
-  const response = await requestDirect(file, { signal })
+  const response = await requestResponse('GET /projects/:projectId/files/raw', {
+    params: { projectId },
+    query: { path, thumbnail: tile ? 'tile' : undefined },
+    signal,
+  })
 
   // A video without a small picture comes whole, and nobody wants to wait for it.
   if (tile && response.headers.get('content-type')?.startsWith('video/')) {
@@ -33,29 +34,28 @@ export async function getProjectFileBlob(
   return response.blob()
 }
 
-export function createProjectFile(
-  projectId: string,
-  parent: string,
-  name: string,
-  kind: 'file' | 'folder',
-): Promise<{ path: string }> {
-  return apiRequest(route`/projects/${projectId}/files`, json('POST', { parent, name, kind }))
+export function createProjectFile(projectId: string, parent: string, name: string, kind: 'file' | 'folder') {
+  return request('POST /projects/:projectId/files', { params: { projectId }, body: { parent, name, kind } })
 }
 
-export function renameProjectFile(projectId: string, path: string, name: string): Promise<{ path: string }> {
-  return apiRequest(route`/projects/${projectId}/files` + query({ path }), json('PATCH', { name }))
+export function renameProjectFile(projectId: string, path: string, name: string) {
+  return request('PATCH /projects/:projectId/files', {
+    params: { projectId },
+    query: { path },
+    body: { name },
+  })
 }
 
-export function deleteProjectFile(projectId: string, path: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/files` + query({ path }), { method: 'DELETE' })
+export function deleteProjectFile(projectId: string, path: string) {
+  return request('DELETE /projects/:projectId/files', { params: { projectId }, query: { path } })
 }
 
-export function getGitChanges(projectId: string): Promise<WorkspaceGitChanges> {
-  return apiRequest(route`/projects/${projectId}/git/changes`)
+export function getGitChanges(projectId: string) {
+  return request('GET /projects/:projectId/git/changes', { params: { projectId } })
 }
 
-export function getGitFileDiff(projectId: string, path: string): Promise<WorkspaceGitFile> {
-  return apiRequest(route`/projects/${projectId}/git/file` + query({ path }))
+export function getGitFileDiff(projectId: string, path: string) {
+  return request('GET /projects/:projectId/git/file', { params: { projectId }, query: { path } })
 }
 
 export function uploadProjectMedia(projectId: string, file: File, mediaType: string) {

@@ -1,68 +1,43 @@
-import type { ProjectPackageManager, ProjectTypeId } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { PreviewSettings } from '#shared/preview/preview-settings.ts'
-import type { ProjectAppearance } from '#shared/projects/project-appearance.ts'
+import type { GameIdeaRequest } from '#shared/models/api.ts'
+import type { AppearanceUpdate, CoverMode, RunSettings, NewProject } from '#shared/projects/api.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
-import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { errorText } from '../api-error.ts'
-import { apiRequest } from '../api-request.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { forgetLastProject } from '../general-preferences.ts'
 import { notifyProjectRemoved } from '../project-changes.ts'
-import { getBytesIfAny, json, query, requestDirect, route } from '../route.ts'
-import { workspaceWriteHeaders } from '../service-connection.ts'
+import { ifNotFound, request, requestBytes } from '../request.ts'
 import { toModelRef } from './models.ts'
 import './texts.ts'
 
-export interface NewProject {
-  name?: string
-  type?: ProjectTypeId
-  exampleId?: string
-  /** An existing folder, which may already be a project's. */
-  workspacePath?: string
-  pluginId?: string
-  /** A plugin's type, "publisher/name:type". */
-  projectType?: string
-}
-
-export function postProject(fields: NewProject): Promise<ProjectRecord> {
-  return apiRequest('/projects', json('POST', fields))
+export function postProject(fields: NewProject) {
+  return request('POST /projects', { body: fields })
 }
 
 /** The type of project that a folder looks like. */
-export function detectFolderProjectType(workspacePath: string): Promise<{ type?: string }> {
-  return apiRequest('/projects/folder-type', json('POST', { workspacePath }))
+export function detectFolderProjectType(workspacePath: string) {
+  return request('POST /projects/folder-type', { body: { workspacePath } })
 }
 
-export function listProjects(): Promise<ProjectRecord[]> {
-  return apiRequest('/projects')
+export function listProjects() {
+  return request('GET /projects')
 }
 
-export function getProject(projectId: string): Promise<ProjectRecord> {
-  return apiRequest(route`/projects/${projectId}`)
+export function getProject(projectId: string) {
+  return request('GET /projects/:projectId', { params: { projectId } })
 }
 
-export function renameProject(projectId: string, name: string): Promise<ProjectRecord> {
-  return apiRequest(route`/projects/${projectId}`, json('PATCH', { name }))
+export function renameProject(projectId: string, name: string) {
+  return request('PATCH /projects/:projectId', { params: { projectId }, body: { name } })
 }
 
-export interface RunSettings extends PreviewSettings {
-  webPreviewEnabled?: boolean
-  startupDirectory?: string
-  startupScript?: string
-  packageManager?: ProjectPackageManager
-  previewPath?: string
-  previewViewport?: string
+export function saveRunSettings(projectId: string, settings: RunSettings) {
+  return request('PUT /projects/:projectId/settings/run', { params: { projectId }, body: settings })
 }
 
-export function saveRunSettings(projectId: string, settings: RunSettings): Promise<ProjectRecord> {
-  return apiRequest(route`/projects/${projectId}/settings/run`, json('PUT', settings))
-}
-
-export function duplicateProject(projectId: string): Promise<ProjectRecord> {
-  return apiRequest(route`/projects/${projectId}/duplicate`, { method: 'POST' })
+export function duplicateProject(projectId: string) {
+  return request('POST /projects/:projectId/duplicate', { params: { projectId } })
 }
 
 /** Whether a removed project's folder goes to the system's trash, from where the person can bring it back. */
@@ -77,7 +52,7 @@ export async function deleteProject(projectId: string): Promise<void> {
       throw cleanBridgeError(error)
     })
   } else {
-    await apiRequest(route`/projects/${projectId}`, { method: 'DELETE' })
+    await request('DELETE /projects/:projectId', { params: { projectId } })
   }
   notifyProjectRemoved(projectId)
   forgetLastProject(projectId)
@@ -91,10 +66,12 @@ export function cleanBridgeError(error: unknown): Error {
   })
 }
 
-export async function uploadProjectArchive(file: File): Promise<ProjectRecord> {
-  const path = `/projects/import${query({ name: archiveProjectName(file.name) })}`
-  const headers = { 'content-type': PROJECT_ARCHIVE_CONTENT_TYPE }
-  return (await requestDirect(path, { method: 'POST', body: file, headers })).json()
+export function uploadProjectArchive(file: File) {
+  return request('POST /projects/import', {
+    query: { name: archiveProjectName(file.name) },
+    body: file,
+    headers: { 'content-type': PROJECT_ARCHIVE_CONTENT_TYPE },
+  })
 }
 
 const MAX_NAME_LENGTH = 255
@@ -108,93 +85,70 @@ export function archiveProjectName(fileName: string): string {
   return name.slice(0, name.length - (suffix?.length ?? 0)).slice(0, MAX_NAME_LENGTH)
 }
 
-export interface ExampleProject {
-  id: string
-  type: ProjectTypeId
-  name: string
-  description: string
+export function listExamples() {
+  return request('GET /examples')
 }
 
-export function listExamples(): Promise<ExampleProject[]> {
-  return apiRequest('/examples')
+export function playExample(exampleId: string) {
+  return request('POST /examples/:exampleId/play', { params: { exampleId } })
 }
 
-export function playExample(exampleId: string): Promise<{ url: string }> {
-  return apiRequest(route`/examples/${exampleId}/play`, { method: 'POST' })
-}
-
-export function getExampleCover(exampleId: string): Promise<Blob | undefined> {
-  return getBytesIfAny(route`/examples/${exampleId}/cover`)
+export function getExampleCover(exampleId: string) {
+  return requestBytes('GET /examples/:exampleId/cover', { params: { exampleId } }).catch(ifNotFound)
 }
 
 const MAX_AVOIDED_IDEA = 2000
 
-interface IdeaRequest {
-  type: ProjectTypeId
-  model?: ModelRef
-  /** An idea that must not come again. */
-  avoid?: string
-}
-
-export async function suggestGameIdea({ type, model, avoid }: IdeaRequest): Promise<string> {
+export async function suggestGameIdea({
+  type,
+  model,
+  avoid,
+}: Omit<GameIdeaRequest, 'locale'>): Promise<string> {
   const body = {
     type,
     locale: currentLanguage,
     model: model && toModelRef(model),
     avoid: avoid?.slice(0, MAX_AVOIDED_IDEA),
   }
-  return (await apiRequest<{ idea: string }>('/ideas/game', json('POST', body))).idea
+  return (await request('POST /ideas/game', { body })).idea
 }
 
-/** "auto": the cover follows the game. */
-export type CoverMode = 'auto' | 'custom'
+const WEBP = { 'content-type': 'image/webp' }
 
-export function getProjectCover(projectId: string): Promise<Blob | undefined> {
-  return getBytesIfAny(route`/projects/${projectId}/cover`)
+export function getProjectCover(projectId: string) {
+  return requestBytes('GET /projects/:projectId/cover', { params: { projectId } }).catch(ifNotFound)
 }
 
-export function getProjectCoverState(projectId: string): Promise<{ mode: CoverMode }> {
-  return apiRequest(route`/projects/${projectId}/cover/state`)
+export function getProjectCoverState(projectId: string) {
+  return request('GET /projects/:projectId/cover/state', { params: { projectId } })
 }
 
 /** "auto" is a picture that the interface took of the running game. */
-export async function uploadProjectCover(
-  projectId: string,
-  webp: Blob,
-  source: 'auto' | 'custom' = 'custom',
-): Promise<void> {
-  const path = route`/projects/${projectId}/cover` + query({ source: source === 'auto' && source })
-  await requestDirect(path, {
-    method: 'PUT',
+export function uploadProjectCover(projectId: string, webp: Blob, source: CoverMode = 'custom') {
+  return request('PUT /projects/:projectId/cover', {
+    params: { projectId },
+    query: { source: source === 'auto' ? source : undefined },
     body: webp,
-    headers: { 'content-type': 'image/webp', ...workspaceWriteHeaders(projectId) },
+    headers: WEBP,
   })
 }
 
-export function setProjectCoverState(projectId: string, mode: CoverMode): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/cover/state`, json('PUT', { mode }))
+export function setProjectCoverState(projectId: string, mode: CoverMode) {
+  return request('PUT /projects/:projectId/cover/state', { params: { projectId }, body: { mode } })
 }
 
-export function setProjectAppearance(
-  projectId: string,
-  appearance: ProjectAppearance,
-): Promise<ProjectRecord> {
-  return apiRequest(route`/projects/${projectId}/appearance`, json('PUT', appearance))
+export function setProjectAppearance(projectId: string, appearance: AppearanceUpdate) {
+  return request('PUT /projects/:projectId/appearance', { params: { projectId }, body: appearance })
 }
 
-export function getProjectLogo(projectId: string): Promise<Blob | undefined> {
-  return getBytesIfAny(route`/projects/${projectId}/logo`)
+export function getProjectLogo(projectId: string) {
+  return requestBytes('GET /projects/:projectId/logo', { params: { projectId } }).catch(ifNotFound)
 }
 
 /** Without an image the logo goes away. */
-export async function setProjectLogo(projectId: string, webp?: Blob): Promise<ProjectRecord> {
-  const path = route`/projects/${projectId}/logo`
-  const access = workspaceWriteHeaders(projectId)
-  const response = await requestDirect(
-    path,
-    webp
-      ? { method: 'PUT', body: webp, headers: { 'content-type': 'image/webp', ...access } }
-      : { method: 'DELETE', headers: access },
-  )
-  return response.json()
+export function setProjectLogo(projectId: string, webp?: Blob) {
+  const params = { projectId }
+  return webp
+    ? request('PUT /projects/:projectId/logo', { params, body: webp, headers: WEBP })
+    : request('DELETE /projects/:projectId/logo', { params })
 }

@@ -1,21 +1,17 @@
-import type { OnboardingState } from '#shared/core/onboarding.ts'
-import type { UsageStats } from '#shared/models/usage-stats.ts'
+import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
+import type { QuestionSettingsUpdate } from '#shared/core/api.ts'
+import type { NetworkSettings } from '#shared/core/network-settings.ts'
+import type { OnboardingUpdate } from '#shared/models/api.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json } from '../route.ts'
 
-export interface AgentInstructions {
-  custom: string
-  /** Why the saved instructions can't be used. */
-  problem?: string
-  builtIn: { type: string; text: string }[]
+export function getAgentInstructions() {
+  return request('GET /settings/agent-instructions')
 }
 
-export function getAgentInstructions(): Promise<AgentInstructions> {
-  return apiRequest('/settings/agent-instructions')
-}
-
-export function saveAgentInstructions(custom: string): Promise<AgentInstructions> {
-  return apiRequest('/settings/agent-instructions', json('PUT', { custom }))
+export function saveAgentInstructions(custom: string) {
+  return request('PUT /settings/agent-instructions', { body: { custom } })
 }
 
 export function getBrowserSettings(): Promise<unknown> {
@@ -26,26 +22,20 @@ export function saveBrowserSettings(settings: object): Promise<unknown> {
   return apiRequest('/settings/browser', json('PUT', settings))
 }
 
-export function getWebSearchSettings(): Promise<unknown> {
-  return apiRequest('/settings/web-search')
+export function getWebSearchSettings() {
+  return request('GET /settings/web-search')
 }
 
-export function saveWebSearchSettings(settings: object): Promise<unknown> {
-  return apiRequest('/settings/web-search', json('PUT', settings))
+export function saveWebSearchSettings(settings: WebSearchSettingsUpdate) {
+  return request('PUT /settings/web-search', { body: settings })
 }
 
-export interface ProjectLocation {
-  /** Where new projects go; absent while that is the application's own folder. */
-  location?: string
-  storage: string
+export function getProjectLocation() {
+  return request('GET /settings/project-location')
 }
 
-export function getProjectLocation(): Promise<ProjectLocation> {
-  return apiRequest('/settings/project-location')
-}
-
-export function saveProjectLocation(location?: string): Promise<ProjectLocation> {
-  return apiRequest('/settings/project-location', json('PUT', { location: location ?? null }))
+export function saveProjectLocation(location?: string) {
+  return request('PUT /settings/project-location', { body: { location: location ?? null } })
 }
 
 /** Other agents on this computer that use the application's tools. */
@@ -64,77 +54,39 @@ export function saveExternalAgentSettings(settings: { enabled: boolean }): Promi
   return apiRequest('/settings/external-agents', json('PUT', settings))
 }
 
-export interface QuestionSettings {
-  /** After this time the agent takes the recommended answers itself; 0 lets it wait. */
-  delaySeconds: number
-  problem?: string
+export function getQuestionSettings() {
+  return request('GET /settings/questions')
 }
 
-export function getQuestionSettings(): Promise<QuestionSettings> {
-  return apiRequest('/settings/questions')
+export function saveQuestionSettings(delaySeconds: QuestionSettingsUpdate['delaySeconds']) {
+  return request('PUT /settings/questions', { body: { delaySeconds } })
 }
 
-export function saveQuestionSettings(delaySeconds: number): Promise<QuestionSettings> {
-  return apiRequest('/settings/questions', json('PUT', { delaySeconds }))
+export function getNetworkSettings() {
+  return request('GET /settings/network')
 }
 
-export interface NetworkSettings {
-  mode: 'auto' | 'manual' | 'direct'
-  /** Kept as a draft in the other modes. */
-  proxyUrl: string
-  noProxy: string
-}
-
-export interface NetworkRoute {
-  source: 'direct' | 'manual' | 'system' | 'environment'
-  httpProxy?: string
-  httpsProxy?: string
-  noProxy?: string
-}
-
-export interface NetworkView {
-  settings: NetworkSettings
-  active: NetworkRoute
-  detected: NetworkRoute
-  requiresRestart: boolean
-  systemProxyAvailable: boolean
-  problem?: string
-}
-
-export interface NetworkTestResult {
-  reachable: boolean
-  target: string
-  route: NetworkRoute
-  statusCode?: number
-  elapsedMs: number
-  error?: string
-}
-
-export function getNetworkSettings(): Promise<NetworkView> {
-  return apiRequest('/settings/network')
-}
-
-export function setNetworkSettings(settings: NetworkSettings): Promise<NetworkView> {
-  return apiRequest('/settings/network', json('PUT', settings))
+export function setNetworkSettings(settings: NetworkSettings) {
+  return request('PUT /settings/network', { body: settings })
 }
 
 /** Looks up the system's proxy again. */
-export function detectNetworkSettings(): Promise<NetworkView> {
-  return apiRequest('/settings/network/detect', { method: 'POST' })
+export function detectNetworkSettings() {
+  return request('POST /settings/network/detect')
 }
 
-export function testNetworkSettings(settings: NetworkSettings): Promise<NetworkTestResult> {
-  return apiRequest('/settings/network/test', json('POST', settings))
+export function testNetworkSettings(settings: NetworkSettings) {
+  return request('POST /settings/network/test', { body: settings })
 }
 
-export function getOnboarding(): Promise<OnboardingState> {
-  return apiRequest('/settings/onboarding')
+export function getOnboarding() {
+  return request('GET /settings/onboarding')
 }
 
-export function saveOnboarding(change: Partial<Omit<OnboardingState, 'version'>>): Promise<OnboardingState> {
-  return apiRequest('/settings/onboarding', json('PUT', change))
+export function saveOnboarding(change: OnboardingUpdate) {
+  return request('PUT /settings/onboarding', { body: change })
 }
 
-export function getUsage(): Promise<UsageStats> {
-  return apiRequest('/usage')
+export function getUsage() {
+  return request('GET /usage')
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
+import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
-import type { QuestionnaireAnswers } from '../../client/requests/conversations.ts'
 import { t } from '../../i18n/translate.ts'
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
+import type { CheckpointChange } from '#shared/history/api.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChevronRightIcon, EditIcon } from '../../ui/icons/icon-set.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { lineDiff } from '#shared/core/line-diff.ts'
-import type { FileSide } from '../../client/requests/checkpoints.ts'
+import type { FileSide } from '#shared/history/api.ts'
 import { t } from '../../i18n/translate.ts'
 import type { FileView } from '../commands/file-changes.ts'
 import { DiffHunks } from './diff-hunks.tsx'

@@ -1,7 +1,7 @@
 import { useEffect, useId } from 'react'
 import type { TurnChange, TurnChanges } from '#shared/agent/turns.ts'
 import type { LineCounts } from '#shared/core/line-diff.ts'
-import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
+import type { CheckpointChange } from '#shared/history/api.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChevronDownIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'

@@ -1,7 +1,7 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react'
 import type { TurnChange } from '#shared/agent/turns.ts'
+import type { CheckpointChange } from '#shared/history/api.ts'
 import { errorText } from '../../client/api-error.ts'
-import type { CheckpointChange } from '../../client/requests/checkpoints.ts'
 import type { Direction, FileView } from '../commands/file-changes.ts'
 
 export type Loading<Value> =

@@ -1,3 +1,4 @@
+import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import {
   answerApproval,
@@ -11,7 +12,6 @@ import {
   reviseLastTurn,
   scheduleMessage,
   steerQueuedPrompt,
-  type QuestionnaireAnswers,
 } from '../../client/requests/conversations.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'

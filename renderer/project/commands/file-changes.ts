@@ -1,12 +1,10 @@
+import type { UndoResult, FileSide, CheckpointChange } from '#shared/history/api.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import {
   getCheckpointChanges,
   getCheckpointFile,
   reapplyCheckpoint,
   undoCheckpoint,
-  type CheckpointChange,
-  type FileSide,
-  type UndoResult,
 } from '../../client/requests/checkpoints.ts'
 import { ensurePreview } from '../../client/requests/preview.ts'
 import { getProject } from '../../client/requests/projects.ts'

@@ -15,7 +15,7 @@ export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: I
   notifyPromptSent()
   if (mode === 'planning') draftOf(projectWindow, conversationId).update({ planning: true })
   try {
-    await postTurn(projectWindow.projectId, conversationId, prompt, [], images, mode, mentions, attachments)
+    await postTurn(projectWindow.projectId, conversationId, { prompt, images, mode, mentions, attachments })
     void refreshSettings(projectWindow, conversationId)
     if (images.length > 0 || attachments.length > 0) projectWindow.raiseWorkspaceRevision()
   } catch (error) {

@@ -1,7 +1,8 @@
+import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
 import { previewElementContext, type PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { ApiError } from '../../client/api-error.ts'
-import { postTurn, getConversation, type UploadedAttachment } from '../../client/requests/conversations.ts'
+import { postTurn, getConversation } from '../../client/requests/conversations.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import type { MessageContext, ProjectWindow, WindowState } from '../window/project-window.ts'
 import { rememberSkills } from './skill-follow-up.ts'
@@ -38,17 +39,15 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
     if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(projectWindow)
 
     const { prompt, references, images = [], mode, mentions, attachments = [] } = message
-    await postTurn(
-      projectId,
-      conversationId,
+    await postTurn(projectId, conversationId, {
       prompt,
       references,
       images,
       mode,
       mentions,
       attachments,
-      contexts.slice(0, MAX_TURN_CONTEXTS),
-    )
+      contexts: contexts.slice(0, MAX_TURN_CONTEXTS),
+    })
     void refreshSettings(projectWindow, conversationId)
     projectWindow.set({
       picks: projectWindow.state.picks.filter((pick) => !picks.includes(pick)),

@@ -1,8 +1,6 @@
 import { useEffect, useState } from 'react'
-import {
-  getConversationInstructions,
-  type ConversationInstructions,
-} from '../../client/requests/conversations.ts'
+import type { ConversationInstructions } from '#shared/agent/agent-instructions.ts'
+import { getConversationInstructions } from '../../client/requests/conversations.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import type { CoverMode } from '#shared/projects/api.ts'
 import type { ProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import {
@@ -7,7 +8,6 @@ import {
   setProjectCoverState,
   setProjectLogo,
   uploadProjectCover,
-  type CoverMode,
 } from '../../client/requests/projects.ts'
 import { updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
 import { prepareCustomCover, squareCoverThumbnail } from '../../ui/images/cover-pictures.ts'

@@ -4,7 +4,6 @@ import { followProjectActivity } from '../../client/event-followers.ts'
 import { GENERAL_PREFERENCES_EVENT, readGeneralPreferences } from '../../client/general-preferences.ts'
 import { t } from '../../i18n/translate.ts'
 import { parseHashRoute } from '../../navigation/hash-routes.ts'
-import type { ActivitySnapshot } from '../../widgets/project-list/use-project-activity.ts'
 import { playRunChime } from './run-chime.ts'
 import { RunWatcher } from './run-watcher.ts'
 import './texts.ts'
@@ -17,7 +16,7 @@ export function RunAlerts({ openProject }: { openProject: OpenProject }) {
   useEffect(() => {
     const runs = new RunWatcher((projectId, name) => announceRunFinished(projectId, name, open))
     const following = new AbortController()
-    followProjectActivity(following.signal, (snapshot) => runs.receive(snapshot as ActivitySnapshot))
+    followProjectActivity(following.signal, (snapshot) => runs.receive(snapshot))
     const update = () => runs.updateKeepAwake()
     window.addEventListener(GENERAL_PREFERENCES_EVENT, update)
     return () => {

@@ -1,6 +1,6 @@
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { readGeneralPreferences } from '../../client/general-preferences.ts'
-import type { ActivitySnapshot } from '../../widgets/project-list/use-project-activity.ts'
 
 /** Knows which projects have an agent at work, from one snapshot to the next. */
 export class RunWatcher {

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { ExampleProject } from '../../client/requests/projects.ts'
+import type { ExampleSummary } from '#shared/projects/examples.ts'
 import { t } from '../../i18n/translate.ts'
 import { PlayIcon } from '../../ui/icons/icon-set.tsx'
 import { createProject } from '../../widgets/project-list/create-project.ts'
@@ -10,13 +10,13 @@ import './texts.ts'
 import { exampleErrorText, useExampleCover } from './use-examples.ts'
 
 interface ExampleGridProps {
-  examples: readonly ExampleProject[]
+  examples: readonly ExampleSummary[]
   onOpen: (projectId: string) => void
 }
 
 /** Games to play, and to make one's own. */
 export function ExampleGrid({ examples, onOpen }: ExampleGridProps) {
-  const [playing, setPlaying] = useState<ExampleProject>()
+  const [playing, setPlaying] = useState<ExampleSummary>()
   const playButton = useRef<HTMLButtonElement>(null)
   const { remixing, failure, remix } = useRemix(onOpen)
   const errorOf = (id: string) => (failure?.id === id ? failure.text : undefined)
@@ -62,7 +62,7 @@ function useRemix(onOpen: (projectId: string) => void) {
   const [remixing, setRemixing] = useState<string>()
   const [failure, setFailure] = useState<{ id: string; text: string }>()
   const isRemixing = useRef(false)
-  const remix = async ({ id, type, name }: ExampleProject) => {
+  const remix = async ({ id, type, name }: ExampleSummary) => {
     if (isRemixing.current) return
     isRemixing.current = true
     setRemixing(id)
@@ -75,11 +75,11 @@ function useRemix(onOpen: (projectId: string) => void) {
     isRemixing.current = false
     setRemixing(undefined)
   }
-  return { remixing, failure, remix: (example: ExampleProject) => void remix(example) }
+  return { remixing, failure, remix: (example: ExampleSummary) => void remix(example) }
 }
 
 interface ExampleCardProps {
-  example: ExampleProject
+  example: ExampleSummary
   remixing: string | undefined
   onPlay: (button: HTMLButtonElement) => void
   onRemix: () => void

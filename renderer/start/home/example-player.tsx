@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { playExample, type ExampleProject } from '../../client/requests/projects.ts'
+import type { ExampleSummary } from '#shared/projects/examples.ts'
+import { playExample } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, FullscreenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -11,7 +12,7 @@ import { exampleErrorText, useExampleCover } from './use-examples.ts'
 import './texts.ts'
 
 interface ExamplePlayerProps {
-  example: ExampleProject
+  example: ExampleSummary
   remixing: string | undefined
   /** Why the last remix of this example failed. */
   error: string | undefined
@@ -79,7 +80,7 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
 
 type Play = { attempt: number; url: string } | { attempt: number; error: string }
 
-function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleProject; onRetry: () => void }) {
+function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSummary; onRetry: () => void }) {
   const [attempt, setAttempt] = useState(0)
   const [play, setPlay] = useState<Play>()
   useEffect(() => {

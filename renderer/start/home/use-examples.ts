@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
-import { EXAMPLE_DOWNLOAD_UNAVAILABLE } from '#shared/projects/examples.ts'
+import { EXAMPLE_DOWNLOAD_UNAVAILABLE, type ExampleSummary } from '#shared/projects/examples.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
-import { getExampleCover, listExamples, type ExampleProject } from '../../client/requests/projects.ts'
+import { getExampleCover, listExamples } from '../../client/requests/projects.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
 import { ImageLoaderStore } from '../../ui/images/image-loader-store.ts'
@@ -10,9 +10,9 @@ import { useImageLoader } from '../../ui/images/use-image-loader.tsx'
 import './texts.ts'
 
 /** The games that come with the application. None until they are known. */
-export function useExamples(): readonly ExampleProject[] {
+export function useExamples(): readonly ExampleSummary[] {
   const generation = useReadyGeneration()
-  const [examples, setExamples] = useState<readonly ExampleProject[]>([])
+  const [examples, setExamples] = useState<readonly ExampleSummary[]>([])
   useEffect(() => {
     let gone = false
     waitForService()

@@ -1,5 +1,6 @@
+import type { NewProject } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { postProject, type NewProject } from '../../client/requests/projects.ts'
+import { postProject } from '../../client/requests/projects.ts'
 import { seedWorkspaceLayout } from '../panel-layout/workspace-layout.ts'
 
 /** Creates a project and stores its first panel layout. */

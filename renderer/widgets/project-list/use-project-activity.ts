@@ -1,14 +1,10 @@
 import { useEffect, useEffectEvent, useState, type Dispatch, type SetStateAction } from 'react'
+import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { followProjectActivity } from '../../client/event-followers.ts'
 
 export type ProjectAgentStatus = 'running' | 'cancelling'
 export type ProjectActivity = ReadonlyMap<string, ProjectAgentStatus>
-
-export interface ActivitySnapshot {
-  activity: { projectId: string; status: ProjectAgentStatus }[]
-  names: Pick<ProjectRecord, 'id' | 'name' | 'nameSource'>[]
-}
 
 const NO_ACTIVITY: ProjectActivity = new Map()
 
@@ -26,7 +22,7 @@ export function useProjectActivity(
   useEffect(() => {
     if (!enabled) return
     const following = new AbortController()
-    followProjectActivity(following.signal, (snapshot) => receive(snapshot as ActivitySnapshot))
+    followProjectActivity(following.signal, receive)
     return () => following.abort()
   }, [enabled])
   return activity

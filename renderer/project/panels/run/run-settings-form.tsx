@@ -5,10 +5,11 @@ import {
   PROJECT_PACKAGE_MANAGERS,
   type BuiltinPreviewViewport,
 } from '#shared/core/contracts.ts'
+import type { PreviewConfiguration } from '#shared/preview/api.ts'
 import { PREVIEW_MODES } from '#shared/preview/preview-settings.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview } from '#shared/projects/project-runtime.ts'
-import { inspectPreview, type PreviewInspection } from '../../../client/requests/preview.ts'
+import { inspectPreview } from '../../../client/requests/preview.ts'
 import { saveRunSettings } from '../../../client/requests/projects.ts'
 import { t } from '../../../i18n/translate.ts'
 import { SettingsGroup, SettingsRow } from '../../../settings/settings-layout.tsx'
@@ -334,12 +335,12 @@ function deviceOptions(chosen: string, devices: readonly PreviewDevice[]) {
 function useInspection(project: ProjectRecord, fields: RunSettingsFields, isWanted: boolean) {
   const { directory, mode, command, script, packageManager, port, arguments: list } = fields
   const asked = JSON.stringify([project.id, directory, mode, command, script, packageManager, port, list])
-  const [result, setResult] = useState<{ asked: string; inspection: PreviewInspection }>()
+  const [result, setResult] = useState<{ asked: string; inspection: PreviewConfiguration }>()
   const inspect = useEffectEvent(async () => inspectPreview(project.id, runSettingsFromForm(project, fields)))
   useEffect(() => {
     if (!isWanted) return
     let isCurrent = true
-    const show = (inspection: PreviewInspection) => isCurrent && setResult({ asked, inspection })
+    const show = (inspection: PreviewConfiguration) => isCurrent && setResult({ asked, inspection })
     const timer = setTimeout(() => {
       inspect().then(show, ({ message }: Error) => show({ error: message }))
     }, INSPECTION_DELAY)

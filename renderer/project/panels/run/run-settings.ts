@@ -1,8 +1,8 @@
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { previewSettings, type PreviewMode } from '#shared/preview/preview-settings.ts'
+import type { RunSettings } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import type { RunSettings } from '../../../client/requests/projects.ts'
 import { t } from '../../../i18n/translate.ts'
 import '../texts.ts'
 

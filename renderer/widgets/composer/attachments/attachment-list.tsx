@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { UploadedAttachment } from '../../../client/requests/conversations.ts'
+import type { UploadedAttachment } from '#shared/agent/api.ts'
 import { t } from '../../../i18n/translate.ts'
 import { BlankIcon, CloseIcon } from '../../../ui/icons/icon-set.tsx'
 import '../texts.ts'

@@ -1,4 +1,5 @@
-import { uploadAttachment, type UploadedAttachment } from '../../../client/requests/conversations.ts'
+import type { UploadedAttachment } from '#shared/agent/api.ts'
+import { uploadAttachment } from '../../../client/requests/conversations.ts'
 import type { AttachmentDraft } from './attachment-drafts.ts'
 
 const UPLOADS_AT_ONCE = 4

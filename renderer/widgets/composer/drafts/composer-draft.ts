@@ -1,5 +1,5 @@
+import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { PluginMention, PromptReference } from '#shared/agent/turns.ts'
-import type { UploadedAttachment } from '../../../client/requests/conversations.ts'
 import type { AttachmentDraft } from '../attachments/attachment-drafts.ts'
 
 export interface DesignReference {

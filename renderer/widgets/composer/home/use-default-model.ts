@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import { preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
+import type { DefaultModel } from '#shared/models/api.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
-import { setDefaultModel, toModelRef, type DefaultModel } from '../../../client/requests/models.ts'
+import { setDefaultModel, toModelRef } from '../../../client/requests/models.ts'
 import type { CatalogModel } from '../../models/catalog-model.ts'
 import { useModelCatalog } from '../../models/use-model-catalog.ts'
 

@@ -1,11 +1,12 @@
 import Type from 'typebox'
-import { PROMPT_IMAGE_MEDIA_TYPES } from '#shared/agent/turns.ts'
 import { MAX_ATTACHMENT_FILES } from '#shared/core/file-transfer.ts'
-import { AttachmentId } from '../agent-attachments/index.ts'
-import { CONTEXT_KINDS } from '../messages/prompt-context.ts'
+import { CONTEXT_KINDS, PROMPT_IMAGE_MEDIA_TYPES } from './turns.ts'
 
 const closed = { additionalProperties: false }
 const shortText = Type.String({ minLength: 1, maxLength: 200 })
+
+export const ATTACHMENT_ID = /^[0-9a-fA-F-]{36}$/
+export const AttachmentId = Type.String({ pattern: ATTACHMENT_ID.source })
 
 /** A message as the interface sends it. */
 export const TurnRequest = Type.Object(
