@@ -52,10 +52,14 @@ test('two operations run, eight wait in order, and the next is refused', async (
   expect(started).toEqual([...gates.keys()])
 })
 
-test('a crop is measured in oriented pixels', async () => {
+test('crops, cells and layers are measured in oriented pixels', async () => {
   const inputPath = await saved(numbered(3, 2).withMetadata({ orientation: 6 }))
   const region = { inputPath, left: 0, top: 1, width: 2, height: 2 }
   expect(await channel(await cropImage(region))).toEqual([4, 1, 5, 2])
+  const [, cell] = await splitImageGrid({ inputPath, columns: 1, rows: 3 })
+  expect(await channel(cell!)).toEqual([4, 1])
+  const layers = { inputPaths: [inputPath], layers: [{ ...LAYER, y: -1 }], width: 2, height: 2 }
+  expect(await channel(await composeImageLayers(layers))).toEqual([4, 1, 5, 2])
   expect(await cropImage({ ...region, format: 'jpeg' })).toMatchObject({
     name: 'cropped.jpg',
     mediaType: 'image/jpeg',

@@ -1,4 +1,4 @@
-import { close, open, read } from 'node:fs'
+import { closeSync, open, read } from 'node:fs'
 import { promisify } from 'node:util'
 
 /** One system call covers the headers of most files, and many chunks of a PNG. */
@@ -7,7 +7,6 @@ const WINDOW_BYTES = 64 * 1024
 // Plain descriptors: for a few reads a `FileHandle` costs more than the reads do.
 const openFile = promisify(open)
 const readAt = promisify(read)
-const closeFile = promisify(close)
 
 export interface ByteSource {
   size: number
@@ -19,7 +18,7 @@ export function bufferSource(bytes: Buffer): ByteSource {
   return { size: bytes.length, read: (position, length) => bytes.subarray(position, position + length) }
 }
 
-export async function openFileSource(path: string, size: number): Promise<ByteSource & AsyncDisposable> {
+export async function openFileSource(path: string, size: number): Promise<ByteSource & Disposable> {
   const descriptor = await openFile(path, 'r')
   let start = 0
   let cached: Buffer = Buffer.alloc(0)
@@ -38,6 +37,7 @@ export async function openFileSource(path: string, size: number): Promise<ByteSo
         ? cached.subarray(position - start, position - start + length)
         : readWindow(position, length)
     },
-    [Symbol.asyncDispose]: () => closeFile(descriptor),
+    // Closing a read-only file doesn't wait for the disk; a trip through the thread pool would cost more.
+    [Symbol.dispose]: () => closeSync(descriptor),
   }
 }

@@ -18,7 +18,7 @@ export async function readMediaDimensions(path: string): Promise<Size | undefine
     const known = cache.get(path)
     if (known?.key === key) return known.dimensions
 
-    await using source = await openFileSource(path, status.size)
+    using source = await openFileSource(path, status.size)
     const dimensions = await dimensionsOf(source)
     cache.set(path, { key, dimensions })
     return dimensions
