@@ -3,7 +3,7 @@ import { parentPort, Worker } from 'node:worker_threads'
 
 // For work that touches thousands of files: on the event loop it takes several times as long, and holds up all else.
 
-/** What a thread does, by name. Inputs and results are copied between threads. */
+/** What a thread does, by name. Inputs and results are copied between threads, but an `ArrayBuffer` result is moved. */
 type ThreadWork = Record<string, (input: never) => unknown>
 type Input<Work extends ThreadWork, Name extends keyof Work> = Parameters<Work[Name]>[0]
 type Output<Work extends ThreadWork, Name extends keyof Work> = Awaited<ReturnType<Work[Name]>>
@@ -51,9 +51,11 @@ export class Threads<Work extends ThreadWork> {
     this.#options = { requestsEach, kept }
   }
 
+  /** The buffers in `transfer` are moved to the thread, and are empty here afterwards. */
   async run<Name extends keyof Work & string>(
     name: Name,
     input: Input<Work, Name>,
+    transfer: ArrayBuffer[] = [],
   ): Promise<Output<Work, Name>> {
     const thread = this.#leastBusy()
     const { worker, waiting } = thread
@@ -62,7 +64,7 @@ export class Threads<Work extends ThreadWork> {
     const answer = Promise.withResolvers<unknown>()
     waiting.set(id, answer)
     worker.ref()
-    worker.postMessage({ id, name, input })
+    worker.postMessage({ id, name, input }, transfer)
     try {
       return (await answer.promise) as Output<Work, Name>
     } finally {
@@ -115,6 +117,8 @@ export function serveThread(work: ThreadWork) {
     }
   }
   parentPort?.on('message', (request: ThreadRequest) => {
-    void answer(request).then((reply) => parentPort!.postMessage(reply))
+    void answer(request).then((reply) =>
+      parentPort!.postMessage(reply, reply.result instanceof ArrayBuffer ? [reply.result] : []),
+    )
   })
 }

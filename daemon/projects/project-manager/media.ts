@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { copyFile, readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
+import type { AudioCompanion } from '#shared/media/audio.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
 import type { ProjectAsset, ProjectModel3D } from '#shared/projects/project-assets.ts'
 import {
@@ -20,6 +21,7 @@ import {
   registerProjectAssetIfReadable,
   type AssetMap,
 } from '../asset-registry/index.ts'
+import { writeAudioCompanions } from '../audio-files.ts'
 import { isAssetName } from '../entry-names.ts'
 import { ProjectAssetError, projectNotFound } from '../errors.ts'
 
@@ -51,7 +53,7 @@ export interface MediaOptions extends GeneratedAssetFacts {
   /** The result of an asset source that this is. */
   source?: string
   /** What is known of a generated sound, and the request that made it. */
-  audio?: { metadata?: object; request?: object }
+  audio?: AudioCompanion
 }
 
 export interface AddedAsset {
@@ -209,12 +211,9 @@ async function copyWhole(file: string, target: string) {
 
 /** Keeps beside a sound what is known of it, also when it is copied from another project. */
 async function writeAudioCompanion(file: string, source: MediaSource, audio: MediaOptions['audio']) {
-  const companion = `${file}.audio.json`
-  if (audio) {
-    const { metadata, request } = audio
-    await writeFileAtomic(companion, `${JSON.stringify({ metadata, request }, null, 2)}\n`, { mode: 0o666 })
-  } else if ('file' in source && (await entryStatus(`${source.file}.audio.json`))?.isFile())
-    await copyWhole(`${source.file}.audio.json`, companion) // over one that a deleted sound left
+  if (audio) await writeAudioCompanions(file, audio)
+  else if ('file' in source && (await entryStatus(`${source.file}.audio.json`))?.isFile())
+    await copyWhole(`${source.file}.audio.json`, `${file}.audio.json`) // over one that a deleted sound left
 }
 
 /** The random part keeps the preview of an earlier file with the same name. */

@@ -1,0 +1,162 @@
+import { definedOnly } from '#shared/core/record.ts'
+import {
+  selectAudioModel,
+  type AudioCatalog,
+  type AudioCatalogModel,
+  type AudioDefaults,
+  type AudioProviderStatus,
+  type AudioVoicePage,
+} from '#shared/media/audio-catalog.ts'
+import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { AudioMetadata, AudioRequest } from '#shared/media/audio.ts'
+import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
+import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
+import { AudioGenerationError } from '../media-error.ts'
+import { forModel } from './audio-options.ts'
+
+export interface GeneratedAudio {
+  bytes: Uint8Array
+  mediaType: 'audio/mpeg' | 'audio/wav' | 'audio/ogg'
+  model: ModelRef
+  metadata?: AudioMetadata
+}
+
+export interface VoiceQuery {
+  search?: string
+  pageToken?: string
+}
+
+export interface TranscriptionRequest {
+  bytes: Uint8Array
+  mediaType: string
+  /** The file's name. */
+  name: string
+  language?: string
+  model?: ModelRef
+}
+
+export interface AudioTranscript {
+  text: string
+  language?: string
+  model: ModelRef
+}
+
+type WithModel<Request> = Request & { model: ModelRef }
+
+/** One audio provider, built in or a plugin's. It refuses what it can't do with an `AudioGenerationError`. */
+export interface AudioAdapter {
+  /** The `provider` of its models. */
+  id: string
+  name: string
+  /** Its credentials are set. */
+  configured(): boolean
+  /** The person has it switched on. */
+  enabled(): boolean
+  /** Asked only while it is configured and on. */
+  models(): readonly AudioCatalogModel[]
+  defaultVoiceId?(): string | undefined
+  voices?(query: VoiceQuery, signal?: AbortSignal): Promise<AudioVoicePage>
+  transcribe?(request: WithModel<TranscriptionRequest>, signal?: AbortSignal): Promise<AudioTranscript>
+  /** Paid steps go into the journal, which is kept until the result is stored. */
+  generate(
+    request: WithModel<AudioRequest>,
+    signal?: AbortSignal,
+    journal?: MediaTaskJournal,
+  ): Promise<GeneratedAudio>
+}
+
+/** Keeps nothing: adapters and defaults are read on every call, since plugins, keys and switches change. */
+export class ProviderAudio {
+  #adapters: () => readonly AudioAdapter[]
+  #defaults: () => AudioDefaults
+
+  constructor(adapters: () => readonly AudioAdapter[], defaults: () => AudioDefaults) {
+    this.#adapters = adapters
+    this.#defaults = defaults
+  }
+
+  catalog(): AudioCatalog {
+    const adapters = this.#adapters()
+    const defaultModels = definedOnly(this.#defaults())
+    return {
+      models: adapters.flatMap((adapter) =>
+        adapter.configured() && adapter.enabled() ? adapter.models() : [],
+      ),
+      providers: adapters.map(providerStatus),
+      ...(Object.keys(defaultModels).length > 0 && { defaultModels }),
+    }
+  }
+
+  resolveModel(
+    requested?: ModelRef,
+    kind?: AudioKind,
+    projectDefaults?: AudioDefaults,
+  ): AudioCatalogModel | undefined {
+    return selectAudioModel(this.catalog(), requested, kind, projectDefaults)
+  }
+
+  /** A project's defaults don't apply here: the tool runner has set the model with them. */
+  async generate(
+    request: AudioRequest,
+    signal?: AbortSignal,
+    journal?: MediaTaskJournal,
+  ): Promise<GeneratedAudio> {
+    const model = this.resolveModel(request.model, request.kind)
+    if (!model && request.model)
+      throw new AudioGenerationError('The selected audio model is unavailable', 400)
+    if (!model) throw new AudioGenerationError(noAudioModelMessage(request.kind), 503)
+    const adapter = this.#adapter(model.provider)
+    if (!adapter) throw new AudioGenerationError('The selected audio provider is unavailable', 503)
+    return adapter.generate({ ...forModel(model, request), model: modelRef(model) }, signal, journal)
+  }
+
+  async voices(provider: string, query: VoiceQuery, signal?: AbortSignal): Promise<AudioVoicePage> {
+    const adapter = this.#adapter(provider)
+    if (!adapter?.voices) throw new AudioGenerationError('This audio provider has no voice list', 404)
+    if (!adapter.enabled()) throw new AudioGenerationError(`${adapter.name} is disabled`, 503)
+    if (!adapter.configured())
+      throw new AudioGenerationError(`Connect ${adapter.name} before listing its voices`, 503)
+    return adapter.voices(query, signal)
+  }
+
+  async transcribe(request: TranscriptionRequest, signal?: AbortSignal): Promise<AudioTranscript> {
+    const model = this.catalog().models.find(
+      (model) => model.capabilities.transcribes && (!request.model || isSameModel(model, request.model)),
+    )
+    if (!model && request.model)
+      throw new AudioGenerationError('The selected transcription model is unavailable', 400)
+    if (!model)
+      throw new AudioGenerationError(
+        'No transcription model is available. Connect an audio provider that transcribes speech first.',
+        503,
+      )
+    const adapter = this.#adapter(model.provider)
+    if (!adapter?.transcribe)
+      throw new AudioGenerationError('The selected audio provider cannot transcribe', 503)
+    return adapter.transcribe({ ...request, model: modelRef(model) }, signal)
+  }
+
+  #adapter(provider: string) {
+    return this.#adapters().find(({ id }) => id === provider)
+  }
+}
+
+export function noAudioModelMessage(kind: AudioKind | undefined): string {
+  return `No ${kind ? `${kind.replace('-', ' ')} ` : ''}audio model is available. Connect an audio provider first.`
+}
+
+function providerStatus(adapter: AudioAdapter): AudioProviderStatus {
+  const { id, name } = adapter
+  const configured = adapter.configured()
+  const defaultVoiceId = adapter.defaultVoiceId?.()
+  const connectedState = configured ? 'ready' : 'not_configured'
+  return {
+    provider: id,
+    name,
+    ...(defaultVoiceId && { defaultVoiceId }),
+    ...(adapter.voices && { listsVoices: true }),
+    configured,
+    state: adapter.enabled() ? connectedState : 'disabled',
+    ...(!configured && { message: `Connect ${name} before generating audio.` }),
+  }
+}

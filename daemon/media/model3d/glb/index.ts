@@ -1,0 +1,51 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
+import type { ForwardAxis, Model3DInspection } from '#shared/media/model3d-catalog.ts'
+import { Threads } from '../../../core/threads.ts'
+import { Model3DGenerationError } from '../../media-error.ts'
+import type { GlbWork } from './thread.ts'
+
+const COPY_SLICE_BYTES = 2 * 1024 * 1024
+
+const threads = new Threads<GlbWork>(new URL('thread.ts', import.meta.url))
+
+/** Proves that the bytes are a GLB with triangles, and reports what it holds. */
+export async function inspectModel3D(bytes: Uint8Array): Promise<Model3DInspection> {
+  const file = await copyForThread(bytes)
+  return threads.run('inspect', file, [file]).catch((cause: unknown) => {
+    throw new Model3DGenerationError(`Invalid GLB model: ${errorMessage(cause)}`, 400, { cause })
+  })
+}
+
+/** Only a new parent node turns, so a rigged or animated model stays intact. */
+export async function modelFacingPositiveZ(
+  bytes: Uint8Array,
+  forwardAxis?: ForwardAxis,
+): Promise<Uint8Array> {
+  if (forwardAxis !== '+X') return bytes
+  const file = await copyForThread(bytes)
+  return Buffer.from(await threads.run('turn', file, [file]).catch(fail))
+}
+
+/** The first file with the clips of all. They must be rigged on one skeleton. */
+export async function mergeAnimationClips(models: readonly Uint8Array[]): Promise<Uint8Array> {
+  if (models.length === 0) throw new Model3DGenerationError('No animated models to merge')
+  if (models.length === 1) return models[0]!
+  const files: ArrayBuffer[] = []
+  for (const model of models) files.push(await copyForThread(model))
+  return Buffer.from(await threads.run('merge', files, files).catch(fail))
+}
+
+/** In slices: `postMessage` would copy 100 MiB in one go and hold up the event loop meanwhile. */
+async function copyForThread(bytes: Uint8Array): Promise<ArrayBuffer> {
+  const copy = new Uint8Array(bytes.length)
+  for (let start = 0; start < bytes.length; start += COPY_SLICE_BYTES) {
+    copy.set(bytes.subarray(start, start + COPY_SLICE_BYTES), start)
+    await nextTurn()
+  }
+  return copy.buffer
+}
+
+function fail(cause: unknown): never {
+  throw new Model3DGenerationError(errorMessage(cause), 502, { cause })
+}

@@ -1,0 +1,81 @@
+import { Logger, Primitive, WebIO, type Document, type Node } from '@gltf-transform/core'
+import { ALL_EXTENSIONS } from '@gltf-transform/extensions'
+import draco from 'draco3dgltf'
+import { MeshoptDecoder, MeshoptEncoder } from 'meshoptimizer'
+import type { Model3DInspection } from '#shared/media/model3d-catalog.ts'
+import { serveThread } from '../../../core/threads.ts'
+import { checkClaims } from './claims.ts'
+import { addAnimationClips } from './merge-animations.ts'
+
+/** A quarter turn about +Y, which takes +X to +Z. */
+const X_TO_Z: [number, number, number, number] = [0, -Math.SQRT1_2, 0, Math.SQRT1_2]
+
+await Promise.all([MeshoptDecoder.ready, MeshoptEncoder.ready])
+const io = new WebIO()
+  .setLogger(new Logger(Logger.Verbosity.SILENT))
+  .registerExtensions(ALL_EXTENSIONS)
+  .registerDependencies({
+    'draco3d.decoder': await draco.createDecoderModule(),
+    'draco3d.encoder': await draco.createEncoderModule(),
+    'meshopt.decoder': MeshoptDecoder,
+    'meshopt.encoder': MeshoptEncoder,
+  })
+
+const work = {
+  async inspect(file: ArrayBuffer): Promise<Model3DInspection> {
+    const root = (await read(file)).getRoot()
+    const primitives = root.listMeshes().flatMap((mesh) => mesh.listPrimitives())
+    const triangles = primitives.reduce((sum, primitive) => sum + countTriangles(primitive), 0)
+    if (triangles === 0) throw new Error('Model has no triangle geometry')
+    return {
+      triangles,
+      textured: root.listTextures().length > 0,
+      rigged: root.listSkins().length > 0,
+      animations: root.listAnimations().map((clip) => clip.getName()),
+    }
+  },
+
+  async turn(file: ArrayBuffer): Promise<ArrayBuffer> {
+    const document = await read(file)
+    // Listed first: a root can belong to several scenes, and giving it a parent takes it out of all of them.
+    const scenes = document
+      .getRoot()
+      .listScenes()
+      .map((scene) => ({ scene, roots: scene.listChildren() }))
+    const wrappers = new Map<Node, Node>()
+    for (const { scene, roots } of scenes) {
+      for (const root of roots) {
+        if (!wrappers.has(root))
+          wrappers.set(root, document.createNode('Forward axis +Z').setRotation(X_TO_Z).addChild(root))
+        scene.addChild(wrappers.get(root)!)
+      }
+    }
+    return write(document)
+  },
+
+  async merge([first, ...others]: ArrayBuffer[]): Promise<ArrayBuffer> {
+    const target = await read(first!)
+    for (const file of others) addAnimationClips(target, await read(file))
+    return write(target)
+  },
+}
+export type GlbWork = typeof work
+serveThread(work)
+
+async function read(file: ArrayBuffer): Promise<Document> {
+  const parsed = await io.binaryToJSON(new Uint8Array(file))
+  checkClaims(parsed)
+  return io.readJSON(parsed)
+}
+
+async function write(document: Document): Promise<ArrayBuffer> {
+  return (await io.writeBinary(document)).buffer
+}
+
+function countTriangles(primitive: Primitive): number {
+  const count = (primitive.getIndices() ?? primitive.getAttribute('POSITION'))?.getCount() ?? 0
+  const { TRIANGLES, TRIANGLE_STRIP, TRIANGLE_FAN } = Primitive.Mode
+  const mode = primitive.getMode()
+  if (mode === TRIANGLES) return Math.floor(count / 3)
+  return mode === TRIANGLE_STRIP || mode === TRIANGLE_FAN ? Math.max(0, count - 2) : 0
+}
