@@ -27,7 +27,6 @@ import {
   customMediaSource,
   type CustomMediaSource,
 } from '../../models/custom-providers/custom-media-source.ts'
-import { joinCatalog } from '../media-catalog.ts'
 import { Model3DGenerationError } from '../media-error.ts'
 import type { CloudModelsClient } from './cloud-models/index.ts'
 import type {
@@ -116,7 +115,7 @@ export class ProviderModels3D {
 
   async catalog(): Promise<Model3DCatalog> {
     const { settings, isEnabled, plugins } = this.#options
-    const [customProviders, cloudSources] = await Promise.all([this.#customProviders(), this.#cloudSources()])
+    const [customProviders, cloud] = await Promise.all([this.#customProviders(), this.#cloudCatalog()])
     const sources = [
       ...this.#nativeProviders().map((id) => source({ id, name: CATALOG_NAMES[id] }, this.nativeModels(id))),
       ...customProviders.map((provider) =>
@@ -126,19 +125,16 @@ export class ProviderModels3D {
         ),
       ),
       ...this.#pluginProviders().map((provider) => source(provider, this.#visible(provider.models))),
-      ...(plugins?.waitingForKey('3d') ?? [])
-        .filter(({ provider }) => isEnabled(provider))
-        .map((status) => ({ models: [], status })),
-      ...cloudSources,
     ]
+    const waiting = plugins?.waitingForKey('3d').filter(({ provider }) => isEnabled(provider)) ?? []
+    const models = [...sources.flatMap(({ models }) => models), ...cloud.models]
     const defaultModel = settings.defaultModel3D()
-    const listedDefault =
-      defaultModel &&
-      resolveModel3D(
-        defaultModel,
-        sources.flatMap(({ models }) => models),
-      )
-    return joinCatalog(sources, defaultModel, (model) => model === listedDefault)
+    const first = defaultModel && resolveModel3D(defaultModel, models)
+    return {
+      models: first ? [first, ...models.filter((model) => model !== first)] : models,
+      providers: [...sources.map(({ status }) => status), ...waiting, ...cloud.providers],
+      ...(defaultModel && { defaultModel }),
+    }
   }
 
   /** Without a reference the saved default, and only when none is saved the first entry. */
@@ -264,19 +260,18 @@ export class ProviderModels3D {
     return plugins?.model3DProviders().filter(({ id }) => isEnabled(id)) ?? []
   }
 
-  async #cloudSources() {
+  async #cloudCatalog(): Promise<Model3DCatalog> {
     const { cloud, isEnabled } = this.#options
     const catalog = await cloud.catalog()
-    return catalog.providers
+    const models = this.#visible(catalog.models).filter(({ provider }) => isEnabled(provider))
+    const providers = catalog.providers
       .filter(({ provider }) => isEnabled(provider))
       .map((status) => {
-        const models = this.#visible(catalog.models.filter(({ provider }) => provider === status.provider))
-        const isAllHidden = status.state === 'ready' && models.length === 0
-        return {
-          models,
-          status: isAllHidden ? { ...status, state: 'empty' as const, message: ALL_HIDDEN } : status,
-        }
+        const isAllHidden =
+          status.state === 'ready' && !models.some(({ provider }) => provider === status.provider)
+        return isAllHidden ? { ...status, state: 'empty' as const, message: ALL_HIDDEN } : status
       })
+    return { models, providers }
   }
 
   #visible(models: Model3DCatalogEntry[]) {

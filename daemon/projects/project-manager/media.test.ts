@@ -49,7 +49,8 @@ test('added media gets a free name and a record', async () => {
 
 test('a sound copied from another project keeps what is known of it', async () => {
   const { projects, id, workspace } = await startWithProject()
-  const audio = { metadata: { durationMs: 5 }, request: undefined }
+  const metadata = { durationMs: 5, sampleRate: 8000, channels: 1, codec: 'mp3' }
+  const audio = { metadata, request: undefined }
   const path = await projects.addMedia(
     id,
     'theme.mp3',
@@ -59,7 +60,7 @@ test('a sound copied from another project keeps what is known of it', async () =
   const other = await projects.create('Other')
   const copy = await projects.addMedia(other.id, 'theme.mp3', { file: join(workspace, path) })
   expect(JSON.parse(await readFile(join(other.workspacePath, `${copy}.audio.json`), 'utf8'))).toEqual({
-    metadata: { durationMs: 5 },
+    metadata,
   })
   await projects.deleteAsset(other.id, copy)
   expect(await projects.addMedia(other.id, 'theme.mp3', { file: join(workspace, path) })).toBe(copy)

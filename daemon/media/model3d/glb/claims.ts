@@ -28,8 +28,8 @@ function countObjects(json: GLTF.IGLTF): number {
   const { meshes = [], animations = [] } = json
   return sum([
     ...Object.values(json).map((value) => (Array.isArray(value) ? value.length : 0)),
-    ...meshes.flatMap(({ primitives = [] }) => primitives.map(({ targets = [] }) => 1 + targets.length)),
-    ...animations.map(({ channels = [], samplers = [] }) => channels.length + samplers.length),
+    ...meshes.flatMap((mesh) => (mesh.primitives ?? []).map(({ targets = [] }) => 1 + targets.length)),
+    ...animations.map(({ channels, samplers }) => (channels?.length ?? 0) + (samplers?.length ?? 0)),
   ])
 }
 
