@@ -20,12 +20,12 @@ test('a window replays what it missed, follows what comes, and learns when it mu
   const all = await follow(service, `${url}?epoch=${epoch}`)
   expect(all.headers.get('x-workspace-version')).toBe('0')
   expect((await all.next()).frame).toBe(': connected')
-  const [second, third] = [await all.next<RuntimeEvent>(), await all.next<RuntimeEvent>()]
+  const [second, third] = [
+    await all.next<RuntimeEvent<'project.renamed'>>(),
+    await all.next<RuntimeEvent<'project.renamed'>>(),
+  ]
   expect(second.frame.split('\n').slice(0, 2)).toEqual([`id: ${second.data.id}`, 'event: project.renamed'])
-  expect([second, third].map(({ data }) => (data.data.project as ProjectRecord).name)).toEqual([
-    'Second',
-    'Third',
-  ])
+  expect([second, third].map(({ data }) => data.data.project.name)).toEqual(['Second', 'Third'])
 
   // The address wins over what browsers send by themselves.
   const later = await follow(service, `${url}?cursor=${second.data.id}`, { 'last-event-id': '0' })

@@ -5,6 +5,7 @@ import {
   parseAgentNotificationTarget,
   parseAgentResultRead,
 } from '#shared/agent/agent-notifications.ts'
+import type { ThreadItem } from '#shared/agent/turns.ts'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { AgentNoticeLog } from './agent-notices.ts'
 
@@ -13,7 +14,7 @@ function noticeLog() {
   const notices = new AgentNoticeLog((id) => (id === 'game' ? 'My game' : null), { now: () => 5 })
   events.subscribeAll((event) => notices.event(event))
   const publish = (type: Parameters<typeof events.publish>[1], item?: object) =>
-    events.publish('game', type, item ? { item } : {}, { conversationId: 'talk' })
+    events.publish('game', type, item ? { item: item as ThreadItem } : {}, { conversationId: 'talk' })
   return { events, notices, publish, kinds: () => notices.read(0).notices.map(({ kind }) => kind) }
 }
 

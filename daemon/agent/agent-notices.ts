@@ -56,7 +56,7 @@ export class AgentNoticeLog {
       case 'item.started':
       case 'item.updated':
       case 'item.completed':
-        return this.#readItem(event, event.data.item as ThreadItem)
+        return this.#readItem(event, event.data.item)
       case 'agent.started':
         this.#planned.delete(key)
         return

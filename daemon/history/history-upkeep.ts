@@ -84,7 +84,7 @@ export class HistoryUpkeep {
         proceed: () => this.#isIdle(project.id) && (before === undefined || !isWorking(project.id)),
       })
       const clearedNow = await store.cleared(project)
-      if (pruned && clearedNow !== cleared)
+      if (pruned && clearedNow !== undefined && clearedNow !== cleared)
         events.publish(project.id, 'history.cleared', { before: clearedNow })
     } catch (error) {
       warn('Could not prune checkpoints', error, project.id)

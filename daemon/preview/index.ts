@@ -20,7 +20,7 @@ export type PreviewServices = ReturnType<typeof createPreviewServices>
 export function createPreviewServices({ events, projects, writes }: Needs) {
   const tuning = new GameTuning({
     push: (project, values) => manager.setTuning(project, values),
-    publish: (project, state) => void events.publish(project.id, 'preview.tuning', { ...state }),
+    publish: (project, state) => void events.publish(project.id, 'preview.tuning', state),
   })
   const manager = new PreviewManager(events, { tuning })
 

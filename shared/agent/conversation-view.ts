@@ -2,6 +2,7 @@ import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { AccountRuntimeId } from './agent-runtimes.ts'
 import type { UsageLimit } from './limit-resume.ts'
+import type { NativeActivity } from './native-activity.ts'
 import type {
   ContextLabel,
   ConversationAttachment,
@@ -24,7 +25,7 @@ export interface ConversationView {
   pendingPrompts: PendingPrompt[]
   scheduledMessages: ScheduledMessage[]
   /** What an outside agent does in the background. */
-  nativeActivity?: unknown
+  nativeActivity?: NativeActivity
 }
 
 export type AgentState = { status: 'idle' | 'running' | 'cancelling' } | { status: 'error'; error: string }

@@ -58,6 +58,16 @@ export interface UserMessageItem extends ItemBase {
   changes?: TurnChanges
 }
 
+/** A message as events and waiting prompts tell of it. */
+export interface PromptRecord {
+  prompt: string
+  source?: PromptSource
+  mentions?: PluginMention[]
+  images?: PromptImage[]
+  attachments?: ConversationAttachment[]
+  contexts?: ContextLabel[]
+}
+
 export interface ImageReadItem extends ItemBase {
   type: 'imageRead'
   status: 'completed'

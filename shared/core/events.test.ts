@@ -3,7 +3,7 @@ import { RuntimeEventBus } from './events.ts'
 
 test('a client replays what it missed, or learns that it must reload', () => {
   const bus = new RuntimeEventBus({ capacity: 3 })
-  bus.publish('a', 'agent.started', {})
+  bus.publish('a', 'agent.started', { prompt: '' })
   for (let count = 0; count < 3; count++) bus.publish('b', 'agent.completed', {})
 
   expect(bus.since('b').map(({ id }) => id)).toEqual([2, 3, 4])
@@ -16,7 +16,12 @@ test('a client replays what it missed, or learns that it must reload', () => {
 test('a snapshot event replaces the one before it in its conversation', () => {
   const bus = new RuntimeEventBus()
   for (const conversationId of ['one', 'one', 'two']) {
-    bus.publish('a', 'agent.nativeActivity.changed', {}, { conversationId })
+    bus.publish(
+      'a',
+      'agent.nativeActivity.changed',
+      { activity: { approvals: [], tasks: [] } },
+      { conversationId },
+    )
   }
   expect(bus.since('a').map(({ id }) => id)).toEqual([2, 3])
   expect(bus.canReplay('a', 0)).toBe(true)
@@ -24,15 +29,16 @@ test('a snapshot event replaces the one before it in its conversation', () => {
 
 test('listeners get the whole data, replay the short one, and both what the projection made', () => {
   const bus = new RuntimeEventBus({
-    project: (event) => (event.type === 'item.started' ? { ...event, data: { image: 'reference' } } : event),
+    project: (event) =>
+      event.type === 'prompt.queued' ? { ...event, data: { prompt: 'reference' } } : event,
   })
   const heard: unknown[] = []
   bus.subscribe('a', ({ data }) => heard.push(data))
   const leave = bus.subscribeAll(({ projectId }) => heard.push(projectId))
-  bus.publish('a', 'agent.started', { text: 'long' }, {}, { text: 'short' })
+  bus.publish('a', 'agent.started', { prompt: 'long' }, {}, { prompt: 'short' })
   leave()
-  bus.publish('a', 'item.started', { image: 'bytes' }, {}, { text: 'ignored' })
+  bus.publish('a', 'prompt.queued', { prompt: 'bytes' }, {}, { prompt: 'ignored' })
 
-  expect(heard).toEqual([{ text: 'long' }, 'a', { image: 'reference' }])
-  expect(bus.since('a').map(({ data }) => data)).toEqual([{ text: 'short' }, { image: 'reference' }])
+  expect(heard).toEqual([{ prompt: 'long' }, 'a', { prompt: 'reference' }])
+  expect(bus.since('a').map(({ data }) => data)).toEqual([{ prompt: 'short' }, { prompt: 'reference' }])
 })

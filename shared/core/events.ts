@@ -1,14 +1,20 @@
 import type { RuntimeEventType } from './contracts.ts'
+import type { RuntimeEventData } from './event-data.ts'
 
-export interface RuntimeEvent {
+/** An event of the given types; checking its `type` narrows its `data`. */
+export type RuntimeEvent<Type extends RuntimeEventType = RuntimeEventType> = {
+  [Each in Type]: EventOfType<Each>
+}[Type]
+
+interface EventOfType<Type extends RuntimeEventType> {
   /** One increasing counter for all projects. */
   id: number
   projectId: string
   conversationId?: string
   turnId?: string
-  type: RuntimeEventType
+  type: Type
   timestamp: string
-  data: Record<string, unknown>
+  data: RuntimeEventData[Type]
 }
 
 export interface EventScope {
@@ -52,14 +58,15 @@ export class RuntimeEventBus {
   }
 
   /** Listeners get `data`; what is kept for replay is `replayData` where that is given. */
-  publish(
+  publish<Type extends RuntimeEventType>(
     projectId: string,
-    type: RuntimeEventType,
-    data: Record<string, unknown>,
+    type: Type,
+    data: RuntimeEventData[Type],
     scope: EventScope = {},
-    replayData?: Record<string, unknown>,
+    replayData?: RuntimeEventData[Type],
   ): RuntimeEvent {
-    const raw: RuntimeEvent = {
+    // TypeScript can't tell that an event of a generic type is a member of the union.
+    const raw = {
       id: ++this.#lastId,
       projectId,
       ...(scope.conversationId !== undefined && { conversationId: scope.conversationId }),
@@ -67,10 +74,10 @@ export class RuntimeEventBus {
       type,
       timestamp: new Date().toISOString(),
       data,
-    }
+    } as RuntimeEvent
     const event = this.#project(raw)
     if (SNAPSHOT_EVENTS.has(type)) this.#removeSnapshot(event)
-    this.#events.push(event === raw && replayData ? { ...event, data: replayData } : event)
+    this.#events.push(event === raw && replayData ? ({ ...event, data: replayData } as RuntimeEvent) : event)
     this.#dropOldest()
 
     for (const listener of this.#listeners.get(projectId) ?? []) listener(event)

@@ -2,6 +2,7 @@ import type { AgentMessage } from '@earendil-works/pi-agent-core'
 import type { ImageContent, Model } from '@earendil-works/pi-ai'
 import type { ContextUsage, SessionManager } from '@earendil-works/pi-coding-agent'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
+import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 
@@ -30,7 +31,7 @@ export interface AgentSession {
   getAllTools?(): { name: string }[]
   getContextUsage?(): AgentContextUsage | undefined
   getSkills?(): AgentSkill[]
-  nativeActivity?(): unknown
+  nativeActivity?(): NativeActivity
   cancelNativeTask?(taskId: string): Promise<void>
   /** Whether the agent took the answer to one of its background approvals. */
   answerNativeApproval?(requestId: string, decision: ApprovalDecision): boolean

@@ -1,4 +1,5 @@
 import type { AgentState, PendingPrompt } from '#shared/agent/conversation-view.ts'
+import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type {
   ApprovalDecision,
   ApprovalRequest,
@@ -205,7 +206,7 @@ export class AgentManager {
     return this.#loaded(projectId, conversationId)?.runtime
   }
 
-  nativeActivity(projectId: string, conversationId: string): unknown {
+  nativeActivity(projectId: string, conversationId: string): NativeActivity | undefined {
     return this.#loaded(projectId, conversationId)?.nativeActivity?.()
   }
 

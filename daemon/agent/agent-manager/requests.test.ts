@@ -25,7 +25,12 @@ async function startWorking(questionTimeoutSeconds = 0) {
   const { turnId } = agents.prompt(project, conversation, { prompt: 'Build' })
   await models.request(0)
   const talk = ['game', conversation.summary.id] as const
-  return { ...fixture, talk, turnId, items: () => published.flatMap(({ data }) => data.item ?? []) }
+  return {
+    ...fixture,
+    talk,
+    turnId,
+    items: () => published.flatMap(({ data }) => ('item' in data ? data.item : [])),
+  }
 }
 
 test('a wrong answer leaves a question open, and a right one reaches the agent', async () => {

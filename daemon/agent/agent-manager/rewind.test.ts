@@ -26,8 +26,8 @@ async function startTalk(...more: ScriptedStep[]) {
     return conversationItems((await conversations.open(project, stored)).getBranch())
   }
   const checkpoints = published
-    .filter(({ type }) => type === 'checkpoint.created')
-    .map(({ data }) => data.checkpointId as string)
+    .filter((event) => event.type === 'checkpoint.created')
+    .map(({ data }) => data.checkpointId)
   return {
     ...fixture,
     conversation,

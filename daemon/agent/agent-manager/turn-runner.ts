@@ -110,7 +110,7 @@ export class TurnRunner {
     state.turns.set(conversationKey(projectId, conversationId), turn)
     state.setState(projectId, conversationId, { status: 'running' })
 
-    const revision = edit && { revision: 'last-turn' }
+    const revision = edit && { revision: 'last-turn' as const }
     const replayData = turn.images.length > 0 ? { prompt: turn.prompt, ...revision } : undefined
     const started = events.publish(
       projectId,

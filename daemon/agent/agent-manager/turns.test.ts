@@ -136,7 +136,7 @@ test('a message that waited still says what it refers to', async () => {
 
   await first.result
   const told = published.filter(({ turnId, data }) => turnId === second.turnId && 'prompt' in data)
-  expect(told.map(({ type, data }) => [type, data.contexts])).toEqual([
+  expect(told.map(({ type, data }) => [type, 'contexts' in data ? data.contexts : undefined])).toEqual([
     ['prompt.queued', [picked]],
     ['agent.started', [picked]],
   ])
@@ -195,7 +195,9 @@ test('a message that the agent has taken begins once, also when it compacts its 
   summarized.resolve()
   await first.result
 
-  const begun = turns.published.filter(({ type }) => type === 'agent.started').map(({ data }) => data.prompt)
+  const begun = turns.published
+    .filter((event) => event.type === 'agent.started')
+    .map(({ data }) => data.prompt)
   expect(begun).toEqual(['First', 'Second', 'Third', 'Fourth'])
   const stored = (await turns.storedTypes()).filter((type) => type === 'user' || type === 'compaction')
   expect(stored).toEqual(['user', 'compaction', 'user', 'user', 'user'])

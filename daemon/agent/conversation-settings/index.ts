@@ -264,7 +264,7 @@ export class ConversationSettingsService {
   #announceModel(project: ProjectRecord, { summary }: StoredConversation, model: ModelRef, name: string) {
     if (summary.messageCount === 0) return
     const id = randomUUID()
-    const item = { id, turnId: id, type: 'modelChange', model, name }
+    const item = { id, turnId: id, type: 'modelChange' as const, model, name }
     const scope = { conversationId: summary.id, turnId: id }
     this.#services.events.publish(project.id, 'conversation.model.changed', { item }, scope)
   }

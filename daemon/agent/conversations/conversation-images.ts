@@ -9,9 +9,6 @@ import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 
 const IMAGE_ID = /^[0-9a-f]{64}\.(png|jpg|webp|gif)$/
 
-const ITEM_EVENTS: ReadonlySet<string> = new Set(['item.started', 'item.updated', 'item.completed'])
-const PROMPT_EVENTS: ReadonlySet<string> = new Set(['agent.started', 'prompt.queued', 'prompt.steered'])
-
 /**
  * The images of conversations as files with links, so that events and views stay small.
  * A cache: every file can be made again from the session files.
@@ -53,16 +50,21 @@ export class ConversationImageStore {
 
   /** The same event when it carries no images. */
   event(event: RuntimeEvent): RuntimeEvent {
-    if (ITEM_EVENTS.has(event.type)) {
-      const item = event.data.item as ThreadItem
-      const projected = this.item(event.projectId, item)
-      return projected === item ? event : { ...event, data: { item: projected } }
-    }
-    const images = event.data.images as PromptImage[] | undefined
-    if (!PROMPT_EVENTS.has(event.type) || !images?.length) return event
-    return {
-      ...event,
-      data: { ...event.data, images: images.map((image) => this.project(event.projectId, image)) },
+    switch (event.type) {
+      case 'item.started':
+      case 'item.updated':
+      case 'item.completed': {
+        const item = this.item(event.projectId, event.data.item)
+        return item === event.data.item ? event : { ...event, data: { item } }
+      }
+      case 'agent.started':
+      case 'prompt.queued':
+      case 'prompt.steered': {
+        const images = event.data.images?.map((image) => this.project(event.projectId, image))
+        return images?.length ? { ...event, data: { ...event.data, images } } : event
+      }
+      default:
+        return event
     }
   }
 

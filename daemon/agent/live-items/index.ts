@@ -1,6 +1,8 @@
 import type { AgentError } from '#shared/agent/agent-error.ts'
 import type { AgentState } from '#shared/agent/conversation-view.ts'
 import { terminalAgentItemId, type ThreadItem } from '#shared/agent/turns.ts'
+import type { RuntimeEventType } from '#shared/core/contracts.ts'
+import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent, RuntimeEventBus } from '#shared/core/events.ts'
 import { AGENT_ERROR_ENTRY, normalizeAgentError } from '../agent-errors/index.ts'
 import type { ActiveTurn, QueuedPrompt } from '../agent-manager/active-turn.ts'
@@ -175,7 +177,11 @@ export class LiveItems {
     }
   }
 
-  #publish(turn: ActiveTurn, type: RuntimeEvent['type'], data: Record<string, unknown>): RuntimeEvent {
+  #publish<Type extends RuntimeEventType>(
+    turn: ActiveTurn,
+    type: Type,
+    data: RuntimeEventData[Type],
+  ): RuntimeEvent {
     const { projectId, conversationId, turnId } = turn
     return this.host.events.publish(projectId, type, data, { conversationId, turnId })
   }

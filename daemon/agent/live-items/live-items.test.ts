@@ -44,7 +44,7 @@ function runningTurn({ queued = [] as QueuedPrompt[], mode = 'normal' as 'normal
       for (const event of reported) items.forwardEvent('game', 'talk', event as { type: string })
     },
     /** Published since the last call, short. */
-    told: () => published.splice(0).map(({ type, data }) => [type, shortened(data)]),
+    told: () => published.splice(0).map(({ type, data }) => [type, shortened({ ...data })]),
   }
 }
 

@@ -12,8 +12,8 @@ function startLog() {
   const log = new ActivityLog(logger, createLogRedactor('/home/anna', 'linux'), () => (now += 500))
   const events = new RuntimeEventBus()
   events.subscribeAll((event) => log.event(event))
-  const publish = (type: RuntimeEvent['type'], data: Record<string, unknown> = {}) =>
-    events.publish('p', type, data, { conversationId: 'c', turnId: 't' })
+  const publish = (type: RuntimeEvent['type'], data: object = {}) =>
+    events.publish('p', type, data as RuntimeEvent['data'], { conversationId: 'c', turnId: 't' })
   return { lines, publish }
 }
 

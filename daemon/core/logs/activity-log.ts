@@ -1,47 +1,13 @@
 import type { FastifyBaseLogger } from 'fastify'
+import type { ThreadItem } from '#shared/agent/turns.ts'
+import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { LogRedactor } from '#shared/core/log-redaction.ts'
+import type { PreviewState } from '#shared/preview/preview-state.ts'
 
 const MAX_DETAIL_LENGTH = 1000
 const MAX_PREVIEW_OUTPUT = 2000
 const MAX_TOOL_ERROR = 500
-
-interface ActivityData {
-  prompt?: unknown
-  revision?: unknown
-  initiator?: unknown
-  images?: unknown[]
-  attachments?: unknown[]
-  mentions?: { name: string }[]
-  error?: string
-  code?: string
-  diagnostics?: unknown
-  item?: ActivityItem
-  preview?: ActivityPreview
-}
-
-interface ActivityItem {
-  type: string
-  status?: string
-  tool?: string
-  server?: string
-  output?: string
-  model?: { provider: string; id: string }
-  attempt?: number
-  maxAttempts?: number
-  delayMs?: number
-  error?: { message: string; code?: string }
-}
-
-interface ActivityPreview {
-  status: string
-  phase?: string
-  manager?: string
-  command?: string
-  stopReason?: string
-  error?: string
-  logs?: string
-}
 
 /** Tells in the service's log what agents, previews and publishing did, never what was said or written. */
 export class ActivityLog {
@@ -71,8 +37,7 @@ export class ActivityLog {
   }
 
   #record(event: RuntimeEvent) {
-    const { projectId, conversationId, turnId, type } = event
-    const data = event.data as ActivityData
+    const { projectId, conversationId, turnId, type, data } = event
     const scope = { projectId, ...(conversationId && { conversationId }), ...(turnId && { turnId }) }
     switch (type) {
       case 'agent.started':
@@ -92,15 +57,15 @@ export class ActivityLog {
         return this.#logger.warn({ ...scope, ...this.#duration(event), ...reason }, 'Agent turn failed')
       }
       case 'conversation.model.changed': {
-        const { provider, id } = data.item!.model!
+        const { provider, id } = data.item.model
         return this.#logger.info({ ...scope, model: `${provider}/${id}` }, 'Conversation model changed')
       }
       case 'item.started':
-        return this.#retry(scope, data.item!)
+        return this.#retry(scope, data.item)
       case 'item.completed':
-        return this.#failedTool(scope, data.item!)
+        return this.#failedTool(scope, data.item)
       case 'preview.updated':
-        return this.#preview(projectId, data.preview!)
+        return this.#preview(projectId, data.preview)
       case 'publish.started':
         return this.#logger.info(scope, 'Publish started')
       case 'publish.completed':
@@ -111,23 +76,22 @@ export class ActivityLog {
     }
   }
 
-  #retry(scope: object, { type, attempt, maxAttempts, delayMs, error }: ActivityItem) {
-    if (type !== 'retry') return
-    const { code, message } = error!
+  #retry(scope: object, item: ThreadItem) {
+    if (item.type !== 'retry') return
+    const { attempt, maxAttempts, delayMs } = item
+    const { code, message } = item.error
     const fields = { attempt, maxAttempts, delayMs, ...(code && { code }), error: this.#detail(message) }
     this.#logger.warn({ ...scope, ...fields }, 'Model request will be retried')
   }
 
-  #failedTool(scope: object, { type, status, tool, server, output = '' }: ActivityItem) {
-    if (status !== 'failed' || (type !== 'dynamicToolCall' && type !== 'mcpToolCall')) return
-    const error = this.#redact(output, { maxLength: MAX_TOOL_ERROR, tail: true })
-    this.#logger.warn(
-      { ...scope, tool, ...(type === 'mcpToolCall' && server && { server }), error },
-      'Agent tool failed',
-    )
+  #failedTool(scope: object, item: ThreadItem) {
+    if ((item.type !== 'dynamicToolCall' && item.type !== 'mcpToolCall') || item.status !== 'failed') return
+    const server = item.type === 'mcpToolCall' && item.server
+    const error = this.#redact(item.output ?? '', { maxLength: MAX_TOOL_ERROR, tail: true })
+    this.#logger.warn({ ...scope, tool: item.tool, ...(server && { server }), error }, 'Agent tool failed')
   }
 
-  #preview(projectId: string, preview: ActivityPreview) {
+  #preview(projectId: string, preview: PreviewState) {
     const { status, phase, manager, command, stopReason, error, logs } = preview
     if (this.#previewStatus.get(projectId) === status) return
     this.#previewStatus.set(projectId, status)
@@ -163,7 +127,13 @@ function turnKey({ projectId, conversationId = '' }: RuntimeEvent) {
   return `${projectId}/${conversationId}`
 }
 
-function turnStart({ revision, initiator, images = [], attachments = [], mentions = [] }: ActivityData) {
+function turnStart({
+  revision,
+  initiator,
+  images = [],
+  attachments = [],
+  mentions = [],
+}: RuntimeEventData['agent.started']) {
   return {
     ...(revision !== undefined && { revision }),
     ...(initiator !== undefined && { initiator }),

@@ -70,8 +70,8 @@ async function startProject(turns: Record<string, string>[] = []) {
     return { status: reply.statusCode, body: reply.body && reply.json(), headers: reply.headers }
   }
   const checkpoints = published
-    .filter(({ type }) => type === 'checkpoint.created')
-    .map(({ data }) => data.checkpointId as string)
+    .filter((event) => event.type === 'checkpoint.created')
+    .map(({ data }) => data.checkpointId)
   return {
     ...fixture,
     store,

@@ -147,7 +147,7 @@ async function announceChange(
     const data = {
       version,
       changed,
-      ...(isRecovery && { recovery: true }),
+      ...(isRecovery && { recovery: true as const }),
       ...(restore && { checkpointId: restore.checkpointId }),
     }
     const { conversationId } = context

@@ -21,7 +21,7 @@ async function previewOf(
   const project = await projectWith(files, settings)
   const write = (path: string, text: string) => writeFiles(project.workspacePath, { [path]: text })
   const seen: PreviewState[] = []
-  events.subscribe(project.id, ({ data }) => seen.push(data.preview as PreviewState))
+  events.subscribe(project.id, ({ type, data }) => type === 'preview.updated' && seen.push(data.preview))
   return { manager, project, write, seen }
 }
 

@@ -1,11 +1,11 @@
 import { useState } from 'react'
+import type { CloudQuota } from '#shared/media/cloud-models.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { GlobalMediaDefaults } from '../../settings/global-media-defaults.tsx'
 import { SettingsIcon } from '../../ui/icons/icon-set.tsx'
 import { ChipSelect } from '../../widgets/media/choices/chip-select.tsx'
 import { VoiceSampleButton } from '../../widgets/media/choices/voice-sample-button.tsx'
 import { CloudQuotaDetails, CloudQuotaSummary } from '../../widgets/media/cloud-quota-view.tsx'
-import type { CloudQuota } from '../../widgets/media/cloud-quota.ts'
 import { ProjectMediaDefaults } from '../../widgets/media/defaults/project-media-defaults.tsx'
 import { ProviderMark } from '../../widgets/providers/provider-mark.tsx'
 import { Section } from './section.tsx'
@@ -19,6 +19,8 @@ const VOICES = ['Lantern', 'Harbour', 'Gull', 'Foghorn'].flatMap((name) =>
   })),
 )
 const QUOTA: CloudQuota = {
+  provider: 'cloud',
+  availability: 'ready',
   unit: 'credits',
   personal: { remaining: 2.5, limit: 10, reserved: 0.5, resetsAt: '2026-05-05T00:00:00Z' },
 }

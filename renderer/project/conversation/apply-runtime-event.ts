@@ -2,7 +2,6 @@ import type { TurnChanges } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { publicationFromGame } from '../publishing/publication.ts'
 import type { ConversationState, ShownTurn } from './conversation-state.ts'
-import { asProjectEvent, type ProjectEvent } from './project-event.ts'
 import {
   buildUserTurn,
   closeTurn,
@@ -15,8 +14,7 @@ import {
 } from './turn-items.ts'
 
 /** Takes in an event that is newer than the state. */
-export function applyRuntimeEvent(state: ConversationState, runtimeEvent: RuntimeEvent): ConversationState {
-  const event = asProjectEvent(runtimeEvent)
+export function applyRuntimeEvent(state: ConversationState, event: RuntimeEvent): ConversationState {
   const isOurs = state.conversation !== undefined && event.conversationId === state.conversation.id
   const keepsNotice = event.type === 'agent.nativeActivity.changed' && isOurs
   const next = { ...state, lastEventId: event.id, notice: keepsNotice ? state.notice : undefined }
@@ -33,11 +31,11 @@ const CONVERSATION_EVENTS = [
   'workspace.reapplied',
 ]
 
-function isOfOneConversation({ type }: ProjectEvent) {
+function isOfOneConversation({ type }: RuntimeEvent) {
   return /^(?:agent|item|prompt)\./.test(type) || CONVERSATION_EVENTS.includes(type)
 }
 
-function changeByType(state: ConversationState, event: ProjectEvent): ConversationState {
+function changeByType(state: ConversationState, event: RuntimeEvent): ConversationState {
   const { conversation, project } = state
   const { turnId } = event
   const timestamp = eventTime(event)
@@ -162,7 +160,7 @@ function changeByType(state: ConversationState, event: ProjectEvent): Conversati
   }
 }
 
-type StartedData = Extract<ProjectEvent, { type: 'agent.started' }>['data']
+type StartedData = Extract<RuntimeEvent, { type: 'agent.started' }>['data']
 
 function startTurn(
   state: ConversationState,
@@ -204,7 +202,7 @@ function withUndo({ files, items }: TurnChanges, undone: boolean, kept = 0): Tur
   }
 }
 
-function eventTime({ timestamp }: ProjectEvent): number | undefined {
+function eventTime({ timestamp }: RuntimeEvent): number | undefined {
   const time = Date.parse(timestamp)
   return Number.isNaN(time) ? undefined : time
 }

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import {
   conversationStateReducer,
   INITIAL_CONVERSATION,
-  type ConversationDetail,
   type ConversationState,
 } from './conversation-state.ts'
 
 const CONVERSATION = { id: 'c', projectId: 'p', title: '', createdAt: '', updatedAt: '', messageCount: 0 }
-const detail: ConversationDetail = {
+const detail: ConversationView = {
   conversation: CONVERSATION,
   agent: { status: 'idle' },
   settings: {},
@@ -26,7 +26,7 @@ type Told = [type: RuntimeEvent['type'], turnId: string | undefined, data: objec
 function play(events: Told[], state = loaded): ConversationState {
   return events.reduce((before, [type, turnId, data, conversationId = 'c']) => {
     const id = before.lastEventId + 1
-    const event = { id, projectId: 'p', conversationId, turnId, type, timestamp: TIME, data: { ...data } }
+    const event = { id, projectId: 'p', conversationId, turnId, type, timestamp: TIME, data } as RuntimeEvent
     return conversationStateReducer(before, { type: 'runtime-event', event })
   }, state)
 }
@@ -92,7 +92,13 @@ test.each<[string, Told[], string[]]>([
 })
 
 test('events that the loaded conversation already holds change nothing', () => {
-  const event = { id: 10, projectId: 'p', type: 'agent.started', timestamp: TIME, data: {} } as const
+  const event = {
+    id: 10,
+    projectId: 'p',
+    type: 'agent.started',
+    timestamp: TIME,
+    data: { prompt: '' },
+  } as const
   expect(conversationStateReducer(loaded, { type: 'runtime-event', event })).toBe(loaded)
 })
 

@@ -4,7 +4,7 @@ import type {
   PendingPrompt,
   ScheduledMessage,
 } from '#shared/agent/conversation-view.ts'
-import type { ApprovalRequest } from '#shared/agent/requests.ts'
+import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type { ConversationSummary, ConversationTurn } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -16,35 +16,6 @@ import { buildUserTurn } from './turn-items.ts'
 export interface ShownTurn extends ConversationTurn {
   /** A message for the running turn that the agent hasn't read yet. */
   steering?: true
-}
-
-interface NativeApproval {
-  requestId: string
-  title: string
-  request: ApprovalRequest
-}
-
-export interface NativeTask {
-  id: string
-  kind: 'subagent' | 'terminal'
-  title?: string
-  description?: string
-  output?: string
-  status: 'running' | 'completed' | 'failed' | 'cancelled' | 'interrupted'
-  canCancel?: boolean
-  /** Someone asked it to stop. */
-  stopping?: boolean
-}
-
-/** What an outside agent does beside the conversation's turns. */
-export interface NativeActivity {
-  approvals: NativeApproval[]
-  tasks: NativeTask[]
-}
-
-/** The reply that loads a conversation. */
-export interface ConversationDetail extends Omit<ConversationView, 'nativeActivity'> {
-  nativeActivity?: NativeActivity
 }
 
 /** All that the window shows of the open conversation. Only `conversationStateReducer` makes new ones. */
@@ -78,8 +49,8 @@ export const INITIAL_CONVERSATION: ConversationState = {
 }
 
 export type ConversationAction =
-  | { type: 'initialized'; project: ProjectRecord; detail: ConversationDetail }
-  | { type: 'conversation-loaded'; detail: ConversationDetail }
+  | { type: 'initialized'; project: ProjectRecord; detail: ConversationView }
+  | { type: 'conversation-loaded'; detail: ConversationView }
   | { type: 'project-updated'; project: ProjectRecord }
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
   | { type: 'game-renamed'; projectId: string; renamed: PageRename }
@@ -126,7 +97,7 @@ export const conversationStateReducer: ConversationStateReducer = (state, action
   }
 }
 
-function loadConversation(state: ConversationState, detail: ConversationDetail): ConversationState {
+function loadConversation(state: ConversationState, detail: ConversationView): ConversationState {
   const turns: ShownTurn[] = [...detail.turns]
   const steering = detail.pendingPrompts.filter((prompt) => prompt.steering)
   for (const prompt of steering) {

@@ -1,11 +1,10 @@
+import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
-import { listConversations } from '../../client/requests/conversations.ts'
+import { getConversation, listConversations } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import type { FileChange, ProjectWindow } from '../window/project-window.ts'
-import { loadConversationDetail } from './load-conversation.ts'
-import { asProjectEvent, type ProjectEvent } from './project-event.ts'
 
 const NOTICE_LIMIT = { count: 5, time: 10_000 }
 const MAX_CHANGED_PATHS = 200
@@ -27,8 +26,7 @@ export class EventEffects {
     this.#stopped = stopped
   }
 
-  apply(runtimeEvent: RuntimeEvent) {
-    const event = asProjectEvent(runtimeEvent)
+  apply(event: RuntimeEvent) {
     const projectWindow = this.#window
     switch (event.type) {
       case 'project.plugins.changed':
@@ -79,7 +77,7 @@ export class EventEffects {
     }
   }
 
-  #showNotice({ plugin, message, tone }: DataOf<'plugin.notice'>) {
+  #showNotice({ plugin, message, tone }: RuntimeEventData['plugin.notice']) {
     const now = performance.now()
     const recent = (this.#notices.get(plugin) ?? []).filter((time) => now - time < NOTICE_LIMIT.time)
     if (recent.length >= NOTICE_LIMIT.count) return
@@ -91,7 +89,7 @@ export class EventEffects {
     })
   }
 
-  #workspaceRestored({ conversationId, data: { version } }: EventOf<'workspace.restored'>) {
+  #workspaceRestored({ conversationId, data: { version } }: RuntimeEvent<'workspace.restored'>) {
     const projectWindow = this.#window
     const { projectId } = projectWindow
     setWorkspaceVersion(projectId, version)
@@ -104,12 +102,12 @@ export class EventEffects {
       projectWindow.set({ unfinishedRestore }),
     )
     if (conversationId !== this.#conversationId) return
-    this.#read(loadConversationDetail(projectId, conversationId, true), (detail) =>
+    this.#read(getConversation(projectId, conversationId, true), (detail) =>
       projectWindow.dispatch({ type: 'conversation-loaded', detail }),
     )
   }
 
-  #picked({ client, pick }: DataOf<'preview.picked'>) {
+  #picked({ client, pick }: RuntimeEventData['preview.picked']) {
     const { pickingClient, picks } = this.#window.state
     if (pickingClient !== client) return
     this.#window.set({ pickingClient: undefined })
@@ -134,12 +132,9 @@ export class EventEffects {
   }
 }
 
-type EventOf<Type extends ProjectEvent['type']> = Extract<ProjectEvent, { type: Type }>
-type DataOf<Type extends ProjectEvent['type']> = EventOf<Type>['data']
-
 export function mergeChangedPaths(
   accumulated: FileChange | undefined,
-  { paths, truncated = false }: { paths: string[]; truncated?: boolean },
+  { paths, truncated = false }: RuntimeEventData['project.files.changed'],
 ): FileChange {
   if (!accumulated) return { paths: [...paths], truncated }
   const union = [...new Set([...accumulated.paths, ...paths])].toSorted()

@@ -1,13 +1,13 @@
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { watchProjectEvents, type EventPosition } from '../../client/event-followers.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
+import { getConversation } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
-import type { ConversationDetail } from './conversation-state.ts'
 import { DeltaBuffer } from './delta-buffer.ts'
 import { EventEffects } from './event-effects.ts'
-import { loadConversationDetail } from './load-conversation.ts'
 
 /** Brings the project's events to the window, from the moment at which a conversation was loaded. */
 export class ProjectEventPump {
@@ -17,7 +17,7 @@ export class ProjectEventPump {
   #deltas: DeltaBuffer
   #effects: EventEffects
 
-  constructor(projectWindow: ProjectWindow, detail: ConversationDetail) {
+  constructor(projectWindow: ProjectWindow, detail: ConversationView) {
     this.#window = projectWindow
     this.#conversationId = detail.conversation.id
     this.#deltas = new DeltaBuffer((event) => projectWindow.dispatch({ type: 'runtime-event', event }))
@@ -53,7 +53,7 @@ export class ProjectEventPump {
     const { projectId } = projectWindow
     const [project, detail] = await Promise.all([
       getProject(projectId),
-      loadConversationDetail(projectId, this.#conversationId, true),
+      getConversation(projectId, this.#conversationId, true),
     ])
     if (this.#stopped.signal.aborted) return detail
 

@@ -1,25 +1,11 @@
 import {
   finalizeTurnItems,
-  type ContextLabel,
-  type ConversationAttachment,
-  type PluginMention,
-  type PromptImage,
-  type PromptSource,
+  type PromptRecord,
   type ThreadItem,
   type TurnStatus,
   type UserMessageItem,
 } from '#shared/agent/turns.ts'
 import type { ConversationState, ShownTurn } from './conversation-state.ts'
-
-/** A message as events and waiting prompts tell of it. */
-export interface PromptRecord {
-  prompt: string
-  source?: PromptSource
-  mentions?: PluginMention[]
-  images?: PromptImage[]
-  attachments?: ConversationAttachment[]
-  contexts?: ContextLabel[]
-}
 
 /** The turn that a sent message becomes. */
 export function buildUserTurn(

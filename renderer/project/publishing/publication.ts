@@ -1,16 +1,5 @@
 import type { PublicationRecord } from '#shared/publish/publish-v1.ts'
-
-/** What the game service tells of a game that was just published. */
-export interface PublishedGame {
-  id: string
-  deploymentId: string
-  title: string
-  description: string
-  playUrl: string
-  publishedAt: string
-  name?: string
-  pageUrl?: string
-}
+import type { PublishedGame } from '#shared/publish/published-game.ts'
 
 export function publicationFromGame({
   id,

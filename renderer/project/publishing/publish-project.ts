@@ -1,3 +1,4 @@
+import type { PublishedGame } from '#shared/publish/published-game.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
@@ -5,7 +6,7 @@ import type { PublishDetails } from '../part-props.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { dropPendingPublish, keepPendingPublish } from './pending-publish.ts'
-import { publicationFromGame, type PublishedGame } from './publication.ts'
+import { publicationFromGame } from './publication.ts'
 
 /** Publishes the project to the community, after a sign-in where that is needed. False when nothing was published. */
 export async function publishCurrentProject(

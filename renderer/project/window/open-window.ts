@@ -1,13 +1,16 @@
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import { errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
-import { createConversation, listConversations } from '../../client/requests/conversations.ts'
+import {
+  getConversation,
+  createConversation,
+  listConversations,
+} from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
-import type { ConversationDetail } from '../conversation/conversation-state.ts'
-import { loadConversationDetail } from '../conversation/load-conversation.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
 import { type ProjectWindow } from './project-window.ts'
 import '../texts.ts'
@@ -31,7 +34,7 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
     if (signal.aborted) return
     projectWindow.set({ conversations })
     const chosen = conversations.find(({ id }) => id === wanted) ?? conversations[0]!
-    const detail = await loadConversationDetail(projectId, chosen.id)
+    const detail = await getConversation(projectId, chosen.id)
     if (signal.aborted) return
     projectWindow.dispatch({ type: 'initialized', project, detail })
     if (chosen.id !== wanted) projectWindow.host.openConversation(chosen.id, true)
@@ -60,7 +63,7 @@ export async function switchConversation(
       if (first) projectWindow.host.openConversation(first.id, true)
       return
     }
-    const detail = await loadConversationDetail(projectId, conversationId)
+    const detail = await getConversation(projectId, conversationId)
     if (signal.aborted) return
     projectWindow.dispatch({ type: 'conversation-loaded', detail })
     followEvents(projectWindow, detail)
@@ -81,7 +84,7 @@ async function checkUnfinishedRestore(projectWindow: ProjectWindow, signal: Abor
 /** One window follows one conversation at a time. */
 const pumps = new WeakMap<ProjectWindow, ProjectEventPump>()
 
-function followEvents(projectWindow: ProjectWindow, detail: ConversationDetail) {
+function followEvents(projectWindow: ProjectWindow, detail: ConversationView) {
   stopFollowing(projectWindow)
   pumps.set(projectWindow, new ProjectEventPump(projectWindow, detail))
 }

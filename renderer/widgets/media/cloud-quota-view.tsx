@@ -1,3 +1,4 @@
+import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import '../agent-usage/agent-usage.css' // an allowance and an agent's limits look alike
@@ -7,13 +8,11 @@ import {
   formatQuotaReset,
   hasEnoughCloudCredits,
   QUOTA_UNIT_LABELS,
-  type CloudConnection,
-  type CloudQuota,
 } from './cloud-quota.ts'
 import './texts.ts'
 
 /** What is left today, or why that can't be told, in one line. */
-export function cloudQuotaText(connection: CloudConnection | undefined): string {
+export function cloudQuotaText(connection: CloudConnectionState | undefined): string {
   if (!connection || connection.availability === 'sign_in_required') return t('quota.signIn')
   const { availability, message, quota } = connection
   if (availability === 'unavailable') return message ?? t('quota.temporarilyUnavailable')
@@ -63,7 +62,7 @@ export function CloudQuotaDetails({ quota }: { quota: CloudQuota }) {
 }
 
 interface CloudQuotaSummaryProps {
-  cloud: CloudConnection | undefined
+  cloud: CloudConnectionState | undefined
   /** What one generation costs. */
   estimatedCredits?: number
   onSignIn: () => void

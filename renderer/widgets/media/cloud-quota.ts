@@ -1,25 +1,9 @@
+import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { translate } from '../../i18n/translate.ts'
 import './texts.ts'
 
-type QuotaUnit = 'requests' | 'tokens' | 'images' | 'models' | 'credits'
-
-/** What an account may still generate for free today. */
-export interface CloudQuota {
-  unit: QuotaUnit
-  personal: { remaining: number | null; limit: number | null; reserved: number; resetsAt: string | number }
-}
-
-export interface CloudConnection {
-  /** "ready", "sign_in_required", "unavailable", or another word of the cloud service. */
-  availability: string
-  /** The account that the allowance belongs to. */
-  userId?: string
-  quota?: CloudQuota
-  message?: string
-}
-
-export const QUOTA_UNIT_LABELS: Record<QuotaUnit, string> = {
+export const QUOTA_UNIT_LABELS: Record<CloudQuota['unit'], string> = {
   requests: translate('quota.unit.requests'),
   tokens: translate('quota.unit.tokens'),
   images: translate('quota.unit.images'),
@@ -34,16 +18,16 @@ export function formatQuotaAmount(amount: number | null): string {
 
 /** The service may still hold another account's allowance for a moment after a change of accounts. */
 export function cloudConnectionForAccount(
-  connection: CloudConnection | undefined,
+  connection: CloudConnectionState | undefined,
   userId: string | undefined,
-): CloudConnection | undefined {
+): CloudConnectionState | undefined {
   if (!connection) return undefined
   if (!userId) return { availability: 'sign_in_required' }
   if (connection.availability === 'sign_in_required' || connection.userId === userId) return connection
   return { availability: 'unavailable', message: translate('quota.checking') }
 }
 
-export function hasEnoughCloudCredits({ availability, quota }: CloudConnection, cost?: number): boolean {
+export function hasEnoughCloudCredits({ availability, quota }: CloudConnectionState, cost?: number): boolean {
   if (availability !== 'ready') return false
   if (cost === undefined) return true
   if (quota?.unit !== 'credits' || quota.personal.remaining === null) return false

@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest'
-import {
-  cloudConnectionForAccount,
-  formatQuotaAmount,
-  hasEnoughCloudCredits,
-  type CloudQuota,
-} from './cloud-quota.ts'
+import type { CloudQuota } from '#shared/media/cloud-models.ts'
+import { cloudConnectionForAccount, formatQuotaAmount, hasEnoughCloudCredits } from './cloud-quota.ts'
 import { audioUsageCatalog, groupChipOptions, mediaUsageLabel, modelKey } from './media-choices.ts'
 
 test('options and notes stand with their group, in the order of first appearance', () => {
@@ -63,7 +59,12 @@ test.each([
   [99.9999999999999, 100, 100, false],
   [null, 100, 1, false],
 ])('%s of %s credits for %s: %s', (remaining, limit, cost, isEnough) => {
-  const quota: CloudQuota = { unit: 'credits', personal: { remaining, limit, reserved: 0, resetsAt: 0 } }
+  const quota: CloudQuota = {
+    provider: 'cloud',
+    availability: 'ready',
+    unit: 'credits',
+    personal: { remaining, limit, reserved: 0, resetsAt: 0 },
+  }
   expect(hasEnoughCloudCredits({ availability: 'ready', quota }, cost)).toBe(isEnough)
 })
 

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
 import type { Asset } from './assets/asset.ts'
 import { filterAssets, type AssetFilters } from './assets/filter-assets.ts'
 import { cloudQuotaText } from './cloud-quota-view.tsx'
-import type { CloudConnection, CloudQuota } from './cloud-quota.ts'
 import { queueModelLoad } from './models3d/model-load-queue.ts'
 import { ThumbnailReader } from './thumbnail-reader.tsx'
 import { clampTrim, formatTrimTime, isWholeVideo, moveEdge, trimmedVideoFile } from './video-trim/trim.ts'
@@ -105,11 +105,13 @@ test('a trimmed video is named after its source', () => {
 })
 
 const credits = (remaining: number | null, limit: number | null = 10): CloudQuota => ({
+  provider: 'cloud',
+  availability: 'ready',
   unit: 'credits',
   personal: { remaining, limit, reserved: 0, resetsAt: '2026-05-05' },
 })
 
-test.each<[CloudConnection | undefined, string]>([
+test.each<[CloudConnectionState | undefined, string]>([
   [undefined, 'Sign in for a free daily allowance'],
   [{ availability: 'unavailable', message: 'Back at noon' }, 'Back at noon'],
   [{ availability: 'ready', quota: credits(null) }, 'The allowance can’t be shown right now.'],

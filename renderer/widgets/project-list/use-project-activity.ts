@@ -3,7 +3,7 @@ import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { followProjectActivity } from '../../client/event-followers.ts'
 
-export type ProjectAgentStatus = 'running' | 'cancelling'
+export type ProjectAgentStatus = ActivitySnapshot['activity'][number]['status']
 export type ProjectActivity = ReadonlyMap<string, ProjectAgentStatus>
 
 const NO_ACTIVITY: ProjectActivity = new Map()

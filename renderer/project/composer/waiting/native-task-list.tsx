@@ -1,4 +1,5 @@
 import { memo, useState } from 'react'
+import type { NativeTask } from '#shared/agent/native-activity.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
   AlertIcon,
@@ -11,7 +12,6 @@ import {
   TerminalIcon,
 } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
-import type { NativeTask } from '../../conversation/conversation-state.ts'
 import '../texts.ts'
 import './message-queue.css'
 
