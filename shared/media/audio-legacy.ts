@@ -49,7 +49,8 @@ export function migrateLegacyAudioNodes<Board>(value: Board): { value: Board; mi
   const nodes = value.nodes.map((node: unknown) => {
     if (!isRecord(node)) return node
     const current = currentNode(node)
-    if (current !== node) migrated.push(String(node.id))
+    // `String` throws on an id such as `{ "toString": 1 }`; the board's schema refuses that node afterwards.
+    if (current !== node) migrated.push(typeof node.id === 'object' ? '' : String(node.id as string | number))
     return current
   })
   return { value: migrated.length > 0 ? { ...value, nodes } : value, migrated }

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import {
+  importCanvasCsv,
+  parseDelimitedTable,
+  pasteCanvasCells,
+  serializeDelimitedTable,
+} from './delimited-text.ts'
+import { createCanvasTable, isCanvasTable, parseCanvasCell, type CanvasTable } from './index.ts'
+
+const prices: CanvasTable = {
+  ...createCanvasTable(),
+  columns: [
+    { id: '__proto__', title: 'Name', type: 'text' },
+    { id: 'price', title: 'Price', type: 'number' },
+  ],
+  rows: [{ id: 'r', cells: {} }],
+}
+
+test('a valid table has distinct ids and cells of their column', () => {
+  const withCells = (cells: object) => ({ ...prices, rows: [{ id: 'r', cells }] })
+  expect([createCanvasTable(), withCells({ price: null })].every(isCanvasTable)).toBe(true)
+  const refused = [
+    withCells({ price: '1' }),
+    withCells({ 'no column': null }),
+    { ...prices, rows: [...prices.rows, ...prices.rows] },
+    { ...prices, title: `e${'\u0301'.repeat(300)}` },
+  ]
+  expect(refused.filter(isCanvasTable)).toEqual([])
+})
+
+test.each([
+  [' a ', 'text', ' a '],
+  [' 12. ', 'number', 12],
+  ['-.5E1', 'number', -5],
+  ['  ', 'number', null],
+  ['TRUE', 'boolean', true],
+  ['0', 'boolean', false],
+] as const)('%j in a %s column is %j', (text, type, cell) => {
+  expect(parseCanvasCell(text, type)).toBe(cell)
+})
+
+test('text that is no number or boolean is refused', () => {
+  for (const text of ['0x10', '1,000', 'Infinity', '1e999']) {
+    expect(() => parseCanvasCell(text, 'number')).toThrow('Enter a finite number for a number cell.')
+  }
+  expect(() => parseCanvasCell('yes', 'boolean')).toThrow('Enter true or false for a boolean cell.')
+})
+
+test.each([
+  { text: '', rows: [['']] },
+  {
+    text: '\uFEFFa,b\r\nc,\r\n',
+    rows: [
+      ['a', 'b'],
+      ['c', ''],
+    ],
+  },
+  { text: 'a\n\rb,', rows: [['a'], [''], ['b', '']] },
+  { text: '"a,\n""b""",5" disk\n""', rows: [['a,\n"b"', '5" disk'], ['']] },
+  { text: '😀'.repeat(10_000), rows: [['😀'.repeat(10_000)]] },
+])('delimited text %#', ({ text, rows }) => {
+  expect(parseDelimitedTable(text, ',')).toEqual(rows)
+})
+
+test.each([
+  ['Unexpected text after a quoted cell.', '"a" '],
+  ['A quoted cell is missing its closing quote.', '"a""'],
+  ['Tables support up to 100 columns.', ','.repeat(100)],
+  ['Tables support up to 1,000 rows.', '\n'.repeat(1002)],
+  ['Cells support up to 10,000 characters.', 'a'.repeat(10_001)],
+  ['The table is too large.', 'a'.repeat(4 * 1024 * 1024 + 1)],
+])('%s', (message, text) => {
+  expect(() => parseDelimitedTable(text, ',')).toThrow(message)
+})
+
+test('an import names missing columns, fills short rows and writes back', () => {
+  const imported = importCanvasCsv(prices, 'Name\n"a,""b""",2\nc')
+  expect(isCanvasTable(imported)).toBe(true)
+  expect(serializeDelimitedTable(imported, ',')).toBe('Name,Column 2\r\n"a,""b""",2\r\nc,')
+})
+
+test('a paste grows the table and parses by column, or changes nothing', () => {
+  const pasted = pasteCanvasCells(prices, 'Sword\t1e21\tsharp\nAxe', 0, 0)
+  expect(serializeDelimitedTable(pasted, ',')).toBe('Name,Price,Column 3\r\nSword,1e+21,sharp\r\nAxe,,')
+  expect(() => pasteCanvasCells(prices, 'a\tb', 0, 0)).toThrow('Enter a finite number')
+  expect(() => pasteCanvasCells(prices, 'a\nb', 999, 0)).toThrow('Paste exceeds the table limit')
+  expect(prices.rows).toEqual([{ id: 'r', cells: {} }])
+})
