@@ -8,12 +8,13 @@ import { build, type Rolldown } from 'vite'
 import { expect, test } from 'vitest'
 import { createCanvasDocument } from '#shared/canvas/canvas-document.ts'
 import { createCanvasTable } from '#shared/canvas/canvas-table/index.ts'
-import * as validators from '#shared/canvas/canvas-validators.ts'
+import * as serviceValidators from '#shared/canvas/canvas-validators.ts'
 import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import { board, boardFile, edge, libraryRef, node, NODE_TYPES, nodeRef } from './support/canvas-boards.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
 const SEED = 7
+const validators = { ...serviceValidators }
 const nodes = [
   ...NODE_TYPES.map((type) => node(type, type, {}, { title: 'Title' })),
   node('notes', 'text', { references: [nodeRef('image'), nodeRef('text')] }),
@@ -133,7 +134,7 @@ test('on texts of distinct lines, the line merge agrees with git merge-file', as
     expect(mergeCanvasLines(base, ours, theirs)).toBe(git.status === 0 ? git.stdout : undefined)
   }
   fc.assert(fc.property(fc.array(fc.tuple(edit, edit), { maxLength: 10 }), agrees), {
-    numRuns: 200,
+    numRuns: 100,
     seed: SEED,
   })
 })

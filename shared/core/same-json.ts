@@ -10,18 +10,18 @@ export function sameJson(left: unknown, right: unknown): boolean {
       left.every((value, index) => sameJson(value, right[index]))
     )
   }
-  const keys = presentKeys(left)
-  return (
-    keys.length === presentKeys(right).length &&
-    keys.every((key) => Object.hasOwn(right, key) && sameJson(left[key], right[key]))
-  )
+  // Counted in loops, without lists of keys: a board merge compares tens of thousands of objects in one frame.
+  // A key without a value counts as absent, as it does for a JSON writer.
+  let unmatched = 0
+  for (const key in left) {
+    if (left[key] === undefined) continue
+    if (!Object.hasOwn(right, key) || !sameJson(left[key], right[key])) return false
+    unmatched++
+  }
+  for (const key in right) if (right[key] !== undefined) unmatched--
+  return unmatched === 0
 }
 
 function isObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null
-}
-
-/** A JSON writer leaves out keys without a value. */
-function presentKeys(value: Record<string, unknown>) {
-  return Object.keys(value).filter((key) => value[key] !== undefined)
 }

@@ -3,7 +3,7 @@ import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
-import { isModelId } from '#shared/models/model-ref.ts'
+import { isModelId } from '#shared/models/model-id.ts'
 import { HYPER3D_MODELS } from './cloud-models.ts'
 import type { Model3DProtocol, PolycountRange } from './model3d-operations.ts'
 

@@ -1,13 +1,11 @@
 import Type from 'typebox'
-import { hasControlCharacter } from '#shared/core/control-characters.ts'
-
-const MAX_ID_LENGTH = 200
+import { MAX_MODEL_ID_LENGTH } from './model-id.ts'
 
 /** A model as requests, settings and conversations name it. */
 export const ModelRef = Type.Object(
   {
     provider: Type.String({ minLength: 1, maxLength: 100 }),
-    id: Type.String({ minLength: 1, maxLength: MAX_ID_LENGTH }),
+    id: Type.String({ minLength: 1, maxLength: MAX_MODEL_ID_LENGTH }),
   },
   { additionalProperties: false },
 )
@@ -20,9 +18,4 @@ export function modelRef({ provider, id }: ModelRef): ModelRef {
 
 export function isSameModel(one: ModelRef, other: ModelRef | undefined): boolean {
   return one.provider === other?.provider && one.id === other.id
-}
-
-/** Whether a person or an endpoint may call a new model so. */
-export function isModelId(id: string): boolean {
-  return id.length <= MAX_ID_LENGTH && /^\S+$/.test(id) && !hasControlCharacter(id)
 }

@@ -11,7 +11,7 @@ import {
   type CustomProviderModel,
   type DiscoveredLanguageField,
 } from '#shared/models/custom-provider.ts'
-import { isModelId } from '#shared/models/model-ref.ts'
+import { isModelId } from '#shared/models/model-id.ts'
 import {
   automaticThinkingLevelMap,
   supportedReasoningLevels,

@@ -17,7 +17,7 @@ import type {
   DiscoveredModel,
   ProviderPreset,
 } from '#shared/models/custom-provider.ts'
-import { isModelId } from '#shared/models/model-ref.ts'
+import { isModelId } from '#shared/models/model-id.ts'
 import {
   automaticCustomReasoning,
   knownCustomModel,

@@ -1,0 +1,9 @@
+// Kept apart from `model-ref.ts`, so that the 3D presets reach the page without TypeBox.
+import { hasControlCharacter } from '#shared/core/control-characters.ts'
+
+export const MAX_MODEL_ID_LENGTH = 200
+
+/** Whether a person or an endpoint may call a new model so. */
+export function isModelId(id: string): boolean {
+  return id.length <= MAX_MODEL_ID_LENGTH && /^\S+$/.test(id) && !hasControlCharacter(id)
+}
