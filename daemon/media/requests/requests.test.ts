@@ -1,0 +1,77 @@
+import type { ServerResponse } from 'node:http'
+import { expect, test } from 'vitest'
+import {
+  brokenOff,
+  jsonAnswer,
+  redirectTo,
+  startMediaProviders,
+  type Answer,
+} from '../../../tests/support/media-providers.ts'
+import { AnswerTooLargeError } from './bounded-answer.ts'
+import { downloadResult } from './download.ts'
+import { sendKeyed } from './keyed-request.ts'
+
+const headers = { 'xi-api-key': 'secret/key-1234', 'x-tenant': 'north' }
+
+function endless(response: ServerResponse) {
+  const pour = () => response.write(Buffer.alloc(1 << 16), (error) => error ?? pour())
+  pour()
+}
+
+test('a keyed request follows no redirect, and its key is taken out of a refusal', async () => {
+  const [provider, elsewhere] = await Promise.all([startMediaProviders(), startMediaProviders()])
+  const repeated = jsonAnswer(400, { error: { message: 'Wrong key secret/key-1234.' } })
+  provider.answer('POST /task', redirectTo(`${elsewhere.origin}/task`), repeated)
+  const send = () => sendKeyed(fetch, { url: `${provider.origin}/task`, headers, json: {} })
+
+  expect(await send()).toMatchObject({ ok: false, errorText: expect.stringContaining('Check its Base URL') })
+  expect(elsewhere.requests).toEqual([])
+  expect((await send()).body).toEqual({ error: { message: 'Wrong key [redacted].' } })
+})
+
+test('a timeout, a cancel and an unsendable key are told apart', async () => {
+  const provider = await startMediaProviders()
+  const url = `${provider.origin}/task`
+  const cancel = new AbortController()
+  provider.answer('GET /task', () => cancel.abort(new Error('Shutting down')), () => {})
+
+  await expect(sendKeyed(fetch, { url, headers }, cancel.signal)).rejects.toThrow('Shutting down')
+  await expect(sendKeyed(fetch, { url, headers, timeoutMs: 20 })).rejects.toMatchObject({ timedOut: true })
+  await expect(sendKeyed(fetch, { url, headers: { authorization: 'my\nsecret' } })).rejects.toThrow(
+    "The provider's API key or headers contain characters that can't be sent",
+  )
+})
+
+test('an answer without end is stopped, and not asked for again', async () => {
+  const provider = await startMediaProviders()
+  const limited = { url: `${provider.origin}/flood`, maxBytes: 1 << 20 }
+  provider.answer('GET /flood', endless, endless)
+
+  await expect(sendKeyed(fetch, { ...limited, headers })).rejects.toThrow(AnswerTooLargeError)
+  await expect(downloadResult(fetch, { ...limited, retryMs: 0 })).rejects.toThrow(AnswerTooLargeError)
+  expect(provider.requests).toHaveLength(2)
+})
+
+test('a download loses its headers for good once it leaves the origin', async () => {
+  const [provider, storage] = await Promise.all([startMediaProviders(), startMediaProviders()])
+  provider.answer('GET /a', redirectTo('/b'))
+  provider.answer('GET /b', redirectTo(`${storage.origin}/c`))
+  storage.answer('GET /c', redirectTo(`${provider.origin}/picture`))
+
+  const keyed = { baseUrl: provider.baseUrl, headers }
+  const { bytes } = await downloadResult(fetch, { url: `${provider.origin}/a`, keyed, maxBytes: 1000, retryMs: 0 })
+  expect(bytes).toEqual(provider.results.image)
+  const tenants = [...provider.requests, ...storage.requests].map((request) => request.headers['x-tenant'])
+  expect(tenants).toEqual(['north', 'north', undefined, undefined])
+})
+
+test.each<{ answers: Answer[]; status: number; tries: number }>([
+  { answers: [brokenOff, 429], status: 200, tries: 3 },
+  { answers: [500, brokenOff, 503], status: 503, tries: 3 },
+  { answers: [404], status: 404, tries: 1 },
+])('a download ends with $status after $tries tries', async ({ answers, status, tries }) => {
+  const provider = await startMediaProviders()
+  provider.answer('GET /picture', ...answers)
+  const download = await downloadResult(fetch, { url: `${provider.origin}/picture`, maxBytes: 2000, retryMs: 0 })
+  expect([download.status, provider.requests.length]).toEqual([status, tries])
+})
