@@ -15,7 +15,11 @@ const IMAGE_MODELS = [
   { ...ref('fixed'), generationOptions: [] },
 ] as ImageModel[]
 
-function setUp({ images = IMAGE_MODELS, videos = [] as VideoCatalogModel[], global = undefined as ModelRef | undefined } = {}) {
+function setUp({
+  images = IMAGE_MODELS,
+  videos = [] as VideoCatalogModel[],
+  global = undefined as ModelRef | undefined,
+} = {}) {
   const image = vi.fn(async () => ({ models: images, providers: [] }))
   const video = async () => ({ models: videos, providers: [] })
   return { requests: new MediaRequests({ image, video }, () => global), image }
@@ -26,9 +30,15 @@ test.each<[ImageChoices, ImageChoices]>([
   [{ aspectRatio: '16:9' }, { aspectRatio: '16:9', imageModel: ref('painter'), resolution: '1K' }],
   [{ resolution: '2K' }, { resolution: '2K', imageModel: ref('painter'), aspectRatio: '1:1' }],
   [{ imageModel: ref('free'), resolution: '2K' }, { imageModel: ref('free') }],
-  [{ imageModel: ref('free'), images: [] }, { imageModel: ref('free'), images: [], resolution: '1K', aspectRatio: '1:1' }],
+  [
+    { imageModel: ref('free'), images: [] },
+    { imageModel: ref('free'), images: [], resolution: '1K', aspectRatio: '1:1' },
+  ],
   [{ imageModel: ref('fixed') }, { imageModel: ref('fixed') }],
-  [{ imageModel: ref('gone'), resolution: '4K' }, { imageModel: ref('gone'), resolution: '4K' }],
+  [
+    { imageModel: ref('gone'), resolution: '4K' },
+    { imageModel: ref('gone'), resolution: '4K' },
+  ],
 ])('%j is completed, in this order of fields, to %j', async (input, completed) => {
   expect(JSON.stringify(await setUp().requests.image(input))).toBe(JSON.stringify(completed))
 })
@@ -36,7 +46,8 @@ test.each<[ImageChoices, ImageChoices]>([
 test('dimensions that no option has are refused with those that there are', async () => {
   await expect(setUp().requests.image({ resolution: '4K' })).rejects.toMatchObject({
     statusCode: 400,
-    message: 'The selected image model cannot use those dimensions. Supported dimensions: 1K (1:1, 16:9); 2K (16:9, 1:1).',
+    message:
+      'The selected image model cannot use those dimensions. Supported dimensions: 1K (1:1, 16:9); 2K (16:9, 1:1).',
   })
 })
 

@@ -4,7 +4,10 @@ import { supportedImageDimensions } from './media-requests.ts'
 import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
 
 const source = { baseUrl: 'http://router.test/v1', apiKey: 'key' }
-const listing = (...data: unknown[]) => async () => Response.json({ data })
+const listing =
+  (...data: unknown[]) =>
+  async () =>
+    Response.json({ data })
 const choice = (...values: string[]) => ({ type: 'enum', values })
 const upTo = (max: number) => ({ type: 'range', max })
 const image = (id: string, parameters: object = {}, name = id) => ({
@@ -27,7 +30,13 @@ test('image records become entries, preferred ones first, and unusable ones are 
     ),
   )
   expect(
-    models.map((model) => [model.id, supportedImageDimensions(model), model.supportsResolution, model.maxReferenceImages, model.maxOutputs]),
+    models.map((model) => [
+      model.id,
+      supportedImageDimensions(model),
+      model.supportsResolution,
+      model.maxReferenceImages,
+      model.maxOutputs,
+    ]),
   ).toEqual([
     ['openai/gpt-image-2.5-flare', '1K (1:1)', false, 16, 1],
     ['a', '2K (16:9, 1:1)', true, 1, 4],
@@ -56,7 +65,11 @@ test("the public list narrows a family's values", async () => {
 })
 
 test('video records take references by their description, else frames', async () => {
-  const usual = { supported_resolutions: ['720p'], supported_aspect_ratios: ['16:9'], supported_durations: [5] }
+  const usual = {
+    supported_resolutions: ['720p'],
+    supported_aspect_ratios: ['16:9'],
+    supported_durations: [5],
+  }
   const models = await listOpenRouterVideoModels(
     source,
     listing(

@@ -17,7 +17,12 @@ test.each([
   { prompt: '@Image2 then @Image1.', list: [a, b], aliases: {}, sent: 'Image 2 then Image 1.' },
   { prompt: '@Image2 @Image3', list: [b, c], aliases: saved, sent: 'Image 1 Image 2' },
   { prompt: '@Image1 @Image2', list: [b, b, a], aliases: {}, sent: 'Image 1 Image 3' },
-  { prompt: '@Image1x @Image01 @image1 @Image0', list: [a], aliases: {}, sent: '@Image1x @Image01 @image1 @Image0' },
+  {
+    prompt: '@Image1x @Image01 @image1 @Image0',
+    list: [a],
+    aliases: {},
+    sent: '@Image1x @Image01 @image1 @Image0',
+  },
 ])('"$prompt" is sent as "$sent"', ({ prompt, list, aliases, sent }) => {
   expect(resolveVideoMentions(prompt, list, aliases)).toBe(sent)
 })

@@ -1,11 +1,15 @@
 // Image and video providers on this computer: OpenAI Images, Gemini, and OpenRouter's images and video jobs.
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
-import sharp from 'sharp'
 import { onTestFinished } from 'vitest'
 import { parseJson } from '#shared/core/parse-json.ts'
-import { defaultImageSettings, defaultVideoSettings, type ModelUsages } from '#shared/models/custom-models/index.ts'
+import {
+  defaultImageSettings,
+  defaultVideoSettings,
+  type ModelUsages,
+} from '#shared/models/custom-models/index.ts'
 import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
+import { solidImage } from './sample-media.ts'
 
 export const MEDIA_KEY = 'media-test-key'
 
@@ -27,7 +31,7 @@ export type MediaProviders = Awaited<ReturnType<typeof startMediaProviders>>
 export async function startMediaProviders() {
   const requests: MediaRequest[] = []
   const scripted = new Map<string, Answer[]>()
-  /** What is generated. The video is only the first box of an MP4; a test that plays it puts a real one here. */
+  /** What is generated. The video is only the first box of an MP4; a test that plays it puts a real one here (`writeSampleVideo`). */
   const results = { image: await testPicture(), video: Buffer.from('\0\0\0\x10ftypisom\0\0\0\0', 'latin1') }
   const polled = new Set<string>()
   const paid = () => requests.filter(({ line }) => line.startsWith('POST '))
@@ -50,7 +54,7 @@ export async function startMediaProviders() {
     return MODEL_LISTS[line] ?? 404
   }
 
-  const server = createServer(async (request, response) => {
+  async function reply(request: IncomingMessage, response: ServerResponse) {
     const line = `${request.method} ${request.url}`
     const bytes = await buffer(request)
     const type = request.headers['content-type'] ?? ''
@@ -62,8 +66,12 @@ export async function startMediaProviders() {
     if (typeof answer === 'function') answer(response)
     else if (typeof answer === 'number') response.writeHead(answer).end()
     else jsonAnswer(200, answer)(response)
-  })
-  const origin = `http://127.0.0.1:${await listen(server)}`
+  }
+
+  const server = createServer(
+    (request, response) => void reply(request, response).catch(() => response.destroy()),
+  )
+  const origin = await listen(server, 0)
   onTestFinished(() => closeServer(server))
   const baseUrl = `${origin}/v1`
 
@@ -110,8 +118,7 @@ export function redirectTo(location: string) {
 
 /** An orange PNG; `alpha` is from 0 to 1. */
 export function testPicture({ width = 8, height = 8, alpha = 1 } = {}): Promise<Buffer> {
-  const background = { r: 240, g: 120, b: 20, alpha }
-  return sharp({ create: { width, height, channels: 4, background } }).png().toBuffer()
+  return solidImage(width, height, `rgba(240, 120, 20, ${alpha})`).png().toBuffer()
 }
 
 function customModel(id: string, usages: ModelUsages) {

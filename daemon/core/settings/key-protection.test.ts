@@ -35,7 +35,8 @@ test('while the store is locked its keys stay closed and new ones use a private 
   const keys = new KeyProtection(folder, store)
   expect(await keys.open(before)).toBeUndefined()
   const meanwhile = await keys.protect('new-key')
-  if (process.platform !== 'win32') expect((await stat(join(folder, 'key-protection.key'))).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32')
+    expect((await stat(join(folder, 'key-protection.key'))).mode & 0o777).toBe(0o600)
 
   store.isLocked = false
   expect([await keys.open(before), await keys.open(meanwhile)]).toEqual(['old-key', 'new-key'])
@@ -45,6 +46,8 @@ test("plain text is the key itself; a cut text or another folder's doesn't open"
   const keys = new KeyProtection(await temporaryFolder())
   const stored = await keys.protect('own-key')
   const foreign = await new KeyProtection(await temporaryFolder()).protect('own-key')
-  const opened = ['plain-key', stored.slice(0, -4), 'protected:v1:file:', foreign].map((each) => keys.open(each))
+  const opened = ['plain-key', stored.slice(0, -4), 'protected:v1:file:', foreign].map((each) =>
+    keys.open(each),
+  )
   expect(await Promise.all(opened)).toEqual(['plain-key', undefined, undefined, undefined])
 })

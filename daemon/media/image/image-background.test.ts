@@ -2,13 +2,23 @@ import { crc32 } from 'node:zlib'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { testPicture } from '../../../tests/support/media-providers.ts'
-import { applyBackgroundAlpha, BACKGROUND_IMAGE_MAX_BYTES, prepareBackgroundImage } from './image-background.ts'
+import {
+  applyBackgroundAlpha,
+  BACKGROUND_IMAGE_MAX_BYTES,
+  prepareBackgroundImage,
+} from './image-background.ts'
 
 const HEADER_END = 33
 const png = await testPicture()
 const row = (...rgba: number[]) =>
-  sharp(Buffer.from(rgba), { raw: { width: rgba.length / 4, height: 1, channels: 4 } }).png().toBuffer()
-const animated = Buffer.concat([png.subarray(0, HEADER_END), Buffer.from('\0\0\0\0acTL\0\0\0\0'), png.subarray(HEADER_END)])
+  sharp(Buffer.from(rgba), { raw: { width: rgba.length / 4, height: 1, channels: 4 } })
+    .png()
+    .toBuffer()
+const animated = Buffer.concat([
+  png.subarray(0, HEADER_END),
+  Buffer.from('\0\0\0\0acTL\0\0\0\0'),
+  png.subarray(HEADER_END),
+])
 
 function claimingBillionPixels() {
   const bytes = Buffer.from(png)
@@ -20,14 +30,19 @@ function claimingBillionPixels() {
 
 test("the result has the source's colours and the product of both alphas", async () => {
   const source = await prepareBackgroundImage(await row(1, 2, 3, 255, 4, 5, 6, 0, 7, 8, 9, 128))
-  const result = await applyBackgroundAlpha(source, await row(99, 99, 99, 128, 99, 99, 99, 255, 99, 99, 99, 128))
+  const result = await applyBackgroundAlpha(
+    source,
+    await row(99, 99, 99, 128, 99, 99, 99, 255, 99, 99, 99, 128),
+  )
   expect([...(await sharp(result).raw().toBuffer())]).toEqual([1, 2, 3, 128, 4, 5, 6, 0, 7, 8, 9, 64])
   expect(source.pixels[3]).toBe(255)
 })
 
 test('a turned, grey JPEG is prepared upright in RGBA', async () => {
   const grey = sharp(await testPicture({ width: 4, height: 2 })).toColourspace('b-w')
-  const { width, height, pixels } = await prepareBackgroundImage(await grey.withMetadata({ orientation: 6 }).jpeg().toBuffer())
+  const { width, height, pixels } = await prepareBackgroundImage(
+    await grey.withMetadata({ orientation: 6 }).jpeg().toBuffer(),
+  )
   expect([width, height, pixels.length]).toEqual([2, 4, 32])
 })
 

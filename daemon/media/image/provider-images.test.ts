@@ -15,7 +15,11 @@ import { ProviderImages } from './provider-images.ts'
 const OPENAI = 'POST /v1/images/generations'
 const GEMINI = 'POST /v1beta/models/gemini-generate-content:generateContent'
 const OPENROUTER = 'POST /v1/images'
-const MODEL_OF = { [OPENAI]: 'openai-images', [GEMINI]: 'gemini-generate-content', [OPENROUTER]: 'openrouter-images' }
+const MODEL_OF = {
+  [OPENAI]: 'openai-images',
+  [GEMINI]: 'gemini-generate-content',
+  [OPENROUTER]: 'openrouter-images',
+}
 const reference = { mediaType: 'image/jpeg', data: 'AAAA' } as const
 const made: GeneratedImage = { bytes: Buffer.alloc(0), mediaType: 'image/png' }
 
@@ -30,7 +34,13 @@ async function setUp(own: Partial<ImageNeeds> = {}) {
     ...own,
   })
   const generate = (id: string, input: Partial<ImageGenerationInput> = {}) =>
-    images.generate({ prompt: 'A fox', imageModel: { provider: 'studio', id }, resolution: '1K', aspectRatio: '3:2', ...input })
+    images.generate({
+      prompt: 'A fox',
+      imageModel: { provider: 'studio', id },
+      resolution: '1K',
+      aspectRatio: '3:2',
+      ...input,
+    })
   return { provider, studio, images, generate }
 }
 
@@ -53,7 +63,9 @@ function plugins(own: Partial<ImageModel> = {}) {
   return {
     imageProviders: async () =>
       ['plugin.a', 'plugin.off'].map((id) => ({ id, name: id, models: [entry(id, own)] })),
-    waitingForKey: async () => [{ provider: 'plugin.b', providerName: 'B', state: 'empty', setup: 'api-key' }],
+    waitingForKey: async () => [
+      { provider: 'plugin.b', providerName: 'B', state: 'empty', setup: 'api-key' },
+    ],
     backgroundRemovalModels: async () => [entry('plugin.a', {}), entry('plugin.off', {})],
     generateImage: vi.fn<PluginImages['generateImage']>(async () => made),
     removeBackground: async () => made,
@@ -63,7 +75,12 @@ function plugins(own: Partial<ImageModel> = {}) {
 describe('the catalog', () => {
   test('keeps its sources in order, fails none for another, and puts the default first', async () => {
     const defaultModel = { provider: 'studio', id: 'openrouter-images' }
-    const codex = { provider: 'codex-cli', providerName: 'Codex', state: 'empty', message: 'Sign in.' } as const
+    const codex = {
+      provider: 'codex-cli',
+      providerName: 'Codex',
+      state: 'empty',
+      message: 'Sign in.',
+    } as const
     const { provider, studio, images } = await setUp({
       defaultModel: () => defaultModel,
       openAIConnection: { resolve: () => Promise.reject(new Error('No key')) },
@@ -115,11 +132,26 @@ describe('each protocol', () => {
 
     const [openAI, gemini, openRouter] = provider.paid()
     expect(openAI).toMatchObject({ line: OPENAI, headers: { authorization: `Bearer ${MEDIA_KEY}` } })
-    expect(openAI!.body).toEqual({ model: 'openai-images', prompt: 'A fox', size: '1536x1024', quality: 'medium', output_format: 'webp', n: 1 })
+    expect(openAI!.body).toEqual({
+      model: 'openai-images',
+      prompt: 'A fox',
+      size: '1536x1024',
+      quality: 'medium',
+      output_format: 'webp',
+      n: 1,
+    })
     expect(gemini).toMatchObject({ line: GEMINI, headers: { 'x-goog-api-key': MEDIA_KEY } })
     expect(gemini!.body).toEqual({
-      contents: [{ role: 'user', parts: [{ text: 'A fox' }, { inlineData: { mimeType: 'image/jpeg', data: 'AAAA' } }] }],
-      generationConfig: { responseModalities: ['TEXT', 'IMAGE'], imageConfig: { aspectRatio: '3:2', imageSize: '1K' } },
+      contents: [
+        {
+          role: 'user',
+          parts: [{ text: 'A fox' }, { inlineData: { mimeType: 'image/jpeg', data: 'AAAA' } }],
+        },
+      ],
+      generationConfig: {
+        responseModalities: ['TEXT', 'IMAGE'],
+        imageConfig: { aspectRatio: '3:2', imageSize: '1K' },
+      },
     })
     expect(openRouter).toMatchObject({ line: OPENROUTER, headers: { 'x-openrouter-title': 'Brivalto' } })
     expect(openRouter!.body).toEqual({
@@ -135,7 +167,9 @@ describe('each protocol', () => {
     const { provider, studio, generate } = await setUp()
     studio.authentication = 'none'
     const edit = () => generate('openai-images', { images: [reference], transparentBackground: true })
-    await expect(edit()).rejects.toThrow('The image model returned an opaque background instead of transparency')
+    await expect(edit()).rejects.toThrow(
+      'The image model returned an opaque background instead of transparency',
+    )
     provider.results.image = await testPicture({ alpha: 0.5 })
     await edit()
 
@@ -150,18 +184,30 @@ describe('each protocol', () => {
   })
 
   const html = Buffer.from('<html>Bad gateway</html>').toString('base64')
-  const gif = { candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/gif', data: 'AAAA' } }] } }] }
+  const gif = {
+    candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/gif', data: 'AAAA' } }] } }],
+  }
   test.each<[keyof typeof MODEL_OF, Answer, number, string]>([
     [OPENAI, 401, 503, 'OpenAI API key was rejected'],
     [OPENAI, 400, 400, 'OpenAI rejected the image request'],
     [OPENAI, 500, 502, 'OpenAI image generation failed'],
-    [OPENAI, jsonAnswer(400, { error: { code: 'moderation_blocked' } }), 400, 'The image request did not meet safety requirements'],
+    [
+      OPENAI,
+      jsonAnswer(400, { error: { code: 'moderation_blocked' } }),
+      400,
+      'The image request did not meet safety requirements',
+    ],
     [OPENAI, (response) => response.destroy(), 502, 'Could not reach OpenAI image generation'],
     [OPENAI, { data: [{ b64_json: html }] }, 502, 'The provider returned no PNG, JPEG or WebP image'],
     [GEMINI, 429, 429, 'Gemini image generation is temporarily rate limited'],
     [GEMINI, gif, 502, 'Gemini returned an unsupported image format'],
     [GEMINI, jsonAnswer(200, null), 502, 'Gemini returned no generated image'],
-    [OPENROUTER, jsonAnswer(402, { error: { message: `${MEDIA_KEY} has no credit` } }), 400, '[redacted] has no credit'],
+    [
+      OPENROUTER,
+      jsonAnswer(402, { error: { message: `${MEDIA_KEY} has no credit` } }),
+      400,
+      '[redacted] has no credit',
+    ],
     [OPENROUTER, { data: [{ url: 'file:///etc/passwd' }] }, 502, 'OpenRouter returned no generated image'],
   ])('%s fails (%#) and is never sent twice', async (line, answer, statusCode, message) => {
     const { provider, generate } = await setUp()
@@ -170,19 +216,27 @@ describe('each protocol', () => {
     expect(provider.paid()).toHaveLength(1)
   })
 
-  test.each([OPENAI, OPENROUTER] as const)('%s: a linked picture is fetched with three tries and no key', async (line) => {
-    const { provider, generate } = await setUp()
-    const linked: Answer = (response) =>
-      jsonAnswer(200, { data: [{ url: `${provider.origin}/picture` }] })(response.setHeader('x-request-id', 'req-7'))
-    provider.answer(line, linked, linked)
-    provider.answer('GET /picture', 500, 500, 500, 503, 429)
+  test.each([OPENAI, OPENROUTER] as const)(
+    '%s: a linked picture is fetched with three tries and no key',
+    async (line) => {
+      const { provider, generate } = await setUp()
+      const linked: Answer = (response) =>
+        jsonAnswer(200, { data: [{ url: `${provider.origin}/picture` }] })(
+          response.setHeader('x-request-id', 'req-7'),
+        )
+      provider.answer(line, linked, linked)
+      provider.answer('GET /picture', 500, 500, 500, 503, 429)
 
-    await expect(generate(MODEL_OF[line])).rejects.toThrow(
-      'Could not download the generated image. The provider accepted this task as req-7; check it there before generating again.',
-    )
-    expect(await generate(MODEL_OF[line])).toMatchObject({ bytes: provider.results.image, requestId: 'req-7' })
-    expect(provider.requests.at(-1)!.headers.authorization).toBeUndefined()
-  })
+      await expect(generate(MODEL_OF[line])).rejects.toThrow(
+        'Could not download the generated image. The provider accepted this task as req-7; check it there before generating again.',
+      )
+      expect(await generate(MODEL_OF[line])).toMatchObject({
+        bytes: provider.results.image,
+        requestId: 'req-7',
+      })
+      expect(provider.requests.at(-1)!.headers.authorization).toBeUndefined()
+    },
+  )
 })
 
 describe('choosing and checking', () => {
@@ -196,7 +250,10 @@ describe('choosing and checking', () => {
     [{ aspectRatio: undefined }, 400, 'Supported dimensions: 1K (1:1, 3:2, 2:3).'],
   ])('%j is refused before anything is paid', async (input, statusCode, text) => {
     const { provider, generate } = await setUp()
-    await expect(generate('openai-images', input)).rejects.toMatchObject({ statusCode, message: expect.stringContaining(text) })
+    await expect(generate('openai-images', input)).rejects.toMatchObject({
+      statusCode,
+      message: expect.stringContaining(text),
+    })
     expect(provider.paid()).toEqual([])
   })
 
@@ -205,9 +262,9 @@ describe('choosing and checking', () => {
     const input = { prompt: 'A fox', resolution: '1K', aspectRatio: '1:1' }
     provider.answer('GET /v1/images/models', 500, 500)
     await images.generate(input)
-    await expect(images.generate({ ...input, imageModel: { provider: 'openrouter', id: 'acme/painter' } })).rejects.toThrow(
-      'OpenRouter model request failed (500)',
-    )
+    await expect(
+      images.generate({ ...input, imageModel: { provider: 'openrouter', id: 'acme/painter' } }),
+    ).rejects.toThrow('OpenRouter model request failed (500)')
     await images.generate(input)
     expect(provider.paid().map(({ body }) => body)).toEqual([
       expect.objectContaining({ model: 'openai-images' }),
@@ -218,7 +275,11 @@ describe('choosing and checking', () => {
   test.each<[Partial<ImageModel>, Partial<ImageGenerationInput>, object]>([
     [{}, { size: '1536x1024' }, { resolution: '2K', aspectRatio: '3:2' }],
     [{ supportsResolution: false }, { resolution: '512', aspectRatio: '3:2' }, { aspectRatio: '3:2' }],
-    [{ supportsResolution: false, supportsAspectRatio: false }, { size: '1024x1024', params: { seed: 1 } }, { params: { seed: 1 } }],
+    [
+      { supportsResolution: false, supportsAspectRatio: false },
+      { size: '1024x1024', params: { seed: 1 } },
+      { params: { seed: 1 } },
+    ],
   ])("a plugin's model %j gets %j as %j", async (model, input, sent) => {
     const pluginImages = plugins(model)
     const { images } = await setUp({ pluginImages })
@@ -236,7 +297,9 @@ describe('choosing and checking', () => {
     const input = { prompt: 'A fox', transparentBackground: true }
     await images.generate({ ...input, resolution: '4K', imageModel: models[0] })
     expect(generate).toHaveBeenCalledWith(input, undefined)
-    await expect(images.generate({ ...input, imageModel: { provider: 'volcengine-ark', id: 'x' } })).rejects.toMatchObject({
+    await expect(
+      images.generate({ ...input, imageModel: { provider: 'volcengine-ark', id: 'x' } }),
+    ).rejects.toMatchObject({
       statusCode: 409,
       message: 'It has moved.',
     })

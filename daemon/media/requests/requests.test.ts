@@ -33,7 +33,11 @@ test('a timeout, a cancel and an unsendable key are told apart', async () => {
   const provider = await startMediaProviders()
   const url = `${provider.origin}/task`
   const cancel = new AbortController()
-  provider.answer('GET /task', () => cancel.abort(new Error('Shutting down')), () => {})
+  provider.answer(
+    'GET /task',
+    () => cancel.abort(new Error('Shutting down')),
+    () => {},
+  )
 
   await expect(sendKeyed(fetch, { url, headers }, cancel.signal)).rejects.toThrow('Shutting down')
   await expect(sendKeyed(fetch, { url, headers, timeoutMs: 20 })).rejects.toMatchObject({ timedOut: true })
@@ -59,7 +63,12 @@ test('a download loses its headers for good once it leaves the origin', async ()
   storage.answer('GET /c', redirectTo(`${provider.origin}/picture`))
 
   const keyed = { baseUrl: provider.baseUrl, headers }
-  const { bytes } = await downloadResult(fetch, { url: `${provider.origin}/a`, keyed, maxBytes: 1000, retryMs: 0 })
+  const { bytes } = await downloadResult(fetch, {
+    url: `${provider.origin}/a`,
+    keyed,
+    maxBytes: 1000,
+    retryMs: 0,
+  })
   expect(bytes).toEqual(provider.results.image)
   const tenants = [...provider.requests, ...storage.requests].map((request) => request.headers['x-tenant'])
   expect(tenants).toEqual(['north', 'north', undefined, undefined])
@@ -72,6 +81,10 @@ test.each<{ answers: Answer[]; status: number; tries: number }>([
 ])('a download ends with $status after $tries tries', async ({ answers, status, tries }) => {
   const provider = await startMediaProviders()
   provider.answer('GET /picture', ...answers)
-  const download = await downloadResult(fetch, { url: `${provider.origin}/picture`, maxBytes: 2000, retryMs: 0 })
+  const download = await downloadResult(fetch, {
+    url: `${provider.origin}/picture`,
+    maxBytes: 2000,
+    retryMs: 0,
+  })
   expect([download.status, provider.requests.length]).toEqual([status, tries])
 })

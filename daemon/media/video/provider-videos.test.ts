@@ -23,12 +23,22 @@ async function setUp(own: Partial<VideoNeeds> = {}) {
   const { studio, needs } = mediaSources(provider)
   const videos = new ProviderVideos({ ...needs, pollIntervalMs: 0, ...own })
   const generate = (input: Partial<VideoRequest> = {}, signal?: AbortSignal) =>
-    videos.generate({ prompt: 'A fox runs', model: { provider: 'openrouter', id: 'acme/director' }, ...input }, signal)
+    videos.generate(
+      { prompt: 'A fox runs', model: { provider: 'openrouter', id: 'acme/director' }, ...input },
+      signal,
+    )
   return { provider, studio, videos, generate }
 }
 
 function vendor(id: string, retired?: string) {
-  return { id, name: id, retired, isConfigured: () => true, models: () => [], generate: () => expect.unreachable() }
+  return {
+    id,
+    name: id,
+    retired,
+    isConfigured: () => true,
+    models: () => [],
+    generate: () => expect.unreachable(),
+  }
 }
 
 test('the catalog lists the sources that are on, in order', async () => {
@@ -78,7 +88,10 @@ test('status and download addresses of another origin get no key', async () => {
   const { provider, generate } = await setUp()
   const storage = await startMediaProviders()
   provider.answer('POST /v1/videos', { id: 'a/b', polling_url: `${storage.origin}/status` })
-  storage.answer('GET /status', { status: ' Succeeded ', unsigned_urls: ['ftp://x', `${storage.baseUrl}/videos/job-1/content`] })
+  storage.answer('GET /status', {
+    status: ' Succeeded ',
+    unsigned_urls: ['ftp://x', `${storage.baseUrl}/videos/job-1/content`],
+  })
 
   await generate({ model: { provider: 'studio', id: 'openrouter-videos' } })
   expect([...provider.requests, ...storage.requests].map(({ headers }) => headers.authorization)).toEqual([
@@ -136,5 +149,9 @@ test("a custom Seedance model runs on the vendor's client, at the usage's own ad
   const { studio, generate } = await setUp({ customSeedance })
   Object.assign(studio.models.at(-1)!.usages!.video!, { protocol: 'seedance', baseUrl: 'http://ark.test' })
   await generate({ model: { provider: 'studio', id: 'openrouter-videos' } })
-  expect(customSeedance.mock.calls[0]![0]).toMatchObject({ name: 'Studio', baseUrl: 'http://ark.test', apiKey: MEDIA_KEY })
+  expect(customSeedance.mock.calls[0]![0]).toMatchObject({
+    name: 'Studio',
+    baseUrl: 'http://ark.test',
+    apiKey: MEDIA_KEY,
+  })
 })
