@@ -18,6 +18,7 @@ const bench: Bench = async () => {
   ]
   local.nodes[1000]!.position.y += 40
   remote.nodes[1000]!.title = 'Knight'
+  remote.edges.splice(4000, 1)
 
   const upstream: Record<string, CanvasUpstream> = {}
   for (let at = 1; at < base.nodes.length; at++) upstream[`n${at}`] = { [`n${at - 1}`]: `asset:a${at - 1}` }

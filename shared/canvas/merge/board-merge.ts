@@ -45,10 +45,19 @@ function mergeList<Item extends { id: string }>(
   [base, local, remote]: [Item[], Item[], Item[]],
   join?: (base: Item, local: Item, remote: Item) => Item,
 ): Item[] {
-  const olds = indexById(base)
-  const theirs = indexById(remote)
+  // The three lists mostly agree in order, and indexing 8,000 edges costs more than merging them.
   const merged: Item[] = []
   for (const item of local) {
+    const old = base[merged.length]
+    const other = remote[merged.length]
+    if (old?.id !== item.id || other?.id !== item.id) break
+    merged.push(mergeValue(old, item, other, join))
+  }
+
+  const aligned = merged.length
+  const olds = indexById(base.slice(aligned))
+  const theirs = indexById(remote.slice(aligned))
+  for (const item of local.slice(aligned)) {
     const old = olds.get(item.id)
     const other = theirs.get(item.id)
     theirs.delete(item.id)
