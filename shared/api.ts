@@ -1,4 +1,5 @@
 import type { AgentApi } from './agent/api.ts'
+import type { CanvasTextApi } from './canvas/text-api.ts'
 import type { CoreApi } from './core/api.ts'
 import type { EventStream } from './core/route-content.ts'
 import type { HistoryApi } from './history/api.ts'
@@ -18,6 +19,7 @@ export type Api = CoreApi &
   ModelsApi &
   HistoryApi &
   AgentApi &
+  CanvasTextApi &
   MediaApi &
   MediaFilesApi &
   PreviewApi

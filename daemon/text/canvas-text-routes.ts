@@ -1,41 +1,16 @@
-import type { FastifyReply } from 'fastify'
-import Type from 'typebox'
-import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ResourceRequest, TextRequest } from '#shared/canvas/text-api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../core/http/error-reply.ts'
+import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { route } from '../core/http/route.ts'
 import {
-  generateForCanvas,
-  type CanvasRequest,
+  generateCanvasText,
+  reviseCanvasDocument,
+  reviseCanvasTable,
   type CanvasRequestServices,
-  type CanvasTarget,
 } from './text-generation/canvas-request.ts'
 
 const MAX_BODY_BYTES = 32_000
-const closed = { additionalProperties: false }
-
-const textGenerationOptions = {
-  instruction: Type.String({ minLength: 1, maxLength: 12_000 }),
-  referenceSource: Type.Optional(
-    Type.Object(
-      {
-        boardId: Type.String({ pattern: '^[a-zA-Z0-9_-]{1,100}$' }),
-        nodeId: Type.String({ minLength: 1, maxLength: 120 }),
-      },
-      closed,
-    ),
-  ),
-  reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
-  nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
-  model: Type.Optional(ModelRef),
-}
-const TextRequest = Type.Object(textGenerationOptions, closed)
-const ResourceRequest = Type.Object(
-  { ...textGenerationOptions, revision: Type.String({ minLength: 1, maxLength: 100 }) },
-  closed,
-)
-const params = Type.Object({ projectId: Type.String() })
 
 interface CanvasTextRouteServices extends CanvasRequestServices {
   projects: { get(id: string): ProjectRecord | undefined }
@@ -43,42 +18,27 @@ interface CanvasTextRouteServices extends CanvasRequestServices {
 
 /** Texts, documents and tables that a language model writes for the Canvas. */
 export function canvasTextRoutes(server: HttpServer, services: CanvasTextRouteServices) {
-  const canvas = '/projects/:projectId/canvas'
+  const { projects } = services
   const bodyLimit = MAX_BODY_BYTES
 
-  const answer = async (
-    reply: FastifyReply,
-    projectId: string,
-    target: CanvasTarget,
-    request: CanvasRequest,
-  ) => {
-    const project = services.projects.get(projectId)
-    if (!project) return reply.code(404).send({ error: 'Project not found' })
-    try {
-      return await generateForCanvas(services, project, target, request)
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error
-      return reply.code(error.statusCode).send({ error: error.message, ...error.details })
-    }
-  }
-
-  server.post(
-    `${canvas}/text/generate`,
-    { bodyLimit, schema: { params, body: TextRequest } },
-    (request, reply) => answer(reply, request.params.projectId, { kind: 'text' }, request.body),
+  route(
+    server,
+    'POST /projects/:projectId/canvas/text/generate',
+    { bodyLimit, body: TextRequest },
+    ({ params, body }) => generateCanvasText(services, findProject(projects, params), body),
   )
-  for (const kind of ['document', 'table'] as const) {
-    server.post(
-      `${canvas}/${kind}s/:id/generate`,
-      {
-        bodyLimit,
-        schema: { params: Type.Object({ ...params.properties, id: Type.String() }), body: ResourceRequest },
-      },
-      (request, reply) => {
-        const { revision, ...wanted } = request.body
-        const { projectId, id } = request.params
-        return answer(reply, projectId, { kind, id, revision }, wanted)
-      },
-    )
-  }
+  route(
+    server,
+    'POST /projects/:projectId/canvas/documents/:id/generate',
+    { bodyLimit, body: ResourceRequest },
+    ({ params, body }) =>
+      reviseCanvasDocument(services, findProject(projects, params), { ...body, id: params.id }),
+  )
+  route(
+    server,
+    'POST /projects/:projectId/canvas/tables/:id/generate',
+    { bodyLimit, body: ResourceRequest },
+    ({ params, body }) =>
+      reviseCanvasTable(services, findProject(projects, params), { ...body, id: params.id }),
+  )
 }

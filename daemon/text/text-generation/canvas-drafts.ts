@@ -1,5 +1,5 @@
-import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
 import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import type { DocumentResult, Incomplete, TableResult } from '#shared/canvas/text-api.ts'
 import type { TextAnswer, TextModel } from '../text-models/index.ts'
 import type { TextMessage } from '../text-models/model-messages.ts'
 import {
@@ -29,17 +29,6 @@ Shape: {"version":1,"id":"same table id","title":"title","columns":[{"id":"colum
 The width is optional, from 80 to 1200. Cells are keyed by existing column ids and match the column type: text, finite number, boolean, or null. Use text columns for identifiers with leading zeroes.
 1 to 100 columns, at most 1000 rows, titles of at most 200 characters, cells of at most 10000 characters.
 Keep the table's language unless told otherwise. When the table is empty, generate the requested columns and rows. Don't invent existing project assets or files.`
-
-interface Incomplete<Status extends string> {
-  status: Status
-  /** A sentence for the person. */
-  error: string
-  errorCode?: AgentErrorCode
-}
-type DocumentResult =
-  | { status: 'complete'; markdown: string }
-  | (Incomplete<'incomplete' | 'empty'> & { markdown: string })
-type TableResult = { status: 'complete'; table: CanvasTable } | Incomplete<'incomplete' | 'empty' | 'invalid'>
 
 /** A new or revised design document, or as much of it as came. */
 export async function generateDesignDocumentMarkdown(

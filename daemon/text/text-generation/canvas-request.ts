@@ -1,20 +1,19 @@
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import type { ResourceRequest, TextRequest } from '#shared/canvas/text-api.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
+import { alwaysRefusedAs, refusedAs } from '../../core/http/refused-as.ts'
 import type { TextModel, TextModels } from '../text-models/index.ts'
 import { generateDesignDocumentMarkdown, generateDesignTable } from './canvas-drafts.ts'
 import { generateCreativeText, ModelAnswerError } from './canvas-text.ts'
 import type { Effort, Reference } from './references.ts'
 
 /** A node of a board, whose references go with the instruction. */
-interface ReferenceSource {
-  boardId: string
-  nodeId: string
-}
+type ReferenceSource = NonNullable<TextRequest['referenceSource']>
 
 /** What is read of the Canvas; its failures carry their own status. */
 interface CanvasTexts {
@@ -33,81 +32,74 @@ export interface CanvasRequestServices {
   defaultReasoningLevel: (folder: string) => Promise<AgentReasoningLevel>
 }
 
-export interface CanvasRequest {
-  instruction: string
-  model?: ModelRef
-  reasoningLevel?: AgentReasoningLevel
-  /** For a coding agent, in its own words. */
-  nativeReasoningLevel?: string
-  referenceSource?: ReferenceSource
-}
+type Revision = ResourceRequest & { id: string }
 
-/** What is to be written; `revision` is the copy that the person sees. */
-export type CanvasTarget = { kind: 'text' } | { kind: 'document' | 'table'; id: string; revision: string }
-
-/** Has a language model write for the Canvas. Nothing is saved: the person sees the result first. */
-export async function generateForCanvas(
+export function generateCanvasText(
   services: CanvasRequestServices,
   project: ProjectRecord,
-  target: CanvasTarget,
-  request: CanvasRequest,
-): Promise<object> {
-  const generate = await prepare(services, project, target, request)
+  request: TextRequest,
+) {
+  const { canvas, textModels } = services
+  const { instruction, referenceSource } = request
+  return askModel(services, project, request, async (model, effort) => {
+    const references = referenceSource ? await canvas.references(project.workspacePath, referenceSource) : []
+    const text = await generateCreativeText(textModels, model, instruction, effort, references)
+    if (!text) throw new Error('The language model returned no text')
+    return { text }
+  })
+}
+
+export async function reviseCanvasDocument(
+  services: CanvasRequestServices,
+  project: ProjectRecord,
+  request: Revision,
+) {
+  const { canvas, textModels } = services
+  const { id, revision, instruction, referenceSource } = request
+  const found = await canvas.read(project.id, id).catch(alwaysRefusedAs(400))
+  if (!found) throw new RequestError(404, 'Document not found')
+  if (found.revision !== revision)
+    throw new RequestError(409, 'The document changed. Retry with the latest version.')
+
+  const result = await askModel(services, project, request, async (model, effort) => {
+    const references = referenceSource
+      ? await canvas.references(project.workspacePath, referenceSource, id)
+      : []
+    return generateDesignDocumentMarkdown(textModels, model, found.document, instruction, effort, references)
+  })
+  return { ...result, revision }
+}
+
+export async function reviseCanvasTable(
+  services: CanvasRequestServices,
+  project: ProjectRecord,
+  request: Revision,
+) {
+  const { table, revision } = await services.canvas.table(project.id, request.id).catch(refusedAs(500))
+  if (revision !== request.revision)
+    throw new RequestError(409, 'The table changed. Retry with the latest version.')
+
+  const result = await askModel(services, project, request, (model, effort) =>
+    generateDesignTable(services.textModels, model, table, request.instruction, effort),
+  )
+  return { ...result, revision }
+}
+
+/** Runs `generate` with the model and reasoning level that the request asks for, and names the model in the result. */
+async function askModel<Result extends object>(
+  services: CanvasRequestServices,
+  project: ProjectRecord,
+  request: TextRequest,
+  generate: (model: TextModel, effort: Effort) => Promise<Result>,
+) {
   const model = await chooseModel(services, project, request.model)
   const effort = await chooseEffort(services, project, model, request)
   try {
-    const result = await generate(model, effort)
-    return { ...result, model: model.ref, ...(target.kind !== 'text' && { revision: target.revision }) }
+    return { ...(await generate(model, effort)), model: model.ref }
   } catch (error) {
     const { statusCode = 502, message } = error as { statusCode?: number; message: string }
     const errorCode = error instanceof ModelAnswerError ? error.code : undefined
-    throw new RequestError(statusCode, message, { ...(errorCode && { errorCode }) })
-  }
-}
-
-/** Reads what is to be revised before any model is asked; gives what then remains to do. */
-async function prepare(
-  { canvas, textModels }: CanvasRequestServices,
-  { id: projectId, workspacePath }: ProjectRecord,
-  target: CanvasTarget,
-  { instruction, referenceSource }: CanvasRequest,
-): Promise<(model: TextModel, effort: Effort) => Promise<object>> {
-  const references = async (documentId?: string) =>
-    referenceSource ? canvas.references(workspacePath, referenceSource, documentId) : []
-
-  switch (target.kind) {
-    case 'text':
-      return async (model, effort) => {
-        const text = await generateCreativeText(textModels, model, instruction, effort, await references())
-        if (!text) throw new Error('The language model returned no text')
-        return { text }
-      }
-    case 'document': {
-      const found = await canvas.read(projectId, target.id).catch((error: Error) => {
-        throw new RequestError(400, error.message)
-      })
-      if (!found) throw new RequestError(404, 'Document not found')
-      if (found.revision !== target.revision)
-        throw new RequestError(409, 'The document changed. Retry with the latest version.')
-      const { document } = found
-      return async (model, effort) =>
-        generateDesignDocumentMarkdown(
-          textModels,
-          model,
-          document,
-          instruction,
-          effort,
-          await references(target.id),
-        )
-    }
-    case 'table': {
-      const { table, revision } = await canvas.table(projectId, target.id).catch((error) => {
-        throw new RequestError(error.statusCode ?? 500, error.message)
-      })
-      if (revision !== target.revision)
-        throw new RequestError(409, 'The table changed. Retry with the latest version.')
-      return (model, effort) => generateDesignTable(textModels, model, table, instruction, effort)
-    }
+    throw new RequestError(statusCode, message, { ...(errorCode && { errorCode }) }, { cause: error })
   }
 }
 
@@ -132,7 +124,7 @@ async function chooseEffort(
   { defaultReasoningLevel }: CanvasRequestServices,
   { workspacePath }: ProjectRecord,
   { kind, model }: TextModel,
-  { reasoningLevel, nativeReasoningLevel }: CanvasRequest,
+  { reasoningLevel, nativeReasoningLevel }: TextRequest,
 ): Promise<Effort> {
   const unsupported = 'The selected language model does not support this reasoning level'
   if (kind === 'agent') {

@@ -1,0 +1,62 @@
+import Type from 'typebox'
+import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
+import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
+import { ModelRef } from '#shared/models/model-ref.ts'
+import type { CanvasTable } from './canvas-table/index.ts'
+
+const closed = { additionalProperties: false }
+
+const textGenerationOptions = {
+  instruction: Type.String({ minLength: 1, maxLength: 12_000 }),
+  referenceSource: Type.Optional(
+    Type.Object(
+      {
+        boardId: Type.String({ pattern: '^[a-zA-Z0-9_-]{1,100}$' }),
+        nodeId: Type.String({ minLength: 1, maxLength: 120 }),
+      },
+      closed,
+    ),
+  ),
+  reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
+  nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
+  model: Type.Optional(ModelRef),
+}
+
+export const TextRequest = Type.Object(textGenerationOptions, closed)
+export type TextRequest = Type.Static<typeof TextRequest>
+
+/** `revision` names the copy that the person sees. */
+export const ResourceRequest = Type.Object(
+  { ...textGenerationOptions, revision: Type.String({ minLength: 1, maxLength: 100 }) },
+  closed,
+)
+export type ResourceRequest = Type.Static<typeof ResourceRequest>
+
+export interface Incomplete<Status extends string> {
+  status: Status
+  /** A sentence for the person. */
+  error: string
+  errorCode?: AgentErrorCode
+}
+export type DocumentResult =
+  | { status: 'complete'; markdown: string }
+  | (Incomplete<'incomplete' | 'empty'> & { markdown: string })
+export type TableResult =
+  | { status: 'complete'; table: CanvasTable }
+  | Incomplete<'incomplete' | 'empty' | 'invalid'>
+
+/** A language model writes for the Canvas. Nothing is saved: the person sees the result first. */
+export interface CanvasTextApi {
+  'POST /projects/:projectId/canvas/text/generate': {
+    body: TextRequest
+    answer: { text: string; model: ModelRef }
+  }
+  'POST /projects/:projectId/canvas/documents/:id/generate': {
+    body: ResourceRequest
+    answer: DocumentResult & { model: ModelRef; revision: string }
+  }
+  'POST /projects/:projectId/canvas/tables/:id/generate': {
+    body: ResourceRequest
+    answer: TableResult & { model: ModelRef; revision: string }
+  }
+}
