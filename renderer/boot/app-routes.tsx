@@ -61,11 +61,7 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
   return (
     <>
       {isOnboarding ? (
-        <OnboardingPage
-          onboarding={onboarding}
-          onNavigate={onNavigate}
-          onFinished={() => navigate(pageRoute('home'))}
-        />
+        <OnboardingPage onboarding={onboarding} onFinished={() => navigate(pageRoute('home'))} />
       ) : (
         <RoutePage
           navigation={navigation}

@@ -1,6 +1,7 @@
 import { routePath } from '#shared/api.ts'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import { apiErrorFromResponse, readApiError } from './api-error.ts'
+import { opaqueBlobUrl } from './blob-url.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { requestResponse } from './request.ts'
 import { serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
@@ -56,7 +57,7 @@ export async function exportDiagnostics(): Promise<{ blob: Blob; fileName: strin
 
 /** Hands a blob to the browser as a file download. */
 export function saveBlob(blob: Blob, fileName: string) {
-  const url = URL.createObjectURL(blob)
+  const url = opaqueBlobUrl(blob)
   const link = document.createElement('a')
   link.href = url
   link.download = fileName

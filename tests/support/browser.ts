@@ -69,12 +69,16 @@ const axeSource = readFile(createRequire(import.meta.url).resolve('axe-core/axe.
 /** What a screen reader or a keyboard would stumble over inside an element: the rule and the place. */
 export async function accessibilityProblems(page: Page, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(await axeSource)
-  // A control that shows its value is named by what it chooses: "Model", not "Opus".
-  const rules = { 'label-content-name-mismatch': { enabled: false } }
+  const rules = { 'label-content-name-mismatch': { enabled: true } }
   const parameters = [within, { rules }].map((parameter) => JSON.stringify(parameter))
   const { violations } = await page.evaluate<AxeResults>(`axe.run(${parameters.join()})`)
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+  return violations
+    .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+    .filter((problem) => !NAMED_BY_CHOICE.test(problem))
 }
+
+/** A control that shows its value is named by what it chooses: "Model", not "Opus". */
+const NAMED_BY_CHOICE = /^label-content-name-mismatch: <[^>]*aria-haspopup/
 
 /** What stands out of the window at its side, so that the page scrolls sideways. */
 export function overflowingElements(page: Page): Promise<string[]> {

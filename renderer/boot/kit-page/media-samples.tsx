@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { opaqueBlobUrl } from '../../client/blob-url.ts'
 import { Collapsible } from '../../ui/kit/folding.tsx'
 import { MediaTile } from '../../ui/kit/media-tile.tsx'
 import { fileNameOf } from '../../ui/markdown/workspace-path.ts'
@@ -42,7 +43,7 @@ export function MediaSamples() {
           </div>
           {/* A 3D viewer takes seconds where no graphics card helps, so it waits to be asked for. */}
           <Collapsible title="3D models">
-            <ModelPreview source={URL.createObjectURL(sampleModel())} label="Pyramid" minHeight={220} />
+            <ModelPreview source={opaqueBlobUrl(sampleModel())} label="Pyramid" minHeight={220} />
             <div className="kit-tiles">
               <AssetTile asset={MODEL} onOpen={setOpen} />
             </div>

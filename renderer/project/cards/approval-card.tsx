@@ -29,8 +29,12 @@ export function ApprovalCard({
   const send = async (decision: ApprovalDecision) => {
     if (busy) return
     setDecided(requestId)
-    const taken = await decide(decision)
-    if (!taken) setDecided(undefined)
+    let taken = false
+    try {
+      taken = await decide(decision)
+    } finally {
+      if (!taken) setDecided(undefined)
+    }
   }
   return (
     <section className="ask-card" aria-label={t('approval.label')}>

@@ -9,7 +9,8 @@ export function approvalTitle(request: ApprovalRequest, agentName = t('approval.
   if (libraryAdd) {
     return t('approval.libraryAddTitle', { name: libraryAdd.name, source: libraryAdd.source })
   }
-  return t(`approval.${kind}Title`, { agent: agentName, tool: title ?? tool })
+  const known = ['command', 'file', 'tool'].includes(kind) // outside agents may name other kinds
+  return t(`approval.${known ? kind : 'other'}Title`, { agent: agentName, tool: title ?? tool })
 }
 
 /** What became of a request, in one line. */

@@ -54,8 +54,11 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const finish = async (send: () => Promise<boolean>) => {
     if (submitting) return
     setSubmitting(true)
-    if ((await hold()) && (await send())) forgetPendingAnswers(itemId)
-    setSubmitting(false)
+    try {
+      if ((await hold()) && (await send())) forgetPendingAnswers(itemId)
+    } finally {
+      setSubmitting(false)
+    }
   }
   const submitAll = () =>
     submit(

@@ -34,7 +34,7 @@ addTexts({
     allowOnce: ['Allow once', '允许一次'],
     allowRemember: ['Allow and remember', '允许并记住'],
     approveDetail: [
-      'Once remembered, {{plugin}} won’t ask again, even after a restart. Revoke it in the plugin’s settings.',
+      "Once remembered, {{plugin}} won't ask again, even after a restart. Revoke it in the plugin's settings.",
       '记住后，{{plugin}} 将不再询问，重启后也是如此。可在插件设置中撤销。',
     ],
     approveTitle: ['Allow access to {{label}}?', '允许访问 {{label}}？'],

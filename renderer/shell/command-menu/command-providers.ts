@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useRef } from 'react'
 import type { CommandItem } from '../../ui/overlays/command-list.tsx'
 
 type CommandProvider = () => CommandItem[]
@@ -9,9 +9,13 @@ let version = 0
 
 /** Adds a page's commands to the palette while the page is shown. */
 export function useCommandMenuItems(provider: CommandProvider) {
-  const latest = useEffectEvent(provider)
+  // Not an effect event: the palette calls providers while it renders, which React forbids for those.
+  const latest = useRef(provider)
   useEffect(() => {
-    const registered = () => latest()
+    latest.current = provider
+  })
+  useEffect(() => {
+    const registered = () => latest.current()
     providers.add(registered)
     notify()
     return () => {

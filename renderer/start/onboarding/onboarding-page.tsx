@@ -1,8 +1,7 @@
 import { lazy, Suspense } from 'react'
 import { reloadIfLanguageChanged } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import type { PageName } from '../../navigation/hash-routes.ts'
-import { PageFrame, WindowDragRegion } from '../../shell/frame/page-frame.tsx'
+import { WindowDragRegion } from '../../shell/frame/page-frame.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
@@ -16,20 +15,18 @@ const OnboardingFlow = lazy(async () => ({
 
 interface OnboardingPageProps {
   onboarding: ReturnType<typeof useOnboardingState>
-  onNavigate: (page: PageName) => void
   onFinished: () => void
 }
 
 /** In place of Home until the first set-up is finished, and while nobody knows yet whether it is. */
-export function OnboardingPage({ onboarding, onNavigate, onFinished }: OnboardingPageProps) {
+export function OnboardingPage({ onboarding, onFinished }: OnboardingPageProps) {
   const { state, error, replaying, save, changeStep, close, retry } = onboarding
+  // No frame yet: on a first start the set-up would replace it a moment later.
   const pending = (
-    <PageFrame activePage="home" onNavigate={onNavigate}>
-      <main className="onboarding-pending" aria-busy>
-        <WindowDragRegion />
-        <LoadingState label={t('onboarding.preparing')} />
-      </main>
-    </PageFrame>
+    <main className="onboarding-pending" aria-busy>
+      <WindowDragRegion />
+      <LoadingState label={t('onboarding.preparing')} />
+    </main>
   )
   if (!state && !error) return pending
   if (!state) {

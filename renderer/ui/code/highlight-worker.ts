@@ -6,9 +6,10 @@ import type { CodePiece, HighlightAnswer, HighlightRequest } from './highlight.t
 hljs.registerLanguage('glsl', glsl)
 hljs.registerAliases(['gdscript', 'gd'], { languageName: 'python' }) // near enough to colour it
 
-self.onmessage = ({ data: { id, code, language } }: MessageEvent<HighlightRequest>) => {
+self.onmessage = ({ data: { code, language } }: MessageEvent<HighlightRequest>) => {
+  self.postMessage('started' satisfies HighlightAnswer)
   const pieces = hljs.getLanguage(language) ? codePieces(hljs.highlight(code, { language }).value) : undefined
-  self.postMessage({ id, pieces } satisfies HighlightAnswer)
+  self.postMessage({ pieces } satisfies HighlightAnswer)
 }
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#x27': "'" }

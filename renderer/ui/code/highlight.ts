@@ -2,32 +2,46 @@
 export type CodePiece = [text: string, kind?: string]
 
 export interface HighlightRequest {
-  id: number
   code: string
   language: string
 }
-export interface HighlightAnswer {
-  id: number
-  pieces?: CodePiece[]
-}
+export type HighlightAnswer = 'started' | { pieces?: CodePiece[] }
 
-let worker: Worker | undefined
-let lastId = 0
-const waiting = new Map<number, (pieces: CodePiece[] | undefined) => void>()
+/** Some inputs take highlight.js quadratic time: 40,000 letters in a row need two seconds. */
+const JOB_TIMEOUT = 3000
 
-/** The code in coloured pieces, or nothing for a language that we have no rules for. */
-export function highlightCode(code: string, language: string): Promise<CodePiece[] | undefined> {
-  worker ??= startWorker()
-  const id = ++lastId
-  worker.postMessage({ id, code, language } satisfies HighlightRequest)
-  return new Promise((resolve) => waiting.set(id, resolve))
-}
+/** Colours code in a worker, one job at a time. A job that runs too long ends its worker; the next job gets a new one. */
+export class Highlighter {
+  #worker: Worker | undefined
+  #queue: Promise<unknown> = Promise.resolve()
+  #abandon: (() => void) | undefined
 
-function startWorker() {
-  const started = new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' })
-  started.onmessage = ({ data: { id, pieces } }: MessageEvent<HighlightAnswer>) => {
-    waiting.get(id)?.(pieces)
-    waiting.delete(id)
+  /** Resolves to `undefined` when the code stays plain: an unknown language, a timeout, or an aborted signal. */
+  highlight(code: string, language: string, signal?: AbortSignal): Promise<CodePiece[] | undefined> {
+    const job = this.#queue.then(() => (signal?.aborted ? undefined : this.#run({ code, language })))
+    this.#queue = job
+    return job
   }
-  return started
+
+  /** Ends the worker and its running job. */
+  close() {
+    this.#worker?.terminate()
+    this.#worker = undefined
+    this.#abandon?.()
+  }
+
+  #run(request: HighlightRequest) {
+    const { promise, resolve } = Promise.withResolvers<CodePiece[] | undefined>()
+    let timer: ReturnType<typeof setTimeout> | undefined
+    this.#worker ??= new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' })
+    this.#abandon = () => resolve(undefined)
+    this.#worker.onerror = () => this.close()
+    this.#worker.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => {
+      // The time that the worker takes to load doesn't count against the job.
+      if (data === 'started') timer = setTimeout(() => this.close(), JOB_TIMEOUT)
+      else resolve(data.pieces)
+    }
+    this.#worker.postMessage(request)
+    return promise.finally(() => clearTimeout(timer))
+  }
 }

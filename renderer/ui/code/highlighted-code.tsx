@@ -1,9 +1,11 @@
 import { memo, useEffect, useState } from 'react'
-import { highlightCode, type CodePiece } from './highlight.ts'
+import { Highlighter, type CodePiece } from './highlight.ts'
 import './highlighted-code.css'
 
 /** Code that still grows is coloured when it rests. */
 const REST_TIME = 200
+
+const highlighter = new Highlighter()
 
 interface HighlightedCodeProps {
   code: string
@@ -15,13 +17,13 @@ export function HighlightedCode({ code, language }: HighlightedCodeProps) {
   const [colored, setColored] = useState<{ code: string; language: string; pieces: CodePiece[] }>()
   useEffect(() => {
     if (!language) return
-    let current = true
+    const leave = new AbortController()
     const timer = setTimeout(async () => {
-      const pieces = await highlightCode(code, language)
-      if (current && pieces) setColored({ code, language, pieces })
+      const pieces = await highlighter.highlight(code, language, leave.signal)
+      if (!leave.signal.aborted && pieces) setColored({ code, language, pieces })
     }, REST_TIME)
     return () => {
-      current = false
+      leave.abort()
       clearTimeout(timer)
     }
   }, [code, language])

@@ -1,3 +1,5 @@
+import { blobUrl } from '../../client/blob-url.ts'
+
 export interface ImageLoadSnapshot {
   /** The image on show. */
   url?: string
@@ -71,7 +73,7 @@ async function loadInto(entry: Entry, loader: ImageLoader, signal: AbortSignal) 
       return publish(entry, { url: ready.url, loading: false })
     }
     if (signal.aborted) return
-    url = URL.createObjectURL(blob)
+    url = await blobUrl(blob)
     if (ready) await decodeImage(url) // so that the exchange doesn't flicker
     if (signal.aborted) return
     show(entry, { blob, url })

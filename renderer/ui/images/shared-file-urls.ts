@@ -1,10 +1,10 @@
+import { blobUrl } from '../../client/blob-url.ts'
 import { getProjectFileBlob } from '../../client/requests/project-files.ts'
 
 interface SharedFile {
   users: number
   request: AbortController
   result: Promise<string>
-  url?: string
 }
 
 const files = new Map<string, SharedFile>()
@@ -23,7 +23,6 @@ export function retainProjectFileUrl(projectId: string, path: string, revision: 
     if (--file.users > 0) return
     files.delete(key)
     file.request.abort()
-    if (file.url) URL.revokeObjectURL(file.url)
   }
   return { result: file.result, release }
 }
@@ -32,9 +31,7 @@ function openFile(projectId: string, path: string): SharedFile {
   const request = new AbortController()
   const load = async () => {
     const blob = await getProjectFileBlob(projectId, path, request.signal)
-    request.signal.throwIfAborted()
-    return (file.url = URL.createObjectURL(blob))
+    return blobUrl(blob, request.signal)
   }
-  const file: SharedFile = { users: 0, request, result: load() }
-  return file
+  return { users: 0, request, result: load() }
 }

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { blobUrl } from '../../client/blob-url.ts'
 import { getProjectFileBlob } from '../../client/requests/project-files.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import type { ImageLoaderStore } from './image-loader-store.ts'
@@ -109,16 +110,9 @@ function openShared(projectId: string, path: string, revision: unknown): OpenFil
 
 function openOwn(projectId: string, path: string): OpenFile {
   const request = new AbortController()
-  let url: string | undefined
   const load = async () => {
     const source = await getProjectFileBlob(projectId, path, request.signal)
-    request.signal.throwIfAborted()
-    url = URL.createObjectURL(source)
-    return { url, source }
+    return { url: await blobUrl(source, request.signal), source }
   }
-  const release = () => {
-    request.abort()
-    if (url) URL.revokeObjectURL(url)
-  }
-  return { result: load(), release }
+  return { result: load(), release: () => request.abort() }
 }

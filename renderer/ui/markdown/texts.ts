@@ -10,6 +10,11 @@ addTexts({
     copyLinkText: ['Copy link text', '复制链接文字'],
     fileLinkHint: ['Click to open, right-click for more', '点击打开，右键查看更多'],
     fileUnavailable: ['This file does not exist or can’t be read.', '此文件不存在或无法读取。'],
+    imageFailed: [
+      'The picture from {{host}} didn’t load. Try again',
+      '来自 {{host}} 的图片加载失败，点击重试',
+    ],
+    loadImage: ['Load picture from {{host}}', '加载来自 {{host}} 的图片'],
     openFile: ['Open', '打开'],
     openInBrowserPanel: ['Open in the browser panel', '在浏览器面板中打开'],
     openInDefaultApp: ['Open with default app', '用默认应用打开'],

@@ -1,4 +1,5 @@
 import { useEffect, useState, type CSSProperties } from 'react'
+import { blobUrl } from '../../client/blob-url.ts'
 import { getPluginIcon } from '../../client/requests/plugin-store.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { GameIcon } from '../../ui/game-icons/game-icon.tsx'
@@ -87,12 +88,10 @@ function useIconUrl({ plugin, setupId, previewAsset }: IconSource) {
   useEffect(() => {
     if (path === undefined) return
     const cancel = new AbortController()
-    let url: string | undefined
     const load = async () => {
       const image = await getPluginIcon(id, setupId, cancel.signal, previewAsset ? path : undefined)
-      if (cancel.signal.aborted) return
-      url = URL.createObjectURL(image)
-      setLoaded({ key, state: 'shown', url })
+      const url = await blobUrl(image, cancel.signal)
+      if (!cancel.signal.aborted) setLoaded({ key, state: 'shown', url })
     }
     const timer = setTimeout(
       () => load().catch(() => cancel.signal.aborted || setLoaded({ key, state: 'failed' })),
@@ -101,7 +100,6 @@ function useIconUrl({ plugin, setupId, previewAsset }: IconSource) {
     return () => {
       clearTimeout(timer)
       cancel.abort()
-      if (url) URL.revokeObjectURL(url)
     }
   }, [key, id, path, setupId, previewAsset])
 

@@ -92,13 +92,9 @@ function ProjectItem({
     <article
       className={classes(className, selecting && 'is-selecting', selection?.selected && 'is-selected')}
     >
-      <button
-        type="button"
-        className="project-open"
-        aria-label={t('projectCard.open', { name: project.name })}
-        {...attentionDescription(attention)}
-        onClick={press}
-      >
+      <button type="button" className="project-open" {...attentionDescription(attention)} onClick={press}>
+        {/* Not an aria-label: voice control needs the name to contain what the card shows. */}
+        <span className="visually-hidden">{t('projectCard.openItem')} </span>
         {children}
       </button>
       {selection && <ProjectSelectMark project={project} selection={selection} />}

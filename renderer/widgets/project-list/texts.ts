@@ -15,7 +15,6 @@ addTexts({
     'godot-game': ['Made with the Godot engine', '使用 Godot 引擎制作'],
   },
   projectCard: {
-    open: ['Open {{name}}', '打开{{name}}'],
     actions: ['Actions for {{name}}', '{{name}}的操作'],
     openItem: ['Open', '打开'],
     openFolder: ['Open folder', '打开文件夹'],

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { blobUrl } from '../../client/blob-url.ts'
 import { MODELS_CHANGED_EVENT } from '../../client/models-changed.ts'
 import { getPluginAgentIcon, getPluginProviderIcon } from '../../client/requests/plugins.ts'
 
@@ -44,14 +45,16 @@ function readIcon(key: string, provider: string) {
   const icon: CachedIcon = {
     users: 0,
     evicted: false,
-    result: read(provider).then(
-      (blob) => {
-        icon.url = URL.createObjectURL(blob)
-        releaseUnused(icon)
-        return icon.url
-      },
-      () => undefined, // the letter shows instead
-    ),
+    result: read(provider)
+      .then(blobUrl)
+      .then(
+        (url) => {
+          icon.url = url
+          releaseUnused(icon)
+          return icon.url
+        },
+        () => undefined, // the letter shows instead
+      ),
   }
   icons.set(key, icon)
   return icon

@@ -1,12 +1,14 @@
-import '../../settings/texts.ts'
-import { useEffect, useId, useState, type CSSProperties } from 'react'
+import { useId, useState, type CSSProperties } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
+import '../../settings/texts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import { getProjectCover } from '../../../client/requests/projects.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { useRuntimeState } from '../../../client/use-runtime-state.ts'
 import { t } from '../../../i18n/translate.ts'
 import { PlayIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
+import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { EmptyState } from '../../../ui/kit/messages.tsx'
 import { PanelErrorDetails } from '../panel-status-card.tsx'
@@ -151,25 +153,8 @@ function PlayerState({ game }: { game: Game }) {
 }
 
 function useCover(projectId: string | undefined) {
-  const [cover, setCover] = useState<string>()
-  useEffect(() => {
-    if (projectId === undefined) return
-    let isGone = false
-    let url: string | undefined
-    const load = async () => {
-      const picture = await getProjectCover(projectId)
-      if (isGone || !picture) return
-      url = URL.createObjectURL(picture)
-      setCover(url)
-    }
-    load().catch(() => undefined) // the words say enough
-    return () => {
-      isGone = true
-      if (url) URL.revokeObjectURL(url)
-      setCover(undefined)
-    }
-  }, [projectId])
-  return cover
+  const read = async () => (await getProjectCover(projectId!)) ?? null
+  return useBlobUrl(useRead(['project-cover', projectId], read, { enabled: projectId !== undefined }).data)
 }
 
 interface StoppedGameProps {

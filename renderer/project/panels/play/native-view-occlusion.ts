@@ -1,4 +1,5 @@
 import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
+import { opaqueBlobUrl } from '../../../client/blob-url.ts'
 import { visibleClientRect } from './visible-client-rect.ts'
 
 /** A picture taken when a menu was pressed still shows the game as it is. */
@@ -94,7 +95,7 @@ export class NativeViewOcclusion {
   async #capture() {
     const bytes = await this.#operations.capture().catch(ignore)
     if (!bytes?.byteLength) return undefined
-    const url = URL.createObjectURL(new Blob([bytes], { type: 'image/jpeg' }))
+    const url = opaqueBlobUrl(new Blob([bytes], { type: 'image/jpeg' }))
     const image = new Image()
     image.src = url
     await image.decode().catch(ignore)

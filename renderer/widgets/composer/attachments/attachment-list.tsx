@@ -1,7 +1,7 @@
-import { useEffect, useRef } from 'react'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
 import { t } from '../../../i18n/translate.ts'
 import { BlankIcon, CloseIcon } from '../../../ui/icons/icon-set.tsx'
+import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import '../texts.ts'
 import { formatFileSize, isImageAttachment, type AttachmentDraft } from './attachment-drafts.ts'
 import './attachment-list.css'
@@ -51,15 +51,9 @@ interface AttachmentThumbnailProps {
 }
 
 function AttachmentThumbnail({ draft: { id, file, relativePath }, onRemove }: AttachmentThumbnailProps) {
-  const image = useRef<HTMLImageElement>(null)
-  useEffect(() => {
-    const url = URL.createObjectURL(file)
-    image.current!.src = url
-    return () => URL.revokeObjectURL(url)
-  }, [file])
   return (
     <span className="composer-image" title={attachmentTitle(relativePath, file.size)}>
-      <img ref={image} alt={relativePath} />
+      <img src={useBlobUrl(file)} alt={relativePath} />
       <RemoveButton name={relativePath} onClick={() => onRemove(id)} />
     </span>
   )

@@ -1,3 +1,4 @@
+import { opaqueBlobUrl } from '../../../client/blob-url.ts'
 import { getModelThumbnail, putModelThumbnail } from '../../../client/requests/project-files.ts'
 import { retainProjectFileUrl } from '../../../ui/images/shared-file-urls.ts'
 import { queueModelLoad } from './model-load-queue.ts'
@@ -129,7 +130,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
 
   /** False when there is nothing to see on it, or when another viewer has taken over. */
   async #showImage(blob: Blob, viewer?: ModelViewer): Promise<boolean> {
-    const url = URL.createObjectURL(blob)
+    const url = opaqueBlobUrl(blob)
     try {
       const image = new Image()
       image.src = url

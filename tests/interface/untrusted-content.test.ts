@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { sharedInterface } from '../support/browser.ts'
+import { openProjectWindow } from '../support/project-window.ts'
+
+const app = sharedInterface()
+
+async function showAnswer(text: string, files?: Record<string, string>) {
+  const { page, prompt } = await openProjectWindow(app, { files, steps: [{ text }] })
+  await prompt.click()
+  await page.keyboard.type('Show me')
+  await page.keyboard.press('Enter')
+  return page
+}
+
+test("a project's SVG shows, and opened as a page it is not in the interface's origin", async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><script>ran = 1</script></svg>'
+  const page = await showAnswer('![Hero](hero.svg)', { 'hero.svg': svg })
+  const picture = page.getByRole('img', { name: 'Hero' })
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(20)
+
+  const opened = await page.context().newPage()
+  await opened.goto((await picture.getAttribute('src'))!)
+  expect(await opened.evaluate('origin')).toBe('null')
+})
+
+test('a remote picture names its host and loads on a click', async () => {
+  const page = await showAnswer('![Map](https://pictures.example/map.svg?secret=1)')
+  const requests: string[] = []
+  await page.route('https://pictures.example/**', (route) => {
+    requests.push(route.request().url())
+    return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })
+  })
+  const load = page.getByRole('button', { name: 'Load picture from pictures.example' })
+  await load.waitFor()
+  expect(requests).toEqual([])
+  await load.click()
+  await expect.poll(() => requests).toEqual(['https://pictures.example/map.svg?secret=1'])
+})
+
+test('code that takes too long to colour stays plain, and the next block is coloured', async () => {
+  const page = await showAnswer(
+    `\`\`\`js\n${'a'.repeat(300_000)}\n\`\`\`\n\n\`\`\`js\nconst lives = 3\n\`\`\``,
+  )
+  await page.locator('.code-keyword', { hasText: 'const' }).waitFor()
+})
