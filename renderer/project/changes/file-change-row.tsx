@@ -46,14 +46,7 @@ export function FileChangeRow({
     }))
   return (
     <>
-      <button
-        type="button"
-        className="file-change-row"
-        aria-expanded={open}
-        aria-label={path}
-        title={path}
-        onClick={toggle}
-      >
+      <button type="button" className="file-change-row" aria-expanded={open} title={path} onClick={toggle}>
         <EditIcon size={13} />
         <span className="turn-changes-label">
           <bdi>{path}</bdi>

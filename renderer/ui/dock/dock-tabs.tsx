@@ -115,7 +115,7 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
           className="dock-tab-button"
           aria-selected={active}
           aria-controls={controls}
-          aria-label={title}
+          aria-label={heading === title ? title : `${title}: ${heading}`}
           tabIndex={active ? 0 : -1}
           onClick={() => actions.activate(area, id)}
           onDoubleClick={() => toggleMaximize?.(area)}
