@@ -50,6 +50,41 @@ test('the keyboard alone works a select, a menu and a search in a popover', asyn
   expect(await focused()).toBe('Popover')
 })
 
+test('submenus open by key and by pointer, and a choice closes them all', async () => {
+  const { page, errors } = await app.openPage('kit.html')
+  const item = (name: string) => page.getByRole('menuitem', { name })
+  await page.getByRole('button', { name: 'Menu', exact: true }).press('Enter')
+  await item('Export').focus()
+  for (const [key, focused, menus] of [
+    ['ArrowRight', 'Archive', 2],
+    ['ArrowUp', 'Picture', 2],
+    ['Enter', 'PNG', 3],
+    ['ArrowLeft', 'Picture', 2],
+    ['Escape', 'Export', 1],
+  ] as const) {
+    await page.keyboard.press(key)
+    const now = [await page.locator(':focus').textContent(), await page.getByRole('menu').count()]
+    expect(now, key).toEqual([focused, menus])
+  }
+
+  await item('Export').hover()
+  await item('Archive').waitFor()
+  await item('Rename').hover()
+  await item('Archive').waitFor({ state: 'detached' })
+  for (const name of ['Export', 'Picture']) await item(name).hover()
+  await item('WebP').click()
+  expect([await page.getByRole('menu').count(), errors]).toEqual([0, []])
+})
+
+test('a popover follows an anchor that a transform moves', async () => {
+  const { page } = await app.openPage('kit.html')
+  const anchor = page.getByRole('button', { name: 'Popover' })
+  await anchor.click()
+  const { x } = (await anchor.boundingBox())!
+  await anchor.evaluate((button) => (button.style.translate = '120px'))
+  await expect.poll(async () => (await page.getByRole('dialog').boundingBox())!.x).toBeCloseTo(x + 120, 0)
+})
+
 test('a popover stays while the person works in what it opened', async () => {
   const { page } = await app.openPage('kit.html')
   await page.getByRole('button', { name: 'Popover' }).click()
@@ -78,6 +113,7 @@ test('keys go to the innermost dialog, and focus comes back', async () => {
   const inner = page.getByRole('dialog').last()
   expect(await inner.getByRole('textbox').evaluate((field) => field === document.activeElement)).toBe(true)
 
+  expect(await page.locator('#root[inert], .ui-backdrop[inert]').count()).toBe(2)
   for (let press = 0; press < 7; press++) {
     await page.keyboard.press('Tab')
     expect(await inner.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true)

@@ -18,6 +18,10 @@ const MENU: MenuItem[] = [
   { label: 'Rename', shortcut: 'F2' },
   { label: 'Duplicate', icon: <CopyIcon />, description: 'With all its files' },
   { label: 'Pin to the top', checked: true },
+  {
+    label: 'Export',
+    items: [{ label: 'Archive' }, { label: 'Picture', items: [{ label: 'PNG' }, { label: 'WebP' }] }],
+  },
   { label: 'Publish', disabled: true },
   'separator',
   { label: 'Delete', danger: true },

@@ -2,6 +2,7 @@ import { useEffect, useRef, type ComponentProps, type KeyboardEvent } from 'reac
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChatIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
+import { moveFocusByKey } from '../../ui/kit/arrow-keys.ts'
 import { classes } from '../../ui/kit/classes.ts'
 import { attentionDescription, AttentionMark } from '../../widgets/attention/attention-mark.tsx'
 import { useProjectAttention } from '../../widgets/attention/attention-provider.tsx'
@@ -43,13 +44,10 @@ export function ConversationPopover({
   }, [focusFirst, isEmpty])
 
   const moveFocus = (event: KeyboardEvent) => {
-    const buttons = [...list.current!.querySelectorAll('button')]
-    const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
-    const next = { ArrowDown: at + 1, ArrowUp: at - 1 }[event.key]
-    if (next !== undefined) buttons.at(next % buttons.length)?.focus()
-    else if (event.key === 'ArrowLeft') onClose()
-    else return
+    moveFocusByKey(event, list.current!.querySelectorAll('button'), { wrap: true })
+    if (event.key !== 'ArrowLeft') return
     event.preventDefault()
+    onClose()
   }
   return (
     <div role="presentation" onKeyDown={moveFocus} {...rest}>

@@ -52,7 +52,7 @@ export function WindowControls({ host, controls }: WindowControlsProps) {
     { name: 'close', shape: 'M0 0l10 10M10 0L0 10', press: () => controls.close() },
   ]
   const row = (
-    <div className="window-controls">
+    <div className="window-controls" data-above-modals>
       {buttons.map(({ name, shape, press }) => {
         const label = t(`windowControls.${name}`)
         return (
@@ -72,5 +72,6 @@ export function WindowControls({ host, controls }: WindowControlsProps) {
       })}
     </div>
   )
-  return host ? createPortal(row, host) : row
+  // Outside the root element, which is inert while a dialog is open.
+  return createPortal(row, host ?? document.body)
 }

@@ -2,6 +2,7 @@ import { useRef, type DragEvent, type KeyboardEvent, type Ref, type WheelEvent }
 import { flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon } from '../icons/icon-set.tsx'
+import { indexAfterKey } from '../kit/arrow-keys.ts'
 import { classes } from '../kit/classes.ts'
 import { useContextMenu, type MenuItem } from '../overlays/menu.tsx'
 import type { DockActions, DockPanel } from './dock-layout.tsx'
@@ -25,10 +26,9 @@ export function DockTabs({ ref, area, panels, active, idPrefix, actions }: DockT
   const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
     if (!(event.target as Element).matches('[role="tab"]')) return
     const at = panels.findIndex(({ id }) => id === active)
-    const next = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key]
+    const next = indexAfterKey(event, at, panels.length, { axis: 'horizontal', wrap: true, homeAndEnd: true })
     if (next === undefined) return
-    event.preventDefault()
-    const panel = panels.at(next % panels.length)!
+    const panel = panels[next]!
     const list = event.currentTarget
     flushSync(() => actions.activate(area, panel.id))
     list.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus()

@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { CheckIcon } from '../icons/icon-set.tsx'
+import { indexAfterKey } from './arrow-keys.ts'
 import { classes } from './classes.ts'
 
 export interface Option<Value extends string = string> {
@@ -169,10 +170,8 @@ export function SegmentedControl<Value extends string>({
   const enabled = options.filter((option) => !option.disabled)
   const chosen = enabled.findIndex((option) => option.value === value)
   const stepWithArrows = (event: KeyboardEvent<HTMLElement>) => {
-    const step = arrowStep(event)
-    if (!step || enabled.length === 0) return
-    event.preventDefault()
-    const next = enabled[(chosen + step + enabled.length) % enabled.length]!
+    const next = enabled[indexAfterKey(event, chosen, enabled.length, { axis: 'both', wrap: true }) ?? -1]
+    if (!next) return
     onChange(next.value)
     event.currentTarget.querySelectorAll('button')[options.indexOf(next)]!.focus()
   }
@@ -201,12 +200,6 @@ export function SegmentedControl<Value extends string>({
       ))}
     </div>
   )
-}
-
-function arrowStep({ key }: KeyboardEvent) {
-  if (key === 'ArrowRight' || key === 'ArrowDown') return 1
-  if (key === 'ArrowLeft' || key === 'ArrowUp') return -1
-  return 0
 }
 
 interface FilterChipsProps<Value extends string> {

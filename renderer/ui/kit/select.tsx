@@ -1,7 +1,8 @@
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useId, useRef, useState, type KeyboardEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { CheckIcon, ChevronDownIcon } from '../icons/icon-set.tsx'
 import { Popover } from '../overlays/popover.tsx'
+import { indexAfterKey, useActiveOptionInView } from './arrow-keys.ts'
 import type { Option } from './choices.tsx'
 import { classes } from './classes.ts'
 import './texts.ts'
@@ -93,15 +94,9 @@ export function useListNavigation(options: readonly { disabled?: boolean }[], pi
   const [active, setActive] = useState(-1)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return // the key belongs to an input method
-    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      event.preventDefault()
-      const enabled = options.flatMap((option, index) => (option.disabled ? [] : [index]))
-      const next =
-        event.key === 'ArrowDown'
-          ? enabled.find((index) => index > active)
-          : (enabled.findLast((index) => index < active) ?? (active < 0 ? enabled[0] : undefined))
-      if (next !== undefined) setActive(next)
-    }
+    const isDisabled = (index: number) => options[index]!.disabled === true
+    const next = indexAfterKey(event, active, options.length, { isDisabled })
+    if (next !== undefined) setActive(next)
     const option = options[active]
     if (event.key === 'Enter' && option && !option.disabled) {
       event.preventDefault()
@@ -130,13 +125,7 @@ export function OptionListbox<Value extends string>({
   active,
   setActive,
 }: OptionListboxProps<Value>) {
-  const pointed = useRef(-1)
-  useEffect(() => {
-    // What the pointer is on is in view already; scrolling would move it away from under the pointer.
-    if (active >= 0 && active !== pointed.current)
-      document.getElementById(`${id}-${active}`)?.scrollIntoView({ block: 'nearest' })
-  }, [id, active])
-
+  useActiveOptionInView(id, active)
   if (options.length === 0) return <div className="ui-listbox-empty">{t('ui.noMatchingOptions')}</div>
   return (
     <div id={id} className="ui-listbox" role="listbox" aria-label={label}>
@@ -151,10 +140,7 @@ export function OptionListbox<Value extends string>({
           disabled={option.disabled}
           tabIndex={-1}
           onClick={() => onPick(option.value)}
-          onPointerMove={() => {
-            pointed.current = index
-            setActive(index)
-          }}
+          onPointerMove={() => setActive(index)}
         >
           {option.icon && <span className="ui-option-icon">{option.icon}</span>}
           <span className="ui-option-text">

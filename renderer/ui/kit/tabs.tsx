@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
+import { indexAfterKey } from './arrow-keys.ts'
 import { classes } from './classes.ts'
 
 interface Tab<Value extends string> {
@@ -26,9 +27,9 @@ export function Tabs<Value extends string>({
   variant = 'underline',
 }: TabsProps<Value>) {
   const stepWithArrows = (event: KeyboardEvent<HTMLElement>) => {
-    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
-    if (!step) return
-    const next = (tabs.findIndex((tab) => tab.value === value) + step + tabs.length) % tabs.length
+    const current = tabs.findIndex((tab) => tab.value === value)
+    const next = indexAfterKey(event, current, tabs.length, { axis: 'horizontal', wrap: true })
+    if (next === undefined) return
     onChange(tabs[next]!.value)
     event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')[next]!.focus()
   }

@@ -17,7 +17,7 @@ import {
 import { useProjectFileImage } from '../images/use-project-file.ts'
 import { Spinner } from '../kit/waiting.tsx'
 import { useContextMenu, type MenuItem } from '../overlays/menu.tsx'
-import { usePopoverPosition } from '../overlays/popover.tsx'
+import { usePopoverPosition } from '../overlays/placement.ts'
 import { copyText } from './copy-text.ts'
 import { useMarkdownOptions } from './markdown-context.ts'
 import { fileKindOfPath, fileNameOf, fullPathFor } from './workspace-path.ts'

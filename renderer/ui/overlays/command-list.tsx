@@ -1,6 +1,7 @@
-import { Fragment, useEffect, useId, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { Fragment, useId, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { SearchIcon } from '../icons/icon-set.tsx'
+import { indexAfterKey, useActiveOptionInView } from '../kit/arrow-keys.ts'
 import { classes } from '../kit/classes.ts'
 import { Kbd } from '../kit/marks.tsx'
 import { Modal } from './modal.tsx'
@@ -37,9 +38,7 @@ function OpenCommandList({
   const [query, setQuery] = useState('')
   const [active, setActive] = useState(0)
   const found = findCommands(commands, query)
-  useEffect(() => {
-    document.getElementById(`${id}-${active}`)?.scrollIntoView({ block: 'nearest' })
-  }, [id, active])
+  useActiveOptionInView(id, active)
 
   const run = (command: CommandItem) => {
     onClose()
@@ -47,11 +46,7 @@ function OpenCommandList({
   }
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    const next = { ArrowDown: active + 1, ArrowUp: active - 1 }[event.key]
-    if (next !== undefined) {
-      event.preventDefault()
-      if (found[next]) setActive(next)
-    }
+    setActive(indexAfterKey(event, active, found.length) ?? active)
     const command = found[active]
     if (event.key === 'Enter' && command) {
       event.preventDefault()

@@ -1,6 +1,5 @@
 import {
   useEffect,
-  useMemo,
   useRef,
   useState,
   type KeyboardEvent,
@@ -8,49 +7,73 @@ import {
   type ReactNode,
   type Ref,
 } from 'react'
+import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
-import { CheckIcon } from '../icons/icon-set.tsx'
+import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
+import { moveFocusByKey } from '../kit/arrow-keys.ts'
 import { classes } from '../kit/classes.ts'
 import '../kit/texts.ts'
 import type { Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
 
-export type MenuItem =
-  | 'separator'
-  | { heading: string }
-  | {
-      label: string
-      icon?: ReactNode
-      description?: string
-      shortcut?: string
-      /** Given, the item is one that can be checked; with `radio` it is one of a group. */
-      checked?: boolean
-      radio?: boolean
-      disabled?: boolean
-      danger?: boolean
-      onSelect?: () => void
-    }
+export type MenuItem = 'separator' | { heading: string } | MenuEntry
+
+interface MenuEntry {
+  label: string
+  icon?: ReactNode
+  description?: string
+  tooltip?: string
+  shortcut?: string
+  /** Makes the item checkable; with `radio` it is one of a group. */
+  checked?: boolean
+  radio?: boolean
+  disabled?: boolean
+  danger?: boolean
+  onSelect?: () => void
+  /** A submenu. It opens on hover, on a press and with the right arrow. */
+  items?: readonly MenuItem[]
+}
 
 interface MenuListProps {
   items: readonly MenuItem[]
   onClose: () => void
+  label?: string
+  /** False for a submenu that the pointer opened. */
+  takesFocus?: boolean
 }
 
-export function MenuList({ items, onClose }: MenuListProps) {
+/** How long an open submenu waits for a pointer that crosses other items on its way there. */
+const SUBMENU_GRACE = 200
+
+export function MenuList({ items, onClose, label, takesFocus = true }: MenuListProps) {
   const menu = useRef<HTMLDivElement>(null)
-  useEffect(() => enabledItems(menu.current!)[0]?.focus({ preventScroll: true }), [])
+  const [submenu, setSubmenu] = useState<{ at: number; takesFocus: boolean }>()
+  const grace = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const keepSubmenu = () => clearTimeout(grace.current)
+  useEffect(() => {
+    if (takesFocus) enabledItems(menu.current!)[0]?.focus({ preventScroll: true })
+    return () => clearTimeout(grace.current)
+  }, [takesFocus])
+
   const moveFocus = (event: KeyboardEvent) => {
-    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-    if (!step) return
-    event.preventDefault()
-    const enabled = enabledItems(menu.current!)
-    const current = enabled.indexOf(document.activeElement as HTMLButtonElement)
-    enabled[(current + step + enabled.length) % enabled.length]?.focus()
+    if (!menu.current!.contains(event.target as Node)) return // React bubbles a submenu's keys through its portal
+    if (moveFocusByKey(event, enabledItems(menu.current!), { wrap: true, homeAndEnd: true }) !== undefined)
+      setSubmenu(undefined)
   }
-  // With one icon all labels stand in line after an icon's space.
+  const hover = (at: number, entry: MenuEntry, button: HTMLElement) => {
+    keepSubmenu()
+    if (submenu?.at === at || (!submenu && !entry.items)) return
+    const follow = () => {
+      button.focus({ preventScroll: true }) // the focus may be in the submenu that closes
+      setSubmenu(entry.items && !entry.disabled ? { at, takesFocus: false } : undefined)
+    }
+    if (submenu) grace.current = setTimeout(follow, SUBMENU_GRACE)
+    else follow()
+  }
+  // If one item has an icon, all get the column, so that labels line up.
   const withIcons = items.some((item) => typeof item === 'object' && 'label' in item && item.icon != null)
   return (
-    <div ref={menu} className="ui-menu" role="menu" tabIndex={-1} onKeyDown={moveFocus}>
+    <div ref={menu} className="ui-menu" role="menu" aria-label={label} tabIndex={-1} onKeyDown={moveFocus}>
       {items.map((item, at) => {
         if (item === 'separator') return <div key={at} className="ui-menu-separator" role="separator" />
         if ('heading' in item) {
@@ -60,28 +83,20 @@ export function MenuList({ items, onClose }: MenuListProps) {
             </div>
           )
         }
-        const { label, icon, description, shortcut, checked, radio, disabled, danger, onSelect } = item
         return (
-          <button
+          <MenuRow
             key={at}
-            type="button"
-            role={checked === undefined ? 'menuitem' : radio ? 'menuitemradio' : 'menuitemcheckbox'}
-            className={classes('ui-menu-item', danger && 'is-danger', description && 'has-description')}
-            aria-checked={checked}
-            disabled={disabled}
-            onClick={() => {
-              onSelect?.()
-              onClose()
+            entry={item}
+            withIcon={withIcons}
+            submenu={submenu?.at === at ? submenu : undefined}
+            onHover={(button) => hover(at, item, button)}
+            onSubmenuHover={keepSubmenu}
+            onSubmenuChange={(open) => {
+              keepSubmenu()
+              setSubmenu(open ? { at, takesFocus: true } : undefined)
             }}
-          >
-            {withIcons && <span className="ui-option-icon">{icon}</span>}
-            <span>
-              {label}
-              {description && <small>{description}</small>}
-            </span>
-            {shortcut && <kbd className="ui-menu-shortcut">{shortcut}</kbd>}
-            {checked && <CheckIcon size="sm" />}
-          </button>
+            onClose={onClose}
+          />
         )
       })}
     </div>
@@ -90,6 +105,91 @@ export function MenuList({ items, onClose }: MenuListProps) {
 
 function enabledItems(menu: HTMLElement) {
   return [...menu.querySelectorAll<HTMLButtonElement>('.ui-menu-item:enabled')]
+}
+
+interface MenuRowProps {
+  entry: MenuEntry
+  withIcon: boolean
+  /** Set while this row's submenu is open. */
+  submenu: { takesFocus: boolean } | undefined
+  onHover: (button: HTMLElement) => void
+  onSubmenuHover: () => void
+  onSubmenuChange: (open: boolean) => void
+  onClose: () => void
+}
+
+function MenuRow({
+  entry,
+  withIcon,
+  submenu,
+  onHover,
+  onSubmenuHover,
+  onSubmenuChange,
+  onClose,
+}: MenuRowProps) {
+  const { label, icon, description, tooltip, shortcut, checked, radio, disabled, danger, onSelect, items } =
+    entry
+  const button = useRef<HTMLButtonElement>(null)
+  const activate = () => {
+    if (items) return onSubmenuChange(true)
+    onSelect?.()
+    onClose()
+  }
+  const enterSubmenu = (event: KeyboardEvent) => {
+    if (items && event.key === 'ArrowRight') onSubmenuChange(true)
+  }
+  const leaveSubmenu = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowLeft') return
+    event.stopPropagation() // closes one level only
+    onSubmenuChange(false)
+    button.current!.focus()
+  }
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        role={checked === undefined ? 'menuitem' : radio ? 'menuitemradio' : 'menuitemcheckbox'}
+        className={classes(
+          'ui-menu-item',
+          danger && 'is-danger',
+          description && 'has-description',
+          submenu && 'is-active',
+        )}
+        title={tooltip}
+        aria-checked={checked}
+        aria-haspopup={items && 'menu'}
+        aria-expanded={items && submenu !== undefined}
+        disabled={disabled}
+        onClick={activate}
+        onKeyDown={enterSubmenu}
+        onPointerEnter={({ currentTarget }) => onHover(currentTarget)}
+      >
+        {withIcon && <span className="ui-option-icon">{icon}</span>}
+        <span>
+          {label}
+          {description && <small>{description}</small>}
+        </span>
+        {shortcut && <kbd className="ui-menu-shortcut">{shortcut}</kbd>}
+        {checked && <CheckIcon size="sm" />}
+        {items && <ChevronRightIcon size="sm" />}
+      </button>
+      {items && submenu && (
+        <Popover
+          open
+          onClose={() => onSubmenuChange(false)}
+          anchor={button}
+          placement="right-start"
+          className="ui-popover-menu ui-submenu"
+          label={label}
+        >
+          <div role="presentation" onPointerEnter={onSubmenuHover} onKeyDown={leaveSubmenu}>
+            <MenuList items={items} label={label} takesFocus={submenu.takesFocus} onClose={onClose} />
+          </div>
+        </Popover>
+      )}
+    </>
+  )
 }
 
 interface TriggerProps {
@@ -146,37 +246,39 @@ interface Point {
   y: number
 }
 
-interface ContextMenuProps extends MenuListProps {
+interface ContextMenuProps extends Omit<MenuListProps, 'takesFocus'> {
   /** In the window. Without a point the menu is closed. */
   point: Point | undefined
   className?: string
 }
 
-export function ContextMenu({ point, items, onClose, className }: ContextMenuProps) {
-  return point && <OpenContextMenu point={point} items={items} onClose={onClose} className={className} />
+export function ContextMenu({ point, ...menu }: ContextMenuProps) {
+  return point && <OpenContextMenu point={point} {...menu} />
 }
 
-function OpenContextMenu({ point, items, onClose, className }: ContextMenuProps & { point: Point }) {
-  // The menu measures its anchor, so it waits until that is on the page.
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null)
-  const anchorRef = useMemo(() => ({ current: anchor }), [anchor])
+function OpenContextMenu({ point, items, onClose, label, className }: ContextMenuProps & { point: Point }) {
+  const anchor = useRef<HTMLSpanElement>(null)
+  const [before] = useState(() => document.activeElement)
   useEffect(() => {
-    const before = document.activeElement
     return () => {
       if (before instanceof HTMLElement) before.focus({ preventScroll: true })
     }
-  }, [])
+  }, [before])
   return (
     <>
-      <span ref={setAnchor} className="ui-context-anchor" style={{ left: point.x, top: point.y }} />
+      {/* In the body: inside a transformed ancestor, a fixed position isn't relative to the window. */}
+      {createPortal(
+        <span ref={anchor} className="ui-context-anchor" style={{ left: point.x, top: point.y }} />,
+        document.body,
+      )}
       <Popover
-        open={anchor !== null}
+        open
         onClose={onClose}
-        anchor={anchorRef}
+        anchor={anchor}
         className={classes('ui-popover-menu', className)}
-        label={t('ui.contextMenu')}
+        label={label ?? t('ui.contextMenu')}
       >
-        <MenuList items={items} onClose={onClose} />
+        <MenuList items={items} label={label} onClose={onClose} />
       </Popover>
     </>
   )

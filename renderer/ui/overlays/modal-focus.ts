@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, useLayoutEffect } from 'react'
 
 /** The root elements of the open modals, in the order in which they opened. */
 export const openModals: HTMLElement[] = []
@@ -11,6 +11,9 @@ export function modalForTarget(target: EventTarget | null): HTMLElement | undefi
     openModals.at(-1)
   )
 }
+
+/** The children of the body that a modal made inert, as opposed to those that are inert for a reason of their own. */
+const inertLayers = new WeakSet<HTMLElement>()
 
 const FOCUSABLE = 'button, [href], input, select, textarea, [tabindex]'
 
@@ -34,6 +37,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     // One of its fields may have taken the focus while it was drawn.
     const hasFocus = modal.contains(document.activeElement)
     const before = hasFocus ? focusedBefore : document.activeElement
+    makeBackgroundInert()
     if (!hasFocus) firstFocus(modal).focus()
 
     const handleKey = (event: KeyboardEvent) => {
@@ -47,11 +51,29 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     document.addEventListener('keydown', handleKey)
     return () => {
       document.removeEventListener('keydown', handleKey)
-      openModals.splice(openModals.indexOf(modal), 1)
       if (before instanceof HTMLElement) before.focus()
     }
   }, [focusedBefore])
+  // In a layout effect, so that what replaces the modal can take the focus in the same commit.
+  useLayoutEffect(() => {
+    const modal = root.current!
+    return () => {
+      if (openModals.includes(modal)) openModals.splice(openModals.indexOf(modal), 1)
+      makeBackgroundInert()
+    }
+  }, [])
   return root
+}
+
+/** Makes everything below the topmost modal inert. What opens later, such as its menus, comes after it in the body. */
+function makeBackgroundInert() {
+  const layers = [...document.querySelectorAll<HTMLElement>('body > :not([data-above-modals])')]
+  const top = layers.findLastIndex((layer) => openModals.some((modal) => layer.contains(modal)))
+  for (const [at, layer] of layers.entries()) {
+    if (at >= top && !inertLayers.delete(layer)) continue
+    if (at < top && !layer.inert) inertLayers.add(layer)
+    layer.inert = at < top
+  }
 }
 
 function firstFocus(modal: HTMLElement): HTMLElement {

@@ -1,3 +1,6 @@
+import { autoUpdate, flip, offset, shift, useFloating, type Middleware } from '@floating-ui/react'
+import { useLayoutEffect, type CSSProperties, type RefObject } from 'react'
+
 export type Placement =
   | 'top'
   | 'top-start'
@@ -8,38 +11,65 @@ export type Placement =
   | 'right'
   | 'right-start'
 
-interface Size {
-  width: number
-  height: number
-}
+export type ElementRef = RefObject<HTMLElement | null>
 
+const GAP = 6
 const WINDOW_MARGIN = 8
 
-/** Where a floating element of this size goes beside its anchor, inside the window. */
-export function placeBeside(anchor: DOMRect, size: Size, placement: Placement, gap: number, view: Size) {
-  const above = anchor.top - size.height - gap
-  const below = anchor.bottom + gap
-  const [side, align] = placement.split('-')
+/** The style that puts a floating element beside its anchor, inside the window, and keeps it there as the anchor moves. */
+export function usePopoverPosition(
+  open: boolean,
+  anchor: ElementRef,
+  floating: ElementRef,
+  placement: Placement,
+  gap = GAP,
+): CSSProperties {
+  const { x, y, isPositioned, middlewareData, refs } = useFloating({
+    open,
+    placement,
+    strategy: 'fixed',
+    middleware: [
+      offset(gap),
+      flip({
+        padding: WINDOW_MARGIN,
+        crossAxis: false,
+        flipAlignment: false,
+        fallbackStrategy: 'initialPlacement',
+      }),
+      shift({ padding: WINDOW_MARGIN, crossAxis: true }),
+      transformOrigin,
+    ],
+    // Checked every frame: no event reports an anchor that a transform moves, as on a panned canvas.
+    whileElementsMounted: (reference, element, update) =>
+      autoUpdate(reference, element, update, { animationFrame: true }),
+  })
+  useLayoutEffect(() => {
+    refs.setPositionReference(open ? lastKnownPlace(anchor) : null)
+    refs.setFloating(open ? floating.current : null)
+  }, [open, anchor, floating, refs])
 
-  let top = side === 'top' ? above : side === 'bottom' ? below : anchor.top
-  if (placement === 'right') top += (anchor.height - size.height) / 2
-  let left = side === 'right' ? anchor.right + gap : anchor.left
-  if (align === 'end') left = anchor.right - size.width
-  if (side !== 'right' && !align) left += (anchor.width - size.width) / 2
-
-  if (side === 'bottom' && top + size.height > view.height - WINDOW_MARGIN && above >= WINDOW_MARGIN)
-    top = above
-  if (side === 'top' && top < WINDOW_MARGIN) top = below
-  top = clamp(top, WINDOW_MARGIN, view.height - WINDOW_MARGIN - size.height)
-  left = clamp(left, WINDOW_MARGIN, view.width - WINDOW_MARGIN - size.width)
-
-  // It grows out of the middle of its anchor.
-  const originX = Math.round(clamp(anchor.left + anchor.width / 2 - left, 0, size.width))
-  const originY = Math.round(clamp(anchor.top + anchor.height / 2 - top, 0, size.height))
-  return { top, left, transformOrigin: `${originX}px ${originY}px` }
+  if (!open || !isPositioned) return { top: 0, left: 0, opacity: 0 }
+  return { top: y, left: x, transformOrigin: middlewareData.transformOrigin?.value }
 }
 
-/** What doesn't fit keeps its beginning in view. */
-function clamp(value: number, least: number, most: number) {
-  return Math.max(least, Math.min(value, most))
+/** An anchor that is hidden or removed measures as the window's corner; the floating element stays where it was. */
+function lastKnownPlace(anchor: ElementRef) {
+  let place = new DOMRect()
+  return {
+    getBoundingClientRect() {
+      if (anchor.current?.getClientRects().length) place = anchor.current.getBoundingClientRect()
+      return place
+    },
+  }
+}
+
+/** Makes the opening animation grow out of the middle of the anchor. */
+const transformOrigin: Middleware = {
+  name: 'transformOrigin',
+  fn({ x, y, rects: { reference, floating } }) {
+    const within = (value: number, size: number) => Math.round(Math.max(0, Math.min(value, size)))
+    const left = within(reference.x + reference.width / 2 - x, floating.width)
+    const top = within(reference.y + reference.height / 2 - y, floating.height)
+    return { data: { value: `${left}px ${top}px` } }
+  },
 }

@@ -1,21 +1,8 @@
-import {
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type CSSProperties,
-  type ReactNode,
-  type RefObject,
-} from 'react'
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../kit/classes.ts'
 import { focusableElements, modalForTarget } from './modal-focus.ts'
-import { placeBeside, type Placement } from './placement.ts'
-
-type ElementRef = RefObject<HTMLElement | null>
-
-const GAP = 6
+import { usePopoverPosition, type ElementRef, type Placement } from './placement.ts'
 
 interface PopoverProps {
   open: boolean
@@ -29,7 +16,7 @@ interface PopoverProps {
   children: ReactNode
 }
 
-/** A floating panel beside an element. A press outside it or Escape closes it. */
+/** A floating panel that follows its anchor. A press outside it or Escape closes it. */
 export function Popover({ open, ...panel }: PopoverProps) {
   return open && <OpenPopover {...panel} />
 }
@@ -61,40 +48,7 @@ function OpenPopover({
   )
 }
 
-/** The style that puts a floating element beside its anchor and keeps it there. */
-export function usePopoverPosition(
-  open: boolean,
-  anchor: ElementRef,
-  floating: ElementRef,
-  placement: Placement,
-  gap = GAP,
-): CSSProperties {
-  const [position, setPosition] = useState<CSSProperties>()
-  useLayoutEffect(() => {
-    const element = floating.current
-    if (!open || !element) return
-    const place = () => {
-      if (!anchor.current) return
-      // The layout size: an opening animation scales what getBoundingClientRect gives.
-      const size = { width: element.offsetWidth, height: element.offsetHeight }
-      const view = { width: window.innerWidth, height: window.innerHeight }
-      setPosition(placeBeside(anchor.current.getBoundingClientRect(), size, placement, gap, view))
-    }
-    place()
-    const resized = new ResizeObserver(place)
-    resized.observe(element)
-    window.addEventListener('resize', place)
-    document.addEventListener('scroll', place, true)
-    return () => {
-      resized.disconnect()
-      window.removeEventListener('resize', place)
-      document.removeEventListener('scroll', place, true)
-    }
-  }, [open, anchor, floating, placement, gap])
-  return open && position ? position : { top: 0, left: 0, opacity: 0 }
-}
-
-/** In the order in which they opened. Each may have opened the next one, which is then no place outside it. */
+/** The open panels, oldest first. A press in a later panel doesn't close an earlier one, which may have opened it. */
 const openPanels: { contains(target: EventTarget | null): boolean }[] = []
 
 /** Calls `onClose` for a press outside the elements or Escape. The first element is the trigger. */
@@ -102,10 +56,12 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
   const isInside = useEffectEvent((target: EventTarget | null) =>
     elements.some(({ current }) => current?.contains(target as Node)),
   )
-  /** A modal that opened over the panel has the person's attention; the panel waits below it. */
+  /** Presses and keys in a modal that opened over the panel don't close the panel. */
   const isCovered = useEffectEvent((target: EventTarget | null) => {
     const modal = modalForTarget(target)
-    return modal !== undefined && !modal.contains(elements[0]?.current ?? null)
+    // Both are drawn at the end of the body, so the later one lies on top.
+    const position = modal && elements.at(-1)?.current?.compareDocumentPosition(modal)
+    return Boolean(position && position & Node.DOCUMENT_POSITION_FOLLOWING)
   })
   const close = useEffectEvent(() => onClose())
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {

@@ -13,8 +13,7 @@ import {
   type ReactNode,
 } from 'react'
 import { createPortal } from 'react-dom'
-import type { Placement } from './placement.ts'
-import { usePopoverPosition } from './popover.tsx'
+import { usePopoverPosition, type Placement } from './placement.ts'
 
 interface TooltipProps {
   content: ReactNode

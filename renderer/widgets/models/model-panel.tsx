@@ -3,6 +3,7 @@ import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { ArrowLeftIcon, SearchIcon, SettingsIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
+import { indexAfterKey } from '../../ui/kit/arrow-keys.ts'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { classes } from '../../ui/kit/classes.ts'
@@ -83,12 +84,8 @@ export function ModelPanel(props: ModelPanelProps) {
   }
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
-      event.preventDefault()
-      const from = view.active < 0 && step < 0 ? 0 : view.active
-      if (rowCount > 0) setView({ ...view, active: (from + step + rowCount) % rowCount })
-    }
+    const active = indexAfterKey(event, view.active, rowCount, { wrap: true })
+    if (active !== undefined) setView({ ...view, active })
     if (event.key === 'Enter') {
       event.preventDefault()
       event.stopPropagation()

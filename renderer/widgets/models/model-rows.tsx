@@ -1,7 +1,8 @@
-import { useEffect, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArrowRightIcon, CheckIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
+import { useActiveOptionInView } from '../../ui/kit/arrow-keys.ts'
 import { classes } from '../../ui/kit/classes.ts'
 import { ProviderMark } from '../providers/provider-mark.tsx'
 import { modelLabel, reasoningLevelLabel, type CatalogModel, type ModelGroup } from './catalog-model.ts'
@@ -100,11 +101,7 @@ export function RecentRows({ rows, onChoose, onShowAll, ...list }: RecentRowsPro
 }
 
 function RowList({ id, active, children }: Pick<RowsProps, 'id' | 'active'> & { children: ReactNode }) {
-  useEffect(() => {
-    const row = active >= 0 ? document.getElementById(`${id}-${active}`) : undefined
-    // What the pointer is on is in view already; scrolling would move it away from under the pointer.
-    if (!row?.matches(':hover')) row?.scrollIntoView({ block: 'nearest' })
-  }, [id, active])
+  useActiveOptionInView(id, active)
   return (
     <div id={id} className="model-rows" role="listbox" aria-label={t('models.title')}>
       {children}

@@ -11,6 +11,7 @@ import {
   PlanIcon,
   PlusIcon,
 } from '../../../ui/icons/icon-set.tsx'
+import { indexAfterKey } from '../../../ui/kit/arrow-keys.ts'
 import { PopoverMenu, type MenuItem } from '../../../ui/overlays/menu.tsx'
 import { toAttachmentDrafts, type AttachmentDraft } from '../attachments/attachment-drafts.ts'
 import type { PromptEditorHandle } from '../editor/prompt-editor.tsx'
@@ -123,10 +124,9 @@ export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu
     if (!active) return false
     const isPlainEnter = event.key === 'Enter' && !event.shiftKey
     const isTab = event.key === 'Tab'
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
-      event.preventDefault()
-      if (items.length > 0) select((selected + step + items.length) % items.length)
+    const next = indexAfterKey(event, selected, items.length, { wrap: true })
+    if (next !== undefined) {
+      select(next)
       return true
     }
     if (event.key === 'Escape') {

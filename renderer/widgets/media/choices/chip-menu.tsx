@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { CheckIcon, SearchIcon, SettingsIcon } from '../../../ui/icons/icon-set.tsx'
+import { moveFocusByKey } from '../../../ui/kit/arrow-keys.ts'
 import { useCloseOnMove } from '../../../ui/overlays/use-close-on-move.ts'
 import { CHIP_SELECT_SEARCH_THRESHOLD, groupChipOptions, type ChipGroup } from '../media-choices.ts'
 import type { ChipOption, ChipSelectProps } from './chip-select.tsx'
@@ -44,7 +45,9 @@ export function ChipMenu(props: ChipMenuProps) {
       role="presentation"
       data-native-preview-overlay
       style={{ minWidth: hasSpareWidth ? 212 : optionAction ? 172 : 112 }}
-      onKeyDown={(event) => moveChipMenuFocus(event, menu.current!, search.current)}
+      onKeyDown={(event) =>
+        moveFocusByKey(event, menu.current!.querySelectorAll<HTMLElement>(`input, ${ITEMS}`))
+      }
     >
       {options.length > CHIP_SELECT_SEARCH_THRESHOLD && (
         <label className="canvas-chip-menu-search">
@@ -150,15 +153,4 @@ function MenuGroup({ group, isOnly, value, optionAction, onPick, onClose }: Menu
       ))}
     </div>
   )
-}
-
-/** Up from the first item leads to the search field. */
-export function moveChipMenuFocus(event: KeyboardEvent, menu: HTMLElement, search: HTMLInputElement | null) {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-  event.preventDefault()
-  const items = [...menu.querySelectorAll<HTMLElement>(ITEMS)]
-  const focused = items.indexOf(document.activeElement as HTMLElement)
-  if (event.key === 'ArrowDown') items[Math.min(focused + 1, items.length - 1)]?.focus()
-  else if (focused > 0) items[focused - 1]!.focus()
-  else search?.focus()
 }
