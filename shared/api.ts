@@ -5,6 +5,7 @@ import type { EventStream } from './core/route-content.ts'
 import type { HistoryApi } from './history/api.ts'
 import type { MediaApi } from './media/api.ts'
 import type { MediaFilesApi } from './media/files-api.ts'
+import type { MediaProvidersApi } from './media/providers-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
@@ -22,6 +23,7 @@ export type Api = CoreApi &
   CanvasTextApi &
   MediaApi &
   MediaFilesApi &
+  MediaProvidersApi &
   PreviewApi
 
 export type Route = keyof Api

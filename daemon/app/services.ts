@@ -103,6 +103,9 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     keyProtection: core.keyProtection,
     models,
     request: fetch,
+    projects: projects.manager,
+    cloudApiUrl: options.environment.CLOUD_API_URL || options.environment.PUBLISH_API_URL,
+    localDebug: options.localDebug ?? false,
   })
 
   const localMedia = createLocalMediaServices({

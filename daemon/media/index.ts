@@ -1,13 +1,21 @@
+import { join } from 'node:path'
+import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { ModelServices } from '../models/index.ts'
 import { reload } from '../models/provider-connections.ts'
+import { ProviderAudio } from './audio/audio-generation.ts'
 import { openAIImageConnection } from './image/openai-image-connection.ts'
 import { openAIImageRoutes } from './image/openai-image-routes.ts'
 import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
 import { ProviderImages } from './image/provider-images.ts'
 import { mediaDefaultRoutes } from './media-default-routes.ts'
+import { mediaProviderRoutes } from './media-provider-routes.ts'
 import { MediaRequests } from './media-requests.ts'
+import { cloudRoutes } from './model3d/cloud-models/cloud-routes.ts'
+import { CloudModelsClient, LOCAL_CLOUD_API_URL } from './model3d/cloud-models/index.ts'
+import { registerModelThumbnailRoutes, type ThumbnailProjects } from './model3d/model-thumbnail-routes.ts'
+import { ProviderModels3D } from './model3d/provider-models3d.ts'
 import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
 import { ProviderVideos } from './video/provider-videos.ts'
 
@@ -17,6 +25,10 @@ interface Needs {
   models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled'>
   /** The HTTP client of every request to a provider. */
   request: typeof fetch
+  projects: ThumbnailProjects
+  /** The address of the account's cloud, when one is configured. */
+  cloudApiUrl: string | undefined
+  localDebug: boolean
 }
 
 export type MediaServices = ReturnType<typeof createMediaServices>
@@ -46,6 +58,12 @@ export function createMediaServices(needs: Needs) {
     customProviders,
     defaultModel: () => settings.defaultVideoModel(),
   })
+  const cloudModels = new CloudModelsClient(needs.cloudApiUrl || LOCAL_CLOUD_API_URL, { request })
+  const models3D = new ProviderModels3D({ runtime: getModelRuntime, settings, isEnabled, cloud: cloudModels })
+  const audio = new ProviderAudio(
+    () => [], // every audio provider is a vendor's client or a plugin's
+    () => Object.fromEntries(AUDIO_KINDS.map((kind) => [kind, settings.defaultMediaModel(kind)])),
+  )
   const requests = new MediaRequests(
     { image: (signal) => images.catalog(signal), video: (signal) => videos.catalog(signal) },
     (media) => settings.defaultMediaModel(media),
@@ -55,6 +73,9 @@ export function createMediaServices(needs: Needs) {
     openAIImages,
     images,
     videos,
+    cloudModels,
+    models3D,
+    audio,
     requests,
     /** For the model discovery of a custom OpenRouter provider. */
     openRouterCatalogs: { images: listOpenRouterImageModels, videos: listOpenRouterVideoModels },
@@ -63,8 +84,16 @@ export function createMediaServices(needs: Needs) {
       openAIImageRoutes(server, openAIConnection)
       mediaDefaultRoutes(server, {
         settings,
-        catalogs: { image: (locale) => images.catalog(undefined, locale), video: () => videos.catalog() },
+        catalogs: {
+          image: (locale) => images.catalog(undefined, locale),
+          video: () => videos.catalog(),
+          '3d': () => models3D.catalog(),
+          audio: () => audio.catalog(),
+        },
       })
+      mediaProviderRoutes(server, { audio, models3D })
+      cloudRoutes(server, { cloud: cloudModels, localDebug: needs.localDebug })
+      registerModelThumbnailRoutes(server, join(dataDirectory, 'cache', 'model-thumbnails'), needs.projects)
     },
   }
 }

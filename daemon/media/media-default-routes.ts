@@ -20,9 +20,9 @@ interface Services {
   catalogs: {
     image: (locale?: InterfaceLocale) => Promise<ImageCatalog>
     video: () => Promise<VideoCatalog>
-    '3d'?: () => Promise<Model3DCatalog>
+    '3d': () => Promise<Model3DCatalog>
     /** Serves the three audio usages. */
-    audio?: () => Promise<AudioCatalog>
+    audio: () => AudioCatalog
   }
   /** The reference that stands for an audio model whose vendor moved to a plugin. */
   migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
@@ -35,9 +35,8 @@ export function mediaDefaultRoutes(server: HttpServer, services: Services) {
     catalogs.image(interfaceLocale(asRecord(query).locale)),
   )
   route(server, 'GET /video-models/catalog', () => catalogs.video())
-  const { audio, '3d': models3D } = catalogs
-  if (models3D) route(server, 'GET /model3d-models/catalog', () => models3D())
-  if (audio) route(server, 'GET /audio-models/catalog', () => audio())
+  route(server, 'GET /model3d-models/catalog', () => catalogs['3d']())
+  route(server, 'GET /audio-models/catalog', () => catalogs.audio())
 
   route(server, 'GET /media-models/off', () => ({ usages: settings.mediaGenerationOff() }))
   for (const usage of MEDIA_MODEL_USAGES) {
@@ -52,12 +51,12 @@ export function mediaDefaultRoutes(server: HttpServer, services: Services) {
 
 async function offeredModel({ catalogs, migrated }: Services, usage: MediaModelUsage, chosen: ModelRef) {
   if (usage === 'image' || usage === 'video' || usage === '3d') {
-    const models: ModelRef[] = (await catalogs[usage]?.())?.models ?? []
+    const models: ModelRef[] = (await catalogs[usage]()).models
     if (models.some((model) => isSameModel(model, chosen))) return chosen
     throw new RequestError(400, 'Media model is not available')
   }
   const model = migrated?.(chosen, usage) ?? chosen
-  const listed = (await catalogs.audio?.())?.models.find((each) => isSameModel(each, model))
+  const listed = catalogs.audio().models.find((each) => isSameModel(each, model))
   if (listed?.capabilities.produces.includes(usage)) return model
   throw new RequestError(400, `Audio model is not available for ${usage.replace('-', ' ')}`)
 }

@@ -10,9 +10,9 @@ import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes } from './model-routes.ts'
 import { ProviderConnections } from './provider-connections.ts'
-import { providerSummaries, type OpenAIImages } from './provider-list.ts'
+import { providerSummaries, type CloudProviders, type OpenAIImages } from './provider-list.ts'
 import type { OpenRouterCatalogs } from './provider-model-discovery/index.ts'
-import { ProviderModels } from './provider-models.ts'
+import { ProviderModels, type CloudModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
@@ -34,7 +34,11 @@ interface Needs {
   /** Lets the next turn of every conversation begin with changed providers. */
   invalidateSessions: () => void
   /** What media adds to the providers. It is built later, so this is never called during construction. */
-  media: () => { openAIImages: OpenAIImages; openRouterCatalogs: OpenRouterCatalogs }
+  media: () => {
+    openAIImages: OpenAIImages
+    openRouterCatalogs: OpenRouterCatalogs
+    cloudModels: CloudProviders & CloudModels
+  }
   discoveryFetch?: typeof fetch
   codingAgents?: CodingAgents
 }
@@ -64,11 +68,13 @@ export function createModelServices(needs: Needs) {
     getDeviceId: () => agentSettings.deviceId(),
     onCredentialsChanged: runtime.credentialsChanged,
   })
-  const summaries = (locale?: InterfaceLocale) =>
-    providerSummaries(
-      { modelAuth, settings, isEnabled: providerEnabled, openAIImages: needs.media().openAIImages },
+  const summaries = (locale?: InterfaceLocale) => {
+    const { openAIImages, cloudModels } = needs.media()
+    return providerSummaries(
+      { modelAuth, settings, isEnabled: providerEnabled, openAIImages, cloudModels },
       locale,
     )
+  }
   const connections = new ProviderConnections({
     getModelRuntime,
     settings,
@@ -81,7 +87,12 @@ export function createModelServices(needs: Needs) {
     openRouter: () => needs.media().openRouterCatalogs,
     clearOpenAIImages: () => needs.media().openAIImages.clear(),
   })
-  const providerModels = new ProviderModels({ getModelRuntime, settings, catalogRefresh })
+  const providerModels = new ProviderModels({
+    getModelRuntime,
+    settings,
+    catalogRefresh,
+    cloudModels: () => needs.media().cloudModels,
+  })
   const choices = new ModelChoices({
     getModelRuntime,
     settings,

@@ -21,10 +21,14 @@ interface ProviderSources {
   openAIImages: Pick<OpenAIImages, 'get'>
   /** The Codex tool's last known state; asks for a new one in the background. */
   codexImages?: { summarySnapshot(isEnabled: boolean): ProviderSummary }
-  cloudModels?: {
-    refresh(): Promise<unknown>
-    providersSnapshot(isEnabled: (provider: string) => boolean): ProviderSummary[]
-  }
+  cloudModels: CloudProviders
+}
+
+/** The account's cloud, as far as it was last verified. */
+export interface CloudProviders {
+  /** Never fails: the summaries say what went wrong. */
+  refresh(): Promise<void>
+  providersSnapshot(isEnabled: (provider: string) => boolean): ProviderSummary[]
 }
 
 /** The settings of OpenAI's image connection. */
@@ -60,7 +64,7 @@ export async function providerSummaries(
   const custom = new Map(customProviders.map((provider) => [provider.id, provider]))
   const known = new Set(providers.map(({ id }) => id))
   const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !plugins?.isWaiting(id))
-  cloudModels?.refresh().catch(() => {}) // its state says what failed
+  void cloudModels.refresh()
 
   const summaries = [
     ...providers.map((provider) => runtimeProvider(provider, custom.get(provider.id), sources, locale)),
@@ -69,7 +73,7 @@ export async function providerSummaries(
     ),
     ...vendors.filter(({ retired }) => !retired).map((vendor) => vendorProvider(vendor, isEnabled)),
     ...(codexImages ? [codexImages.summarySnapshot(isEnabled('codex-cli'))] : []),
-    ...(cloudModels?.providersSnapshot(isEnabled) ?? []),
+    ...cloudModels.providersSnapshot(isEnabled),
   ]
   return summaries.toSorted((one, other) => one.name.localeCompare(other.name))
 }

@@ -1,6 +1,6 @@
 import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
-import type { PolycountRange } from '#shared/media/model3d-operations.ts'
+import type { CloudCatalog, CloudModel } from '#shared/media/cloud-models.ts'
 import {
   MODEL_3D_CATALOG_DOCS,
   MODEL_3D_CATALOG_REVIEWED,
@@ -29,23 +29,13 @@ interface ProviderModelsOptions {
   vendors?: readonly VendorConnection[]
   /** Providers of plugins, which are set up on the plugin's page. */
   isPluginProvider?: (provider: string) => boolean
-  cloudModels?: CloudCatalog
+  cloudModels: () => CloudModels
 }
 
-interface CloudCatalog {
+export interface CloudModels {
   hasProvider(id: string): boolean
-  refresh(): Promise<unknown>
-  catalogSnapshot(): { providers: { id: string; name: string }[]; models: CloudModel[] }
-}
-
-interface CloudModel {
-  provider: string
-  id: string
-  name: string
-  capability: string
-  estimatedCredits?: number
-  maxReferenceImages?: number
-  polycount?: PolycountRange
+  refresh(): Promise<void>
+  catalogSnapshot(): CloudCatalog
 }
 
 const CLOUD_NOTICE =
@@ -155,7 +145,7 @@ export class ProviderModels {
     const isKnown =
       this.#is3DVendor(provider) ||
       runtime.getProvider(provider) ||
-      (provider.startsWith('cloud-') && cloudModels?.hasProvider(provider))
+      (provider.startsWith('cloud-') && cloudModels().hasProvider(provider))
     if (!isKnown) throw new RequestError(404, 'Provider not found')
     return runtime
   }
@@ -167,7 +157,8 @@ export class ProviderModels {
   #view(runtime: ModelRuntime, provider: string): Promise<ProviderModelsView> | ProviderModelsView {
     if (isNative3DProvider(provider)) return this.#native3DView(provider)
     const { cloudModels } = this.#options
-    if (cloudModels && provider.startsWith('cloud-')) return this.#cloudView(cloudModels, provider)
+    if (provider.startsWith('cloud-') && cloudModels().hasProvider(provider))
+      return this.#cloudView(cloudModels(), provider)
     return this.#runtimeView(runtime, provider)
   }
 
@@ -198,8 +189,8 @@ export class ProviderModels {
     }
   }
 
-  #cloudView(cloud: CloudCatalog, provider: string): ProviderModelsView {
-    cloud.refresh().catch(() => {}) // the provider list says what failed
+  #cloudView(cloud: CloudModels, provider: string): ProviderModelsView {
+    void cloud.refresh() // the provider list says what failed
     const { providers, models } = cloud.catalogSnapshot()
     const providerName = providers.find(({ id }) => id === provider)?.name ?? provider
     return {

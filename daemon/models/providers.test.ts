@@ -51,6 +51,9 @@ async function start() {
     dataDirectory: folder,
     keyProtection: new KeyProtection(folder),
     models,
+    projects: new Map(),
+    cloudApiUrl: undefined,
+    localDebug: false,
     request: fetch,
   })
   await models.load(() => {})

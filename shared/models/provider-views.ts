@@ -1,4 +1,5 @@
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { CloudConnectionState } from '#shared/media/cloud-models.ts'
 import type { NativeModel3D } from '#shared/media/model3d-presets.ts'
 import type { ProviderPreset } from './custom-provider.ts'
 import type { ModelRef } from './model-ref.ts'
@@ -39,7 +40,7 @@ export interface ProviderSummary {
   authStatus?: string
   error?: string
   managed?: 'free_cloud'
-  cloud?: unknown
+  cloud?: CloudConnectionState
 }
 
 /** One model in a provider's settings. */

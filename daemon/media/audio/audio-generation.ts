@@ -9,6 +9,7 @@ import {
 } from '#shared/media/audio-catalog.ts'
 import type { AudioKind } from '#shared/media/audio-kinds.ts'
 import type { AudioMetadata, AudioRequest } from '#shared/media/audio.ts'
+import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
 import { AudioGenerationError } from '../media-error.ts'
@@ -19,11 +20,6 @@ export interface GeneratedAudio {
   mediaType: 'audio/mpeg' | 'audio/wav' | 'audio/ogg'
   model: ModelRef
   metadata?: AudioMetadata
-}
-
-export interface VoiceQuery {
-  search?: string
-  pageToken?: string
 }
 
 export interface TranscriptionRequest {

@@ -3,7 +3,7 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { ifMissing } from '../../core/files/if-missing.ts'
+import { ifMissing, isMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -22,7 +22,9 @@ export async function modelVersion(
   project: { id: string; workspacePath: string },
   path: string,
 ): Promise<string> {
-  const { absolutePath, mediaType } = await getWorkspaceMedia(project.workspacePath, path)
+  const { absolutePath, mediaType } = await getWorkspaceMedia(project.workspacePath, path).catch((error) => {
+    throw isMissing(error) ? new RequestError(404, 'File not found') : error
+  })
   if (mediaType !== 'model') throw new RequestError(400, 'Expected a 3D model')
   const { size, mtimeNs, ctimeNs, ino } = await stat(absolutePath, { bigint: true })
   const identity = [project.id, absolutePath, size, mtimeNs, ctimeNs, ino].map(String)

@@ -115,6 +115,7 @@ test('the provider list puts all sources together', async () => {
     isEnabled: (id) => id !== 'meshy',
     vendors: [vendor('meshy', '3d'), vendor('tripo', '3d', 'Use the plugin.')],
     openAIImages: { get: () => ({ mode: 'connection', configured: false }) },
+    cloudModels: { refresh: async () => {}, providersSnapshot: () => [] },
   })
   expect(list).toMatchObject([
     {

@@ -1,10 +1,12 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
+import type { Model3DRig } from '#shared/media/model3d-catalog.ts'
+import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
-import { json, query, requestDirect, route } from '../route.ts'
+import { json, requestDirect, route } from '../route.ts'
 import { changingModels } from './models.ts'
 
 export function getImageModelCatalog() {
@@ -50,21 +52,18 @@ export function saveProjectGenerationModels(
 }
 
 /** What a rigged 3D model can be made to do. */
-export function listModel3DAnimations(
-  model?: ModelRef,
-  { rigModel, rigType }: { rigModel?: string; rigType?: string } = {},
-): Promise<unknown> {
-  return apiRequest(
-    `/model3d-animations${query({ provider: model?.provider, id: model?.id, rigModel, rigType })}`,
-  )
+export function listModel3DAnimations(model?: ModelRef, { rigModel, rigType }: Model3DRig = {}) {
+  return request('GET /model3d-animations', {
+    query: { provider: model?.provider, id: model?.id, rigModel, rigType },
+  })
 }
 
-export function listModel3DOperations(): Promise<unknown> {
-  return apiRequest('/model3d-operations')
+export function listModel3DOperations() {
+  return request('GET /model3d-operations')
 }
 
-export function getModel3DBalance({ provider, id }: ModelRef): Promise<{ balance: number }> {
-  return apiRequest(`/model3d-balance${query({ provider, id })}`)
+export function getModel3DBalance({ provider, id }: ModelRef) {
+  return request('GET /model3d-balance', { query: { provider, id } })
 }
 
 export type PluginMediaKind = 'image' | 'video' | 'audio' | '3d'
@@ -148,12 +147,9 @@ export function deleteElevenLabsCredential(): Promise<void> {
   return changingModels(apiRequest('/settings/models/providers/elevenlabs/credential', { method: 'DELETE' }))
 }
 
-export function listAudioProviderVoices(
-  providerId: string,
-  { search, pageToken }: { search?: string; pageToken?: string } = {},
-): Promise<unknown> {
-  const page = query({ search: search?.trim() || undefined, pageToken })
-  return apiRequest(route`/audio-providers/${providerId}/voices` + page)
+export function listAudioProviderVoices(provider: string, { search, pageToken }: VoiceQuery = {}) {
+  const query = { search: search?.trim() || undefined, pageToken }
+  return request('GET /audio-providers/:provider/voices', { params: { provider }, query })
 }
 
 function pluginModels(providerId: string, kind: PluginMediaKind) {

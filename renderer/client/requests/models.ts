@@ -1,10 +1,9 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { CloudSession } from '#shared/media/providers-api.ts'
 import type { DefaultModel } from '#shared/models/api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import { apiRequest } from '../api-request.ts'
 import { notifyModelsChanged } from '../models-changed.ts'
 import { request } from '../request.ts'
-import { json } from '../route.ts'
 
 /** Models carry more than their reference; requests name them by these two fields. */
 export function toModelRef({ provider, id }: ModelRef): ModelRef {
@@ -36,18 +35,13 @@ export function setDefaultModel({ model, reasoningLevel, nativeReasoningLevel }:
   return request('PUT /models/default', { body })
 }
 
-export interface CloudSession {
-  accessToken: string
-  userId: string
-}
-
 /** Null once the person signed out. */
-export function setCloudSession(session: CloudSession | null): Promise<void> {
-  return changingModels(apiRequest('/cloud/session', json('PUT', session)))
+export function setCloudSession(session: CloudSession): Promise<void> {
+  return changingModels(request('PUT /cloud/session', { body: session }))
 }
 
-export function getCloudQuotas(): Promise<unknown> {
-  return apiRequest('/cloud/quotas')
+export function getCloudQuotas() {
+  return request('GET /cloud/quotas')
 }
 
 /** For requests that change which models are on offer: tells every picker, once it worked. */

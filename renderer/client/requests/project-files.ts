@@ -1,8 +1,9 @@
 import type { LibraryAdd, LibrarySearch, MediaCopy } from '#shared/media/files-api.ts'
+import type { ModelThumbnailQuery } from '#shared/media/providers-api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { request, requestResponse } from '../request.ts'
-import { json, query, requestDirect, route, upload } from '../route.ts'
+import { json, query, route, upload } from '../route.ts'
 
 /** Of one folder, or of the whole workspace. */
 export function listProjectFiles(projectId: string, directory?: string) {
@@ -114,23 +115,22 @@ export function createCanvasFolder(projectId: string, name: string): Promise<unk
 }
 
 /** Names one frame of a 3D model file to the two functions below. */
-export function modelThumbnailQuery(projectId: string, path: string, large: boolean): string {
-  return query({ project: projectId, path, size: large ? 'large' : 'small' }).slice(1)
+export function modelThumbnailQuery(projectId: string, path: string, large: boolean): ModelThumbnailQuery {
+  return { project: projectId, path, size: large ? 'large' : 'small' }
 }
 
 /** The stored frame of a 3D model, or only the version of the model file when none is stored for it. */
 export async function getModelThumbnail(
-  thumbnail: string,
+  thumbnail: ModelThumbnailQuery,
   signal?: AbortSignal,
 ): Promise<{ image?: Blob; version: string }> {
-  const response = await requestDirect(`/model-thumbnails?${thumbnail}`, { signal })
+  const response = await requestResponse('GET /model-thumbnails', { query: thumbnail, signal })
   if (!response.headers.get('content-type')?.startsWith('image/png')) return response.json()
   const version = (response.headers.get('etag') ?? '').replaceAll('"', '')
   return { image: await response.blob(), version }
 }
 
 /** Refused with 409 when the model file is no longer the one that the frame was drawn from. */
-export async function putModelThumbnail(thumbnail: string, version: string, png: Blob): Promise<void> {
-  const path = `/model-thumbnails?${thumbnail}&version=${encodeURIComponent(version)}`
-  await requestDirect(path, upload('PUT', png))
+export function putModelThumbnail(thumbnail: ModelThumbnailQuery, version: string, png: Blob): Promise<void> {
+  return request('PUT /model-thumbnails', { query: { ...thumbnail, version }, body: png })
 }

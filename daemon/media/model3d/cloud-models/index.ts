@@ -6,6 +6,7 @@ import {
   type CloudQuotaSnapshot,
 } from '#shared/media/cloud-models.ts'
 import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
+import type { CloudSession } from '#shared/media/providers-api.ts'
 import type { ProviderCapability, ProviderSummary } from '#shared/models/provider-views.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import { pause, POLL_INTERVAL_MS } from '../../requests/paid-task.ts'
@@ -59,7 +60,7 @@ export class CloudModelsClient {
   }
 
   /** Changes the identity at once, and resolves when it has been verified or refused. */
-  async setSession(next: { accessToken: string; userId: string } | null): Promise<void> {
+  async setSession(next: CloudSession): Promise<void> {
     const session = this.#session
     if (session && session.userId === next?.userId) {
       if (session.token === next.accessToken) return this.refresh()

@@ -1,3 +1,4 @@
+import type { ModelThumbnailQuery } from '#shared/media/providers-api.ts'
 import { opaqueBlobUrl } from '../../../client/blob-url.ts'
 import { getModelThumbnail, putModelThumbnail } from '../../../client/requests/project-files.ts'
 import { retainProjectFileUrl } from '../../../ui/images/shared-file-urls.ts'
@@ -19,7 +20,7 @@ const PROBE_SIDE = 64
  * them shows for a moment. The frame is stored for the next time.
  */
 export class ModelThumbnailCapture implements ThumbnailCapture {
-  readonly #query: string
+  readonly #query: ModelThumbnailQuery
   /** With whether the listener is visible, in the order in which they came. */
   readonly #listeners = new Map<Listener, boolean>()
   readonly #cancel = new AbortController()
@@ -31,7 +32,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
   #releaseTurn = () => {}
   #releaseFile = () => {}
 
-  constructor(query: string) {
+  constructor(query: ModelThumbnailQuery) {
     this.#query = query
   }
 
