@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { generationInputs } from './generation-inputs.ts'
 
 const ref = (id: string) => ({ provider: 'acme', id })
-const entry = (id: string, operation: string) => ({ ...ref(id), operations: [operation] }) as Model3DCatalogEntry
+const entry = (id: string, operation: Model3DOperation) =>
+  ({ ...ref(id), operations: [operation] }) as unknown as Model3DCatalogEntry
 
 function setUp(global?: ModelRef) {
   return generationInputs({
@@ -13,7 +15,7 @@ function setUp(global?: ModelRef) {
     audio: { resolveModel: () => undefined },
     models3D: {
       catalog: async () => ({ models: [entry('first', 'image')], providers: [] }),
-      operationModels: async () => [entry('rigger', 'animate'), entry('remesher', 'remesh')],
+      operationModels: async () => [entry('sculptor', 'image'), entry('remesher', 'remesh')],
     },
     default3DModel: () => global,
   })

@@ -43,7 +43,10 @@ export function generationInputs({ projects, requests, audio, models3D, default3
       return (await requests.video(input, projectDefaults(projectId).video, signal)) ?? noModel('video')
     },
 
-    async model3D<Input extends { model?: ModelRef; operation?: Model3DOperation }>(input: Input, projectId?: string) {
+    async model3D<Input extends { model?: ModelRef; operation?: Model3DOperation }>(
+      input: Input,
+      projectId?: string,
+    ) {
       const projectDefault = projectDefaults(projectId)['3d']
       const model = input.model ?? projectDefault ?? default3DModel() ?? (await first3DModel(input.operation))
       return { ...input, model: modelRef(model ?? noModel('3D')) }

@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { ModelServices } from '../models/index.ts'
 import { reload } from '../models/provider-connections.ts'
 import { ProviderAudio } from './audio/audio-generation.ts'
+import { generationInputs } from './generation-inputs.ts'
 import { openAIImageConnection } from './image/openai-image-connection.ts'
 import { openAIImageRoutes } from './image/openai-image-routes.ts'
 import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
@@ -14,7 +16,7 @@ import { mediaProviderRoutes } from './media-provider-routes.ts'
 import { MediaRequests } from './media-requests.ts'
 import { cloudRoutes } from './model3d/cloud-models/cloud-routes.ts'
 import { CloudModelsClient, LOCAL_CLOUD_API_URL } from './model3d/cloud-models/index.ts'
-import { registerModelThumbnailRoutes, type ThumbnailProjects } from './model3d/model-thumbnail-routes.ts'
+import { registerModelThumbnailRoutes } from './model3d/model-thumbnail-routes.ts'
 import { ProviderModels3D } from './model3d/provider-models3d.ts'
 import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
 import { ProviderVideos } from './video/provider-videos.ts'
@@ -25,7 +27,7 @@ interface Needs {
   models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled'>
   /** The HTTP client of every request to a provider. */
   request: typeof fetch
-  projects: ThumbnailProjects
+  projects: { get(projectId: string): ProjectRecord | undefined }
   /** The address of the account's cloud, when one is configured. */
   cloudApiUrl: string | undefined
   localDebug: boolean
@@ -77,6 +79,13 @@ export function createMediaServices(needs: Needs) {
     models3D,
     audio,
     requests,
+    inputs: generationInputs({
+      projects: needs.projects,
+      requests,
+      audio,
+      models3D,
+      default3DModel: () => settings.defaultModel3D(),
+    }),
     /** For the model discovery of a custom OpenRouter provider. */
     openRouterCatalogs: { images: listOpenRouterImageModels, videos: listOpenRouterVideoModels },
 

@@ -8,7 +8,7 @@ import { ModelThumbnailStore, modelVersion } from './model-thumbnails.ts'
 
 const MAX_IMAGE_BYTES = 1024 * 1024
 
-export interface ThumbnailProjects {
+interface ThumbnailProjects {
   get(id: string): { id: string; workspacePath: string } | undefined
 }
 
