@@ -2,7 +2,7 @@ import type { AudioKind } from '#shared/media/audio-kinds.ts'
 import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { ProviderAudio } from './audio/audio-generation.ts'
+import { noAudioModelMessage, type ProviderAudio } from './audio/audio-generation.ts'
 import { ToolRunError } from './media-error.ts'
 import type { ImageChoices, MediaRequests, VideoChoices } from './media-requests.ts'
 import type { ProviderModels3D } from './model3d/provider-models3d.ts'
@@ -55,8 +55,7 @@ export function generationInputs({ projects, requests, audio, models3D, default3
     async audio<Input extends { model?: ModelRef; kind?: AudioKind }>(input: Input, projectId?: string) {
       const model = audio.resolveModel(input.model, input.kind, projectDefaults(projectId))
       if (model) return { ...input, model: modelRef(model) }
-      const kind = input.kind ? `${input.kind.replace('-', ' ')} ` : ''
-      throw new ToolRunError(`No ${kind}audio model is available. Connect an audio provider first.`, 503)
+      throw new ToolRunError(noAudioModelMessage(input.kind), 503)
     },
   }
 }
