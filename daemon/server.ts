@@ -10,6 +10,8 @@ import { requestSystemProxy } from './core/network/system-proxy.ts'
 import { stopWhenParentLeaves } from './core/processes/process-lifecycle.ts'
 import { acquireProfileOwnership } from './core/profile-lock.ts'
 import { systemCredentialStore } from './core/settings/key-protection.ts'
+import { ProcessBrowserDriver } from './game/browser-driver.ts'
+import { ProcessPlaytestDriver } from './game/playtest-driver.ts'
 
 const DEFAULT_PORT = 43_110
 const REPEATED_SIGNAL_DELAY = 500
@@ -79,10 +81,16 @@ async function start() {
       env.BRIVALTO_ACCOUNT_URL,
       env.BRIVALTO_ACCOUNT_KEY,
     ),
+    playtestDriver: shellServes(env.BRIVALTO_PLAYTEST_IPC) ? new ProcessPlaytestDriver(process) : undefined,
+    browserDriver: shellServes(env.BRIVALTO_BROWSER_IPC) ? new ProcessBrowserDriver(process) : undefined,
     logger: true,
     isOffline: env.PI_OFFLINE !== undefined,
   })
   await app.server.listen({ host, port: Number(env.DAEMON_PORT ?? DEFAULT_PORT) })
+}
+
+function shellServes(flag: string | undefined) {
+  return flag === '1' && process.connected
 }
 
 function list(text = '') {

@@ -35,6 +35,7 @@ type ManagerHooks = Required<
     | 'questionTimeoutSeconds'
     | 'errorDiagnostics'
     | 'onActivityChange'
+    | 'onRunFinished'
     | 'onRunCompleted'
   >
 >
@@ -59,7 +60,6 @@ interface AwaitedHooks {
   designContext?: AgentManagerOptions['designContext']
   designDocuments?: MessageIntakeServices['designDocuments']
   onMcpToolFailed?: AgentManagerOptions['onMcpToolFailed']
-  onRunFinished?: AgentManagerOptions['onRunFinished']
   onTurnEnded?: AgentManagerOptions['onTurnEnded']
   plugins?: SessionFactoryServices['plugins']
   pluginMessages?: MessageIntakeServices['plugins']

@@ -50,7 +50,7 @@ export function beginClosing({ core, projects }: Services) {
 
 /** Closes the services in order. Every step runs even when an earlier one fails; the first failure is rethrown. */
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
-  const { projects, preview, models, media, agent } = services
+  const { projects, preview, models, media, game, agent } = services
   const steps: (() => Promise<void> | void)[] = [
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
@@ -59,6 +59,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
     () => agent.agents.close(),
+    () => game.close(),
     () => agent.images.flush(),
     () => preview.manager.stopAll(),
     () => projects.examples.close(),

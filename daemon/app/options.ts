@@ -1,5 +1,7 @@
+import type { GameUseDriver } from '#shared/game/playtest.ts'
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
 import type { CredentialStore } from '../core/settings/key-protection.ts'
+import type { ProcessBrowserDriver } from '../game/browser-driver.ts'
 
 export interface AppOptions {
   version: string
@@ -22,6 +24,9 @@ export interface AppOptions {
   pluginSafeMode?: boolean
   /** Development on one computer without the account backend. */
   localDebug?: boolean
+  /** The desktop shell's side of `game_use` and `browser_use`. */
+  playtestDriver?: GameUseDriver
+  browserDriver?: ProcessBrowserDriver
   logger?: boolean
   /** Asks no catalog for new models. */
   isOffline?: boolean

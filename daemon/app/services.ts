@@ -4,6 +4,7 @@ import { sessionDirectory } from '../agent/conversations/index.ts'
 import { createAgentServices } from '../agent/index.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
+import { createGameServices } from '../game/index.ts'
 import { createHistoryServices } from '../history/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
@@ -115,10 +116,19 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins: undefined,
   })
 
+  const game = createGameServices({
+    playtestDriver: options.playtestDriver,
+    browserDriver: options.browserDriver,
+    projects: projects.manager,
+    previews: preview.manager,
+    log,
+  })
+
   const tools = createToolServices({
     dataDirectory,
     localMedia,
     invalidateSessions,
+    gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
     later: () => ({ agents: agent.agents }),
   })
 
@@ -145,6 +155,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     questionTimeoutSeconds: () => core.questionnaireSettings.seconds,
     errorDiagnostics: () => core.networkDiagnostics(),
     onActivityChange: () => core.activity.changed(),
+    onRunFinished: (project, conversationId) => game.closeSessions(project, conversationId),
     onRunCompleted: (project) => {
       void history.upkeep.prune(project)
       void preview.manager.automatic(project, true)
@@ -156,11 +167,21 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   async function release(project: ProjectRecord): Promise<void> {
     await preview.release(project)
     await agent.release(project)
+    await game.release(project)
     await history.checkpoints.settled(project)
   }
 
-  return { core, projects, history, preview, models, text, media, localMedia, tools, agent } satisfies Record<
-    string,
-    Subsystem
-  >
+  return {
+    core,
+    projects,
+    history,
+    preview,
+    models,
+    text,
+    media,
+    localMedia,
+    game,
+    tools,
+    agent,
+  } satisfies Record<string, Subsystem>
 }

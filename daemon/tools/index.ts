@@ -10,6 +10,7 @@ import type { LocalMediaServices } from '../media/local-media-services.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
+import type { ToolDefinition } from './tool-definition.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
 import { WebSearchSettingsStore } from './web/web-search-settings.ts'
 import { WebSearchService } from './web/web-search.ts'
@@ -18,6 +19,8 @@ interface Needs {
   dataDirectory: string
   invalidateSessions: () => void
   localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources'>
+  /** `undefined` when nothing can play the project's game. */
+  gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   later: () => { agents: Questionnaires & Approvals }
 }
 
@@ -44,7 +47,7 @@ interface Approvals {
 export type ToolServices = ReturnType<typeof createToolServices>
 
 /** The agent's tools and the services behind them. */
-export function createToolServices({ dataDirectory, invalidateSessions, localMedia, later }: Needs) {
+export function createToolServices({ dataDirectory, invalidateSessions, localMedia, gameUse, later }: Needs) {
   const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
   const webSearch = new WebSearchService(webSearchSettings)
 
@@ -75,6 +78,7 @@ export function createToolServices({ dataDirectory, invalidateSessions, localMed
         assets: (await localMedia.hasAssetSources(project))
           ? assetSources(project, conversationId)
           : undefined,
+        gameUse: await gameUse(project, conversationId),
       }),
 
     /** Which of a session's registered tools a turn may use. */

@@ -9,10 +9,15 @@ export interface Size {
   height: number
 }
 
-/** Web content: of a window, or hidden in a partition. It is sandboxed and has no access to Node. */
-export interface Page extends EventEmitter<PageEvents> {
-  readonly devtools: DevToolsSession
+export interface Frame {
   readonly url: string
+  /** The awaited value of an expression, run as if by a user gesture. A page that hangs never answers. */
+  run(expression: string): Promise<unknown>
+}
+
+/** Web content: of a window, or hidden in a partition. It is sandboxed and has no access to Node. */
+export interface Page extends EventEmitter<PageEvents>, Frame {
+  readonly devtools: DevToolsSession
   readonly isCrashed: boolean
   readonly isClosed: boolean
   /** Resolves once the page has loaded. The navigation guard is asked about its redirects only. */

@@ -2,6 +2,7 @@ import type { AgentNotificationTarget, AgentResultRead } from '#shared/agent/age
 import type { PROJECT_FILE_EDITORS, ProjectFileOpenMode } from '#shared/core/contracts.ts'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
+import type { SavedGameRecording } from '../game/game-recording.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
 export type ServiceDownload =
@@ -33,7 +34,7 @@ export interface GameRecordingState {
   startedAt?: number
   maxSeconds?: number
   /** What came of the last recording. */
-  saved?: { path: string; name: string; duration: number; bytes: number }
+  saved?: SavedGameRecording
   error?: string
 }
 

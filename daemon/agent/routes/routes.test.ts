@@ -59,6 +59,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     questionTimeoutSeconds: () => 0,
     errorDiagnostics: () => ({}),
     onActivityChange: () => {},
+    onRunFinished: async () => {},
     onRunCompleted: () => {},
     warn: console.warn,
   })

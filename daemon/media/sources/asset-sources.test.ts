@@ -209,6 +209,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     dataDirectory,
     invalidateSessions() {},
     localMedia: media,
+    gameUse: async () => undefined,
     later: () => ({ agents }),
   })
   return { askApproval, tools: await services.forConversation(project, 'talk') }

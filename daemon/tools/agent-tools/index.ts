@@ -21,6 +21,7 @@ export interface AgentToolServices {
   assets?: AssetSources
   gameSdk?: GameSdk
   multiplayer?: Multiplayer
+  gameUse?: ToolDefinition
 }
 
 /** The application's own tools for an agent that works on a project, in the order in which the agent reads them. */
@@ -39,5 +40,6 @@ export function createAgentTools(project: ProjectRecord, services: AgentToolServ
     ...(isPluginProject ? [] : [installPlugin(project.workspacePath, plugins)]),
     ...(isPluginProject || !services.forkPlugin ? [] : [forkPlugin(services.forkPlugin)]),
     updatePlan,
+    ...(services.gameUse ? [services.gameUse] : []),
   ])
 }

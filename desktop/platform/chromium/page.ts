@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowArea } from '#shared/desktop/bridge.ts'
-import { ignoreClosedTarget } from '../devtools.ts'
+import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
 import type { Connection, Session } from './connection.ts'
 
@@ -64,6 +64,10 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
       for (const stop of stops) stop()
       this.off('closed', closed).off('process-gone', crashed)
     }
+  }
+
+  run(expression: string) {
+    return evaluate(this.devtools, expression, { userGesture: true })
   }
 
   reload() {
