@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
+import { lazyPart } from '../ui/kit/lazy-part.tsx'
 import { ChatComposer } from './composer/chat-composer.tsx'
 import { FloatingChat } from './composer/floating-chat.tsx'
 import { AgentAccountPicker } from './conversation-menu/agent-account-picker.tsx'
-import { ConversationInstructionsDialog } from './conversation-menu/conversation-instructions-dialog.tsx'
 import { ConversationMenu } from './conversation-menu/conversation-menu.tsx'
 import { CodingWorkspacePane } from './panels/coding-workspace-pane.tsx'
 import type {
@@ -15,7 +15,6 @@ import type {
   PublishDialogProps,
   WorkspacePaneProps,
 } from './part-props.ts'
-import { ProjectSettingsDialog } from './settings/project-settings-dialog.tsx'
 
 interface Parts {
   /** In the chat, below the cards. */
@@ -38,8 +37,14 @@ export const parts: Parts = {
   AgentAccountPicker,
   ChatComposer,
   CodingWorkspacePane,
-  ConversationInstructionsDialog,
+  ConversationInstructionsDialog: lazyPart(
+    async () =>
+      (await import('./conversation-menu/conversation-instructions-dialog.tsx'))
+        .ConversationInstructionsDialog,
+  ),
   ConversationMenu,
   FloatingChat,
-  ProjectSettingsDialog,
+  ProjectSettingsDialog: lazyPart(
+    async () => (await import('./settings/project-settings-dialog.tsx')).ProjectSettingsDialog,
+  ),
 }

@@ -4,19 +4,22 @@ import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { t } from '../../i18n/translate.ts'
 import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
 import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { canEnableWebPreview, panelLabel } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
 import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
-import { GamePanel } from './game/game-panel.tsx'
-import { PreviewControls } from './game/preview-controls.tsx'
 import { useGame } from './game/use-game.ts'
 import type { PreviewContributions } from './game/use-preview-view.ts'
 import { PlayButton } from './play/play-button.tsx'
-import { GameStartCard } from './run/game-start-card.tsx'
-import { PreviewLogs } from './run/preview-logs.tsx'
-import { RunSettingsForm } from './run/run-settings-form.tsx'
 import './texts.ts'
+
+// A panel's code loads when the panel is first shown.
+const GamePanel = lazyPart(async () => (await import('./game/game-panel.tsx')).GamePanel)
+const PreviewControls = lazyPart(async () => (await import('./game/preview-controls.tsx')).PreviewControls)
+const GameStartCard = lazyPart(async () => (await import('./run/game-start-card.tsx')).GameStartCard)
+const PreviewLogs = lazyPart(async () => (await import('./run/preview-logs.tsx')).PreviewLogs)
+const RunSettingsForm = lazyPart(async () => (await import('./run/run-settings-form.tsx')).RunSettingsForm)
 
 /** No plugin adds any yet. */
 const CONTRIBUTIONS: PreviewContributions = { devices: [], filters: [], inputMaps: [] }

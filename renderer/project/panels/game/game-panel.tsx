@@ -1,12 +1,16 @@
 import { buildsWebPreview } from '#shared/projects/project-runtime.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ErrorBoundary } from '../../../ui/kit/error-boundary.tsx'
+import { lazyPart } from '../../../ui/kit/lazy-part.tsx'
 import { useWindowState } from '../../window/use-project-window.ts'
 import '../texts.ts'
-import { GameTuningPanel } from '../tuning/game-tuning-panel.tsx'
 import './game-panel.css'
 import { PreviewStage } from './preview-stage.tsx'
 import type { Game } from './use-game.ts'
+
+const GameTuningPanel = lazyPart(
+  async () => (await import('../tuning/game-tuning-panel.tsx')).GameTuningPanel,
+)
 
 interface GamePanelProps {
   game: Game
