@@ -1,6 +1,6 @@
-import { useState } from 'react'
 import { desktopBridge } from '../client/desktop-bridge.ts'
 import { cleanBridgeError } from '../client/requests/projects.ts'
+import { useAction } from '../client/use-action.ts'
 import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { WarningIcon } from '../ui/icons/icon-set.tsx'
@@ -14,18 +14,14 @@ import './texts.ts'
 export function RuntimeNotice() {
   const service = desktopBridge()?.runtimeService
   const { status, error } = useRuntimeState()
-  const [restarting, setRestarting] = useState(false)
-  const [restartError, setRestartError] = useState<string>()
+  const {
+    run,
+    busy: restarting,
+    error: restartError,
+  } = useAction((failure) => cleanBridgeError(failure).message)
   if (!service || status === 'ready' || status === 'stopped') return null
 
-  const restart = async (safeMode: boolean) => {
-    setRestarting(true)
-    setRestartError(undefined)
-    await service
-      .restart({ safeMode })
-      .catch((failure: unknown) => setRestartError(cleanBridgeError(failure).message))
-    setRestarting(false)
-  }
+  const restart = (safeMode: boolean) => run(() => service.restart({ safeMode }))
   const busy = restarting || status !== 'error'
   const details = restartError ?? error
   return (

@@ -14,13 +14,15 @@ export interface Action {
   error: string | undefined
   /** Runs the failed work again. */
   retry: () => void
+  /** Shows a failure that happened outside `run`, in the same place. */
+  fail: (failure: unknown, retry?: () => void) => void
   clearError: () => void
 }
 
 type ActionState =
   | { status: 'idle' }
   | { status: 'running'; name?: string }
-  | { status: 'failed'; error: string; retry: () => void }
+  | { status: 'failed'; error: string; retry?: () => void }
 
 /** Acts on the service, one piece of work at a time. `describe` words a failure where the service's sentence won't do. */
 export function useAction(describe: (failure: unknown) => string = errorText): Action {
@@ -47,7 +49,8 @@ export function useAction(describe: (failure: unknown) => string = errorText): A
     busy: state.status === 'running',
     running: state.status === 'running' ? state.name : undefined,
     error: state.status === 'failed' ? state.error : undefined,
-    retry: () => state.status === 'failed' && state.retry(),
+    retry: () => state.status === 'failed' && state.retry?.(),
+    fail: (failure, retry) => setState({ status: 'failed', error: describe(failure), retry }),
     clearError: () => setState((before) => (before.status === 'failed' ? { status: 'idle' } : before)),
   }
 }

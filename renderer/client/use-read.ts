@@ -1,6 +1,7 @@
 import { keepPreviousData, QueryClient, useQuery, type QueryKey } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import { errorText } from './api-error.ts'
+import { onModelsChanged } from './models-changed.ts'
 import { getReadyGeneration, subscribeRuntimeState } from './runtime-state.ts'
 
 interface ReadOptions {
@@ -12,6 +13,20 @@ interface ReadOptions {
   reloadOn?: (listener: () => void) => () => void
   /** Polls at this interval while the page is visible, and when it becomes visible again. */
   interval?: number
+  /** Waits this long before each read: for a key that changes as the person types. */
+  delay?: number
+}
+
+/** For providers, accounts and agents, which also change in other windows and in other programs. */
+export const FOLLOW_MODELS = { interval: 30_000, reloadOn: onFocusOrModelsChanged } satisfies ReadOptions
+
+function onFocusOrModelsChanged(listener: () => void) {
+  const stop = onModelsChanged(listener)
+  window.addEventListener('focus', listener)
+  return () => {
+    stop()
+    window.removeEventListener('focus', listener)
+  }
 }
 
 export interface Read<Data> {
@@ -27,6 +42,8 @@ export interface Read<Data> {
   reload: () => Promise<void>
   /** Replaces the answer with what a save returned. A read under way is cancelled, since it is older. */
   set: (data: Data) => void
+  /** Edits the last answer, if there is one, e.g. for an event. A read under way goes on. */
+  update: (change: (data: Data) => Data) => void
 }
 
 const client = new QueryClient({
@@ -56,12 +73,16 @@ subscribeRuntimeState(() => {
 export function useRead<Data extends NonNullable<unknown> | null>(
   key: QueryKey,
   read: (signal: AbortSignal) => Promise<Data>,
-  { enabled = true, keepPrevious = false, reloadOn, interval }: ReadOptions = {},
+  { enabled = true, keepPrevious = false, reloadOn, interval, delay }: ReadOptions = {},
 ): Read<Data> {
   const { data, error, isFetching } = useQuery<Data>(
     {
       queryKey: key,
-      queryFn: ({ signal }) => read(signal),
+      queryFn: async ({ signal }) => {
+        if (delay) await new Promise((resolve) => setTimeout(resolve, delay))
+        signal.throwIfAborted()
+        return read(signal)
+      },
       enabled,
       placeholderData: keepPrevious ? keepPreviousData : undefined,
       refetchInterval: interval,
@@ -71,7 +92,7 @@ export function useRead<Data extends NonNullable<unknown> | null>(
   )
   const reload = () => reloadReads(key)
   const onChange = useEffectEvent(() => void reload())
-  useEffect(() => reloadOn?.(() => onChange()), [reloadOn])
+  useEffect(() => (enabled ? reloadOn?.(() => onChange()) : undefined), [enabled, reloadOn])
 
   return {
     data,
@@ -83,6 +104,8 @@ export function useRead<Data extends NonNullable<unknown> | null>(
       void client.cancelQueries({ queryKey: key, exact: true })
       client.setQueryData(key, next)
     },
+    update: (change) =>
+      void client.setQueryData<Data>(key, (last) => (last === undefined ? last : change(last))),
   }
 }
 

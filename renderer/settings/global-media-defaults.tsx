@@ -1,8 +1,7 @@
-import { useState } from 'react'
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { errorText } from '../client/api-error.ts'
 import { setDefaultMediaModel, turnMediaUsageOff } from '../client/requests/media-models.ts'
 import { toModelRef } from '../client/requests/models.ts'
+import { useAction } from '../client/use-action.ts'
 import { t } from '../i18n/translate.ts'
 import type { Option } from '../ui/kit/choices.tsx'
 import { classes } from '../ui/kit/classes.ts'
@@ -22,27 +21,18 @@ import { SettingsGroup, SettingsNote, SettingsRow } from './settings-layout.tsx'
 /** The settings of all projects: one model for each kind of media. Nothing while there is nothing to choose. */
 export function GlobalMediaDefaults() {
   const { catalogs, off, loading, error: loadError } = useMediaDefaultCatalogs()
-  const [saving, setSaving] = useState(false)
-  const [saveError, setSaveError] = useState<string>()
+  const { run, busy: saving, error: saveError } = useAction()
   const error = saveError ?? loadError
   const rows = MEDIA_MODEL_USAGES.filter(
     (usage) => catalogs[usage]?.models.length || catalogs[usage]?.defaultModel || off.includes(usage),
   )
   if (rows.length === 0 && !error) return null
 
-  const save = async (usage: MediaModelUsage, choice: MediaChoice) => {
-    if (saving) return
-    setSaving(true)
-    setSaveError(undefined)
-    try {
+  const save = (usage: MediaModelUsage, choice: MediaChoice) =>
+    run(async () => {
       if (choice === MEDIA_USAGE_OFF) await turnMediaUsageOff(usage)
       else await setDefaultMediaModel(usage, choice && toModelRef(choice))
-    } catch (failure) {
-      setSaveError(errorText(failure))
-    } finally {
-      setSaving(false)
-    }
-  }
+    })
   const firstAudio = rows.find(isAudioUsage)
   return (
     <SettingsGroup

@@ -11,13 +11,13 @@ declare module 'vitest' {
   }
 }
 
-/** The pages, and modules that tests import in the page: `import('/client/refresh-loop.js')`. */
+/** The pages, and modules that tests import in the page: `import('/client/models-changed.js')`. */
 const ENTRIES = [
   'index.html',
   'kit.html',
   'client/general-preferences.ts',
   'client/models-changed.ts',
-  'client/refresh-loop.ts',
+  'client/hooks-probe.tsx',
   'ui/appearance/appearance.ts',
   'ui/appearance/color-theme.ts',
 ]

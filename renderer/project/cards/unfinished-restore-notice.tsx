@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { TurnChange } from '#shared/agent/turns.ts'
-import { ApiError, errorText } from '../../client/api-error.ts'
+import { ApiError } from '../../client/api-error.ts'
 import { getUnfinishedChanges, restoreUnfinished } from '../../client/requests/checkpoints.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -25,25 +26,19 @@ export function UnfinishedRestoreNotice({
   onClose,
 }: UnfinishedRestoreNoticeProps) {
   const [found, setFound] = useState<{ revision: number; changes: Pick<TurnChange, 'path' | 'kind'>[] }>()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const action = useAction()
+  const { busy, error } = action
   // After a change on disk the list may be another.
   const changes = found?.revision === workspaceRevision ? found.changes : undefined
 
-  const run = async (action: () => Promise<void>) => {
-    if (busy) return
-    setBusy(true)
-    setError(undefined)
-    try {
-      await action()
-    } catch (failure) {
-      if (failure instanceof ApiError && failure.status === 404) return onClose() // nothing is left to put back
-      setFound(undefined)
-      setError(errorText(failure))
-    } finally {
-      setBusy(false)
-    }
-  }
+  const run = (work: () => Promise<void>) =>
+    action.run(() =>
+      work().catch((failure: unknown) => {
+        if (failure instanceof ApiError && failure.status === 404) return onClose() // nothing is left to put back
+        setFound(undefined)
+        throw failure
+      }),
+    )
   const look = () =>
     run(async () => {
       setFound({ revision: workspaceRevision, changes: await getUnfinishedChanges(projectId) })

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import { notifyModelsChanged, onModelsChanged } from '../../client/models-changed.ts'
+import { notifyModelsChanged } from '../../client/models-changed.ts'
 import { listAgentAccountProfiles, type AgentAccountProfile } from '../../client/requests/agent-runtimes.ts'
-import { useReadyGeneration } from '../../client/use-runtime-state.ts'
+import { useRead, FOLLOW_MODELS } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
 import {
@@ -41,28 +41,14 @@ export function AgentAccountPicker() {
 
 function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
   const projectWindow = useProjectWindow()
-  const generation = useReadyGeneration()
   const chosen = useWindowState(({ conversation }) => conversation.settings.accountProfiles?.[runtime])
   const disabled = useWindowState((state) => isBusy(state) || state.changingSettings || !isConnected(state))
-  const [profiles, setProfiles] = useState<AgentAccountProfile[]>([])
-  useEffect(() => {
-    let isCurrent = true
-    const read = () => {
-      listAgentAccountProfiles(runtime).then(
-        (listed) => isCurrent && setProfiles(listed),
-        () => undefined, // without a list there is nothing to choose
-      )
-    }
-    read()
-    // Accounts are also added elsewhere: in the settings, or in the agent's own program.
-    const stop = onModelsChanged(read)
-    addEventListener('focus', read)
-    return () => {
-      isCurrent = false
-      stop()
-      removeEventListener('focus', read)
-    }
-  }, [runtime, generation])
+  // Accounts are also added elsewhere: in the settings, or in the agent's own program.
+  const { data: profiles = [], set: setProfiles } = useRead(
+    ['agent-accounts', runtime],
+    () => listAgentAccountProfiles(runtime),
+    { reloadOn: FOLLOW_MODELS.reloadOn },
+  )
   if (profiles.length < 2) return null
 
   const refresh = async () => {

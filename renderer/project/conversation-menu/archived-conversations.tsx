@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { Action } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArrowLeftIcon, SpinnerIcon, TrashIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -8,11 +9,10 @@ import { deleteArchived, restoreArchived } from '../commands/conversation-list.t
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { conversationDisplayTitle } from './conversation-title.ts'
 import './texts.ts'
-import type { OneAction } from './use-one-action.ts'
 
 interface ArchivedConversationsProps {
   archived: readonly ConversationSummary[]
-  action: OneAction
+  action: Action
   onChange: (archived: ConversationSummary[]) => void
   onBack: () => void
   children: ReactNode
@@ -23,10 +23,10 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
   const projectWindow = useProjectWindow()
   /** The one whose next press deletes it for good. */
   const [armed, setArmed] = useState<string>()
-  const isBusy = action.running !== undefined
+  const isBusy = action.busy
 
   const take = async (id: string, request: () => Promise<unknown>) => {
-    if (!(await action.run(id, request))) return
+    if (!(await action.run(request, id))) return
     setArmed(undefined)
     onChange(archived.filter((each) => each.id !== id))
   }

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
 import type { ConversationInstructions } from '#shared/agent/agent-instructions.ts'
 import { getConversationInstructions } from '../../client/requests/conversations.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
@@ -27,18 +27,9 @@ const INSTRUCTION_SECTION_LABELS: Record<string, string> = {
 /** What the agent is told in a conversation besides the messages. */
 export function ConversationInstructionsDialog(props: ConversationInstructionsProps) {
   const { projectId, conversationId, onClose } = props
-  const [answer, setAnswer] = useState<ConversationInstructions | { kind: 'failed'; error: string }>()
-  useEffect(() => {
-    let isCurrent = true
-    getConversationInstructions(projectId, conversationId).then(
-      (instructions) => isCurrent && setAnswer(instructions),
-      ({ message }: Error) => isCurrent && setAnswer({ kind: 'failed', error: message }),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [projectId, conversationId])
-
+  const { data: answer, error } = useRead(['conversation-instructions', projectId, conversationId], () =>
+    getConversationInstructions(projectId, conversationId),
+  )
   const text = answer && instructionsText(answer)
   return (
     <Dialog
@@ -61,15 +52,13 @@ export function ConversationInstructionsDialog(props: ConversationInstructionsPr
         </>
       }
     >
-      {answer ? <Instructions answer={answer} /> : <LoadingState />}
+      {answer ? <Instructions answer={answer} /> : error ? <p role="alert">{error}</p> : <LoadingState />}
     </Dialog>
   )
 }
 
-function Instructions({ answer }: { answer: ConversationInstructions | { kind: 'failed'; error: string } }) {
+function Instructions({ answer }: { answer: ConversationInstructions }) {
   switch (answer.kind) {
-    case 'failed':
-      return <p role="alert">{answer.error}</p>
     case 'coding-agent':
       return <CodeBlock title={t('conversationInstructions.section.addendum')} code={answer.text} />
     case 'brivalto':
@@ -111,7 +100,7 @@ function sectionLabel(name: string) {
   return label ? t(`conversationInstructions.section.${label}`) : name
 }
 
-function instructionsText(answer: ConversationInstructions | { kind: 'failed' }) {
+function instructionsText(answer: ConversationInstructions) {
   if (answer.kind === 'coding-agent') return answer.text
-  return answer.kind === 'brivalto' ? answer.sections.map(({ text }) => text).join('\n\n') : ''
+  return answer.sections.map(({ text }) => text).join('\n\n')
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { listArchivedConversations } from '../../client/requests/conversations.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { useFrozenOrder } from '../../shell/sidebar/use-frozen-order.ts'
 import { ArchiveIcon, FileTextIcon, HistoryIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
@@ -14,7 +15,6 @@ import './conversation-menu.css'
 import { ConversationRow } from './conversation-row.tsx'
 import { conversationDisplayTitle } from './conversation-title.ts'
 import './texts.ts'
-import { useOneAction } from './use-one-action.ts'
 
 /** From this many on the list can be searched. */
 const CONVERSATION_SEARCH_MIN = 8
@@ -65,7 +65,7 @@ function MenuContent(props: MenuContentProps) {
   const { projectId } = useProjectWindow()
   const content = useRef<HTMLDivElement>(null)
   const [archived, setArchived] = useState<ConversationSummary[]>()
-  const action = useOneAction()
+  const action = useAction()
   const ordered = useFrozenOrder(conversations, true)
   const isSearchable = conversations.length >= CONVERSATION_SEARCH_MIN
   useEffect(() => {
@@ -95,7 +95,7 @@ function MenuContent(props: MenuContentProps) {
   const wanted = isSearchable ? search.trim().toLowerCase() : ''
   const shown = ordered.filter((each) => conversationDisplayTitle(each).toLowerCase().includes(wanted))
   const showArchived = () =>
-    action.run('archive', async () => setArchived(await listArchivedConversations(projectId)))
+    action.run(async () => setArchived(await listArchivedConversations(projectId)), 'archive')
   return (
     <div ref={content} className="conversation-menu">
       {isSearchable ? (
@@ -129,7 +129,7 @@ function MenuContent(props: MenuContentProps) {
         <button
           type="button"
           className="conversation-menu-link"
-          disabled={action.running !== undefined}
+          disabled={action.busy}
           onClick={() => void showArchived()}
         >
           {action.running === 'archive' ? <SpinnerIcon size="sm" /> : <ArchiveIcon size="sm" />}

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { Action } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArchiveIcon, CheckIcon, CloseIcon, EditIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -9,7 +10,6 @@ import { archive, renameConversation } from '../commands/conversation-list.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { conversationDisplayTitle } from './conversation-title.ts'
 import './texts.ts'
-import type { OneAction } from './use-one-action.ts'
 
 const MAX_TITLE_LENGTH = 80
 
@@ -17,7 +17,7 @@ interface ConversationRowProps {
   conversation: ConversationSummary
   current: boolean
   running: boolean
-  action: OneAction
+  action: Action
   onOpen: () => void
 }
 
@@ -28,7 +28,7 @@ export function ConversationRow({ conversation, current, running, action, onOpen
   const title = conversationDisplayTitle(conversation)
   if (isRenaming) return <TitleForm id={id} title={title} action={action} onDone={() => setRenaming(false)} />
 
-  const isBusy = action.running !== undefined
+  const isBusy = action.busy
   return (
     <div className="conversation-row">
       <button
@@ -64,7 +64,7 @@ export function ConversationRow({ conversation, current, running, action, onOpen
           label={t('conversations.archiveName', { title })}
           title={t('conversations.archive')}
           disabled={isBusy || running}
-          onClick={() => void action.run(id, () => archive(projectWindow, id))}
+          onClick={() => void action.run(() => archive(projectWindow, id), id)}
         >
           {action.running === id ? <SpinnerIcon size="sm" /> : <ArchiveIcon size="sm" />}
         </IconButton>
@@ -76,7 +76,7 @@ export function ConversationRow({ conversation, current, running, action, onOpen
 interface TitleFormProps {
   id: string
   title: string
-  action: OneAction
+  action: Action
   onDone: () => void
 }
 
@@ -90,7 +90,7 @@ function TitleForm({ id, title, action, onDone }: TitleFormProps) {
   const newTitle = text.trim()
   const save = async (event: FormEvent) => {
     event.preventDefault()
-    if (newTitle && (await action.run(id, () => renameConversation(projectWindow, id, newTitle)))) onDone()
+    if (newTitle && (await action.run(() => renameConversation(projectWindow, id, newTitle), id))) onDone()
   }
   return (
     <form className="conversation-row" onSubmit={save}>

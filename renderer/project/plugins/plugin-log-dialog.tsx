@@ -1,10 +1,12 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import {
   getPluginLog,
   restartPlugin,
   setPluginEveryProject,
   type PluginLog,
 } from '../../client/requests/plugin-store.ts'
+import { useAction } from '../../client/use-action.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { SkillIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -31,20 +33,10 @@ interface PluginLogDialogProps {
 /** What a plugin did wrong and printed, and what can be done about it. */
 export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix }: PluginLogDialogProps) {
   const lines = useRef<HTMLPreElement>(null)
-  const [log, setLog] = useState<PluginLog>()
-  const [error, setError] = useState<string>()
-  const [isBusy, setBusy] = useState(false)
+  const { data: log, error: readError, reload } = useRead(['plugin-log', plugin], () => getPluginLog(plugin))
+  const { run: act, busy: isBusy, error: actionError, fail } = useAction()
+  const error = actionError ?? readError
   const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    let isCurrent = true
-    getPluginLog(plugin).then(
-      (answer) => isCurrent && setLog(answer),
-      ({ message }: Error) => isCurrent && setError(message),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [plugin])
 
   const entries = log?.entries ?? []
   const text = entries.map(formatPluginLogLine).join('\n')
@@ -53,12 +45,6 @@ export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix
     if (lines.current) lines.current.scrollTop = lines.current.scrollHeight
   }, [text])
 
-  const act = async (action: () => Promise<unknown>) => {
-    setBusy(true)
-    setError(undefined)
-    await action().catch(({ message }: Error) => setError(message))
-    setBusy(false)
-  }
   const turnOff = () =>
     act(async () => {
       await setPluginEveryProject(plugin, false)
@@ -69,7 +55,7 @@ export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix
     act(async () => {
       await restartPlugin(plugin)
       onChanged()
-      setLog(await getPluginLog(plugin))
+      await reload()
     })
   const fixInBuilder = plugin.startsWith('personal/')
     ? (prompt: string) =>
@@ -92,12 +78,7 @@ export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix
           </Button>
           <Button
             disabled={!text}
-            onClick={() =>
-              void navigator.clipboard.writeText(text).then(
-                () => setCopied(true),
-                ({ message }: Error) => setError(message),
-              )
-            }
+            onClick={() => void navigator.clipboard.writeText(text).then(() => setCopied(true), fail)}
           >
             {t(isCopied ? 'pluginLog.copied' : 'pluginLog.copy')}
           </Button>

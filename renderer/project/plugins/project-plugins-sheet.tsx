@@ -1,6 +1,3 @@
-import '../frame/texts.ts'
-import { useEffect, useState } from 'react'
-import { errorText } from '../../client/api-error.ts'
 import {
   deleteProjectPluginFork,
   forkProjectPlugin,
@@ -8,6 +5,9 @@ import {
   setProjectPluginOn,
   type ProjectPlugin,
 } from '../../client/requests/plugins.ts'
+import { useAction } from '../../client/use-action.ts'
+import '../frame/texts.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { pluginsTabRoute } from '../../navigation/hash-routes.ts'
 import { MoreIcon } from '../../ui/icons/icon-set.tsx'
@@ -30,32 +30,17 @@ import '../../widgets/plugins/texts.ts'
 export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {
   const projectWindow = useProjectWindow()
   const isAgentBusy = useWindowState(isBusy)
-  const [plugins, setPlugins] = useState<readonly ProjectPlugin[]>()
-  const [error, setError] = useState<string>()
-  const [isChanging, setChanging] = useState(false)
-  useEffect(() => {
-    let isCurrent = true
-    listProjectPlugins(projectId).then(
-      (answer) => isCurrent && setPlugins(answer.plugins),
-      (failure) => isCurrent && setError(errorText(failure)),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [projectId])
+  const listing = useRead(['project-plugins', projectId], () => listProjectPlugins(projectId))
+  const action = useAction()
+  const plugins = listing.data?.plugins
+  const error = action.error ?? listing.error
 
-  const change = async (request: () => Promise<unknown>) => {
-    setChanging(true)
-    setError(undefined)
-    try {
+  const change = (request: () => Promise<unknown>) =>
+    action.run(async () => {
       await request()
       projectWindow.raisePluginsRevision()
-      setPlugins((await listProjectPlugins(projectId)).plugins)
-    } catch (failure) {
-      setError(errorText(failure))
-    }
-    setChanging(false)
-  }
+      await listing.reload()
+    })
   const openPlugins = () => {
     onClose()
     location.hash = pluginsTabRoute('installed')
@@ -70,7 +55,7 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
             key={plugin.id}
             projectId={projectId}
             plugin={plugin}
-            disabled={isAgentBusy || isChanging}
+            disabled={isAgentBusy || action.busy}
             onChange={(request) => void change(request)}
             onOpenPlugins={openPlugins}
           />

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { CoverMode } from '#shared/projects/api.ts'
 import type { ProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -9,6 +9,8 @@ import {
   setProjectLogo,
   uploadProjectCover,
 } from '../../client/requests/projects.ts'
+import { useAction } from '../../client/use-action.ts'
+import { useRead } from '../../client/use-read.ts'
 import { updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
 import { prepareCustomCover, squareCoverThumbnail } from '../../ui/images/cover-pictures.ts'
 
@@ -17,37 +19,20 @@ type CoverChoice = CoverMode | 'template'
 /** A project's icon and cover. Each change is saved at once, one after the other. */
 export function useAppearance(opened: ProjectRecord) {
   const [project, setProject] = useState(opened)
-  const [mode, setMode] = useState<CoverMode>()
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
-  const isRunning = useRef(false)
   const { id, appearance = {} } = project
-  useEffect(() => {
-    let isCurrent = true
-    getProjectCoverState(id).then(
-      (state) => isCurrent && setMode(state.mode),
-      () => undefined, // the cover counts as automatic
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [id])
+  // If the read fails, the cover counts as automatic.
+  const { data: mode, set: setMode } = useRead(
+    ['cover-mode', id],
+    async () => (await getProjectCoverState(id)).mode,
+  )
+  const { run, busy: isBusy, error } = useAction()
 
-  const change = async (save: () => Promise<ProjectRecord>) => {
-    if (isRunning.current) return
-    isRunning.current = true
-    setBusy(true)
-    setError(undefined)
-    try {
+  const change = (save: () => Promise<ProjectRecord>) =>
+    run(async () => {
       const saved = await save()
       setProject(saved)
       updateSidebarProject(saved)
-    } catch (failure) {
-      setError((failure as Error).message)
-    }
-    isRunning.current = false
-    setBusy(false)
-  }
+    })
 
   /** The logo is saved apart. */
   const saveWith = (changed: Partial<ProjectAppearance>) => {

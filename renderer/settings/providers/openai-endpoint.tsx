@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { getOpenAIEndpoint, setOpenAIEndpoint } from '../../client/requests/providers.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import './texts.ts'
@@ -9,44 +10,27 @@ type OpenAIEndpoint = ReturnType<typeof useOpenAIEndpoint>
 /** Where requests to OpenAI go: many people reach it through a relay. No other provider has this. */
 export function useOpenAIEndpoint(providerId: string) {
   const supported = providerId === 'openai'
-  const [baseUrl, setBaseUrl] = useState('')
-  const [savedBaseUrl, setSavedBaseUrl] = useState('')
-  const [busy, setBusy] = useState<'loading' | 'saving' | undefined>(supported ? 'loading' : undefined)
-  const [error, setError] = useState<string>()
-  const accept = (answer: { baseUrl: string }) => {
-    setBaseUrl(answer.baseUrl)
-    setSavedBaseUrl(answer.baseUrl)
-  }
-  useEffect(() => {
-    if (!supported) return
-    let gone = false
-    getOpenAIEndpoint()
-      .then((answer) => gone || accept(answer))
-      .catch((failure: Error) => gone || setError(failure.message))
-      .finally(() => gone || setBusy(undefined))
-    return () => {
-      gone = true
-    }
-  }, [supported])
+  const saved = useRead(['openai-endpoint'], () => getOpenAIEndpoint(), { enabled: supported })
+  const [typed, setTyped] = useState<string>()
+  const [saving, setSaving] = useState(false)
+  const savedBaseUrl = saved.data?.baseUrl ?? ''
+  const baseUrl = typed ?? savedBaseUrl
 
+  /** Rejects when it fails: it is one step of the form's action. */
   const save = async () => {
     if (!supported) return
-    setBusy('saving')
-    setError(undefined)
-    try {
-      accept(await setOpenAIEndpoint(baseUrl.trim()))
-    } finally {
-      setBusy(undefined)
-    }
+    setSaving(true)
+    saved.set(await setOpenAIEndpoint(baseUrl.trim()).finally(() => setSaving(false)))
+    setTyped(undefined)
   }
   return {
     supported,
     baseUrl,
-    setBaseUrl,
-    reset: () => setBaseUrl(savedBaseUrl),
+    setBaseUrl: setTyped,
+    reset: () => setTyped(undefined),
     dirty: baseUrl.trim() !== savedBaseUrl,
-    busy: busy !== undefined,
-    error,
+    busy: saving || saved.loading,
+    error: saved.error,
     save,
   }
 }

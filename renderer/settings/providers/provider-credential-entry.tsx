@@ -1,6 +1,7 @@
 import { useState, type FormEvent } from 'react'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import type { SignInMethod, SignInNotification } from '#shared/models/sign-in.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { ExternalLinkIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -40,27 +41,24 @@ function SignIn({ provider, method, onBack, onCompleted, onFailed }: ProviderCre
   const endpoint = useOpenAIEndpoint(isReplacingKey ? '' : provider.id)
   const asksForAddress = endpoint.supported && method === 'api_key'
   const [typed, setTyped] = useState({ promptId: '', text: '' })
-  const [submitError, setSubmitError] = useState<string>()
+  const submitting = useAction()
   const text = typed.promptId === prompt?.id ? typed.text : ''
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!prompt || responding) return
     const isChoice = prompt.value.type === 'select'
-    setSubmitError(undefined)
-    try {
+    await submitting.run(async () => {
       if (asksForAddress) await endpoint.save()
       await signIn.respond(isChoice ? text || firstOption(prompt.value) : text)
-    } catch (error) {
-      setSubmitError((error as Error).message)
-    }
+    })
   }
   const cancelButton = (
     <Button variant="ghost" onClick={() => void signIn.cancel()}>
       {t('common.cancel')}
     </Button>
   )
-  const error = submitError ?? signIn.error ?? endpoint.error
+  const error = submitting.error ?? signIn.error ?? endpoint.error
   const hasFallback = prompt?.value.type === 'manual_code' && external !== undefined
   const change = (value: string) => prompt && setTyped({ promptId: prompt.id, text: value })
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { listProjects } from '../../client/requests/projects.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import type { Navigate } from '../../navigation/app-navigation.ts'
 import {
@@ -97,7 +98,9 @@ function shortcutAction(key: string, target: EventTarget | null, goTo: (hash: st
 
 function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) => void }) {
   // What the sidebar knows is there at once; it may be out of date.
-  const [projects, setProjects] = useState(() => SidebarProjectsStore.getState().projects)
+  // The sidebar's projects stand in until the list arrives, or if it can't be read.
+  const projects =
+    useRead(['palette-projects'], () => listProjects()).data ?? SidebarProjectsStore.getState().projects
   useSyncExternalStore(onProvidersChanged, providersVersion)
   const close = useEffectEvent(onClose)
   const isOffered = useIsPageOffered()
@@ -107,16 +110,6 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
     closePalette = closeThis
     return () => {
       if (closePalette === closeThis) closePalette = undefined
-    }
-  }, [])
-  useEffect(() => {
-    let gone = false
-    listProjects().then(
-      (list) => !gone && setProjects(list),
-      () => {}, // the pages and settings can still be found
-    )
-    return () => {
-      gone = true
     }
   }, [])
   return (

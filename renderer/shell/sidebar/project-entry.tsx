@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 
 import { flushSync } from 'react-dom'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { listConversations } from '../../client/requests/conversations.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { classes } from '../../ui/kit/classes.ts'
 import { useContextMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
@@ -189,17 +190,7 @@ function useHoverPopover(button: ElementRef, list: ElementRef) {
 
 /** Asked for each time the popover opens; the last answer shows meanwhile. */
 function useConversations(projectId: string, wanted: boolean) {
-  const [items, setItems] = useState<readonly ConversationSummary[]>([])
-  useEffect(() => {
-    if (!wanted) return
-    let gone = false
-    listConversations(projectId).then(
-      (list) => !gone && setItems(list),
-      () => {},
-    )
-    return () => {
-      gone = true
-    }
-  }, [projectId, wanted])
-  return items
+  return (
+    useRead(['conversations', projectId], () => listConversations(projectId), { enabled: wanted }).data ?? []
+  )
 }

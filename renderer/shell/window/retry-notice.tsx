@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -38,20 +39,10 @@ function Notice({
   children,
 }: RetryNoticeProps) {
   const [dismissed, setDismissed] = useState(false)
-  const [running, setRunning] = useState(false)
-  const [failure, setFailure] = useState<string>()
+  const { run, busy: running, error: failure } = useAction()
   if (dismissed) return null
 
-  const retry = async () => {
-    setRunning(true)
-    try {
-      await onAction!()
-      setFailure(undefined)
-    } catch (error) {
-      setFailure((error as Error).message)
-    }
-    setRunning(false)
-  }
+  const retry = () => run(async () => onAction!())
   const details = failure ?? detail
   return (
     <div

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { PlayIcon } from '../../ui/icons/icon-set.tsx'
 import { createProject } from '../../widgets/project-list/create-project.ts'
@@ -59,22 +60,14 @@ export function ExampleGrid({ examples, onOpen }: ExampleGridProps) {
 
 /** One remix at a time: it opens the new project, and the page goes. */
 function useRemix(onOpen: (projectId: string) => void) {
-  const [remixing, setRemixing] = useState<string>()
-  const [failure, setFailure] = useState<{ id: string; text: string }>()
-  const isRemixing = useRef(false)
-  const remix = async ({ id, type, name }: ExampleSummary) => {
-    if (isRemixing.current) return
-    isRemixing.current = true
-    setRemixing(id)
-    setFailure(undefined)
-    try {
+  const { run, running: remixing, error } = useAction(exampleErrorText)
+  const [lastId, setLastId] = useState('')
+  const remix = ({ id, type, name }: ExampleSummary) =>
+    run(async () => {
+      setLastId(id)
       onOpen((await createProject({ type, exampleId: id, name })).id)
-    } catch (error) {
-      setFailure({ id, text: exampleErrorText(error) })
-    }
-    isRemixing.current = false
-    setRemixing(undefined)
-  }
+    }, id)
+  const failure = error === undefined ? undefined : { id: lastId, text: error }
   return { remixing, failure, remix: (example: ExampleSummary) => void remix(example) }
 }
 

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useRef, type KeyboardEvent } from 'react'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
 import { playExample } from '../../client/requests/projects.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, FullscreenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -78,23 +79,9 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
   )
 }
 
-type Play = { attempt: number; url: string } | { attempt: number; error: string }
-
 function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSummary; onRetry: () => void }) {
-  const [attempt, setAttempt] = useState(0)
-  const [play, setPlay] = useState<Play>()
-  useEffect(() => {
-    let gone = false
-    playExample(id).then(
-      ({ url }) => !gone && setPlay({ attempt, url }),
-      (failure: unknown) => !gone && setPlay({ attempt, error: exampleErrorText(failure) }),
-    )
-    return () => {
-      gone = true
-    }
-  }, [id, attempt])
-
-  if (play?.attempt !== attempt) {
+  const { data: play, failure, reload } = useRead(['example-play', id], () => playExample(id))
+  if (!play && !failure) {
     return (
       <p role="status">
         <Spinner />
@@ -102,14 +89,14 @@ function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSumm
       </p>
     )
   }
-  if ('error' in play) {
+  if (!play) {
     const retry = () => {
       onRetry()
-      setAttempt(attempt + 1)
+      void reload()
     }
     return (
       <>
-        <p role="alert">{play.error}</p>
+        <p role="alert">{exampleErrorText(failure)}</p>
         <Button size="sm" onClick={retry}>
           {t('common.retry')}
         </Button>

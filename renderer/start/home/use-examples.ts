@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback } from 'react'
 import { EXAMPLE_DOWNLOAD_UNAVAILABLE, type ExampleSummary } from '#shared/projects/examples.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { getExampleCover, listExamples } from '../../client/requests/projects.ts'
+import { useRead } from '../../client/use-read.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
 import { ImageLoaderStore } from '../../ui/images/image-loader-store.ts'
@@ -11,19 +12,8 @@ import './texts.ts'
 
 /** The games that come with the application. None until they are known. */
 export function useExamples(): readonly ExampleSummary[] {
-  const generation = useReadyGeneration()
-  const [examples, setExamples] = useState<readonly ExampleSummary[]>([])
-  useEffect(() => {
-    let gone = false
-    waitForService()
-      .then(listExamples)
-      .then((list) => !gone && setExamples(list))
-      .catch(() => {}) // Home does without them
-    return () => {
-      gone = true
-    }
-  }, [generation])
-  return examples
+  // If the read fails, Home shows no examples.
+  return useRead(['examples'], () => waitForService().then(listExamples)).data ?? []
 }
 
 const covers = new ImageLoaderStore()

@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
-import type { ComposerCapabilities, ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
+import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectLocation } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
 import { getComposerCapabilities } from '../../client/requests/plugins.ts'
 import { detectFolderProjectType } from '../../client/requests/projects.ts'
 import { getProjectLocation } from '../../client/requests/settings.ts'
+import { useAction } from '../../client/use-action.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { FolderIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -60,7 +62,7 @@ export function CreateProjectDialog({
   const [handChoice, setHandChoice] = useState<{ type: string; folder?: string }>()
   const plugins = useMentionablePlugins()
   const pluginTypes = usePluginProjectTypes()
-  const location = useProjectLocation()
+  const location = useRead(['project-location'], () => getProjectLocation()).data // only a hint
 
   const mentions = presentMentions(message, firstMessage?.mentions ?? [])
   const mentioned = (plugins.list ?? []).filter((plugin) =>
@@ -294,86 +296,40 @@ function useCreation(onCreated: CreateProjectDialogProps['onCreated']) {
 
 /** The plugins that a message may name. */
 function useMentionablePlugins() {
-  const [attempt, setAttempt] = useState(0)
-  const [list, setList] = useState<readonly ComposerPlugin[]>()
-  const [failedAttempt, setFailedAttempt] = useState<number>()
-  useEffect(() => {
-    let gone = false
-    getComposerCapabilities().then(
-      (capabilities) => !gone && setList((capabilities as ComposerCapabilities).plugins),
-      () => !gone && setFailedAttempt(attempt),
-    )
-    return () => {
-      gone = true
-    }
-  }, [attempt])
-  return { list, failed: failedAttempt === attempt, retry: () => setAttempt(attempt + 1) }
+  const { data, error, reload } = useRead(
+    ['mentionable-plugins'],
+    async () => ((await getComposerCapabilities()) as ComposerCapabilities).plugins,
+  )
+  return { list: data, failed: error !== undefined, retry: () => void reload() }
 }
 
 /** The existing folder for the project, if there is one, and the type that it looks like. */
 function useProjectFolder(initialPath?: string) {
   const [path, setPath] = useState(initialPath)
-  const [attempt, setAttempt] = useState(0)
-  const [detection, setDetection] = useState<{
-    path: string
-    attempt: number
-    type?: string
-    error?: string
-  }>()
-  const [choosing, setChoosing] = useState(false)
+  const detection = useRead(['folder-type', path], () => detectFolderProjectType(path!), {
+    enabled: Boolean(path),
+  })
+  const { run, busy: choosing, error } = useAction()
   const [owner, setOwner] = useState<ProjectRecord>()
-  const [error, setError] = useState<string>()
-  useEffect(() => {
-    if (!path) return
-    let gone = false
-    detectFolderProjectType(path).then(
-      ({ type }) => !gone && setDetection({ path, attempt, type: type && projectTypeForCreation(type) }),
-      ({ message }: Error) => !gone && setDetection({ path, attempt, error: message }),
-    )
-    return () => {
-      gone = true
-    }
-  }, [path, attempt])
 
-  const choose = async () => {
-    setChoosing(true)
-    setError(undefined)
-    setOwner(undefined)
-    try {
+  const choose = () =>
+    run(async () => {
+      setOwner(undefined)
       const folder = await pickProjectFolder()
       if (folder && 'owner' in folder) setOwner(folder.owner)
       else if (folder) setPath(folder.path)
-    } catch (failure) {
-      setError((failure as Error).message)
-    }
-    setChoosing(false)
-  }
-  const current = detection?.path === path && detection?.attempt === attempt ? detection : undefined
+    })
+  const type = detection.data?.type
   return {
     path,
-    detected: current !== undefined && current.error === undefined,
-    detectedType: current?.type,
-    detectionError: current?.error,
-    detectAgain: () => setAttempt(attempt + 1),
+    detected: detection.data !== undefined,
+    detectedType: type && projectTypeForCreation(type),
+    detectionError: detection.error,
+    detectAgain: () => void detection.reload(),
     choosing,
     choose: () => void choose(),
     clear: () => setPath(undefined),
     owner,
     error,
   }
-}
-
-function useProjectLocation() {
-  const [location, setLocation] = useState<ProjectLocation>()
-  useEffect(() => {
-    let gone = false
-    getProjectLocation().then(
-      (answer) => !gone && setLocation(answer),
-      () => {}, // only a hint
-    )
-    return () => {
-      gone = true
-    }
-  }, [])
-  return location
 }

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState, type ComponentType } from 'react'
+import { useEffect, useEffectEvent, useState, type ComponentType } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
+import { useAction } from '../../client/use-action.ts'
 import { defaultProjectView, type ProjectView } from '../../navigation/hash-routes.ts'
 import { flushPendingSave, runAfterPendingSave } from '../../navigation/pending-save.ts'
 import type { FirstMessage, HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
@@ -39,13 +40,12 @@ interface OpenCreation {
 export function NewGameHost({ ComposerBox, onCreate, onOpen }: NewGameHostProps) {
   const [newGame, setNewGame] = useState<OpenNewGame>()
   const [creation, setCreation] = useState<OpenCreation>()
-  const [starting, setStarting] = useState(false)
-  const [error, setError] = useState<string>()
+  const { run, busy: starting, error, fail, clearError } = useAction()
   const sending = starting || creation?.firstMessage !== undefined
 
   const show = useEffectEvent((event: Event) => {
     const { type, from } = (event as CustomEvent<NewGameRequest>).detail
-    setError(undefined)
+    clearError()
     setNewGame({ type: type ? projectTypeForCreation(type) : readHomeProjectType(), from })
   })
   useEffect(() => {
@@ -71,23 +71,15 @@ export function NewGameHost({ ComposerBox, onCreate, onOpen }: NewGameHostProps)
     onOpen(id, defaultProjectView(type))
   }
 
-  const isStarting = useRef(false)
   const startBlank = async (type: string) => {
-    if (isStarting.current || sending) return
-    isStarting.current = true
-    setStarting(true)
-    setError(undefined)
-    try {
+    if (sending) return
+    await run(async () => {
       await flushPendingSave()
       openNew(await createProject(projectTypeRequest(type)))
-    } catch (failure) {
-      setError((failure as Error).message)
-    }
-    isStarting.current = false
-    setStarting(false)
+    })
   }
   const importFolder = async () => {
-    setError(undefined)
+    clearError()
     try {
       const folder = await pickProjectFolder()
       if (!folder) return
@@ -96,7 +88,7 @@ export function NewGameHost({ ComposerBox, onCreate, onOpen }: NewGameHostProps)
       setCreation({ workspacePath: folder.path })
     } catch (failure) {
       setNewGame((open) => open ?? { type: DEFAULT_PROJECT_TYPE })
-      setError((failure as Error).message)
+      fail(failure)
     }
   }
   const finishCreation = (project: ProjectRecord, started?: StartedConversation) => {

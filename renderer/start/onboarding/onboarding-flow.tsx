@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { OnboardingState } from '#shared/core/onboarding.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { WindowDragRegion } from '../../shell/frame/page-frame.tsx'
 import { readAppearance } from '../../ui/appearance/appearance.ts'
@@ -12,7 +13,6 @@ import { OnboardingDefaultModel } from './connect/default-model.tsx'
 import { useConnect } from './connect/use-connect.ts'
 import './onboarding.css'
 import './texts.ts'
-import { useFlowAction } from './use-flow-action.ts'
 import { WelcomeStep } from './welcome-step.tsx'
 
 type Step = OnboardingState['step']
@@ -36,12 +36,12 @@ export function OnboardingFlow({
   onStepChange,
   onFinish,
 }: OnboardingFlowProps) {
-  const action = useFlowAction()
+  const action = useAction()
   const connect = useConnect(action)
   const [working, setWorking] = useState(false)
   const [appearance, setAppearance] = useState(readAppearance)
   const [, redraw] = useState(0)
-  const busy = action.running || working
+  const busy = action.busy || working
   const { view, setView, catalog, chosen, providersError } = connect
 
   const goTo = (next: Step) => {
@@ -53,7 +53,7 @@ export function OnboardingFlow({
       })
     }
     setView(undefined)
-    action.clear()
+    action.clearError()
   }
   const finish = () =>
     action.run(async () => {
@@ -64,10 +64,9 @@ export function OnboardingFlow({
 
   const isConnecting = step === 'connect'
   const problem =
-    action.failure?.message ??
-    (isConnecting ? (catalog.error ?? (view ? undefined : providersError)) : undefined)
+    action.error ?? (isConnecting ? (catalog.error ?? (view ? undefined : providersError)) : undefined)
   const retry = () => {
-    if (action.failure) return action.failure.retry()
+    if (action.error) return action.retry()
     resetModelCatalogs()
     connect.retry()
   }
@@ -127,7 +126,7 @@ export function OnboardingFlow({
                   busy={busy}
                   onChange={(model) => connect.chooseModel(model)}
                 />
-                <OnboardingCta disabled={busy} loading={action.running} onClick={() => void finish()}>
+                <OnboardingCta disabled={busy} loading={action.busy} onClick={() => void finish()}>
                   {t('onboarding.enterStudio')}
                 </OnboardingCta>
               </>

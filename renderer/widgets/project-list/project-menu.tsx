@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { saveServiceDownload } from '../../client/downloads.ts'
 import { cleanBridgeError } from '../../client/requests/projects.ts'
+import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -20,28 +20,19 @@ export function useProjectActionsMenu(
   open: () => void,
   actions?: ProjectActions,
 ): { items: MenuItem[] | undefined; error: string | undefined } {
-  const [exporting, setExporting] = useState(false)
-  const [error, setError] = useState<string>()
+  const action = useAction((failure) => cleanBridgeError(failure).message)
+  const exporting = action.running === 'export'
   const bridge = desktopBridge()
 
-  const report = (failure: unknown) => setError(cleanBridgeError(failure).message)
-  const openFolder = () => {
-    setError(undefined)
-    void bridge!.openProjectFile!(project.id, '.', 'default').catch(report)
-  }
-  const exportZip = () => {
-    if (exporting) return
-    setError(undefined)
-    setExporting(true)
-    void exportProjectZip(project)
-      .catch(report)
-      .finally(() => setExporting(false))
-  }
+  const openFolder = () => void action.run(() => bridge!.openProjectFile!(project.id, '.', 'default'))
+  const exportZip = () => void action.run(() => exportProjectZip(project), 'export')
   const items = actions && [
     { label: t('projectCard.openItem'), onSelect: open },
     { label: t('common.rename'), onSelect: actions.rename },
     { label: t('common.duplicate'), onSelect: actions.duplicate },
-    ...(bridge?.openProjectFile ? [{ label: t('projectCard.openFolder'), onSelect: openFolder }] : []),
+    ...(bridge?.openProjectFile
+      ? [{ label: t('projectCard.openFolder'), disabled: exporting, onSelect: openFolder }]
+      : []),
     {
       label: exporting ? t('projectCard.exporting') : t('projectCard.export'),
       disabled: exporting,
@@ -50,7 +41,7 @@ export function useProjectActionsMenu(
     'separator' as const,
     { label: t('projectCard.remove'), danger: true, onSelect: actions.remove },
   ]
-  return { items, error }
+  return { items, error: action.error }
 }
 
 export function ProjectActionsButton({ name, items }: { name: string; items: readonly MenuItem[] }) {

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
 import type { ProjectTypeOption } from '#shared/projects/project-types.ts'
 import { listProjectTypes } from '../../client/requests/plugins.ts'
+import { useRead } from '../../client/use-read.ts'
 import type { PluginProjectTypeOption } from './project-types.ts'
 
 interface PluginProjectTypes {
@@ -12,24 +12,15 @@ interface PluginProjectTypes {
 
 /** The project types that installed plugins add. */
 export function usePluginProjectTypes(enabled = true): PluginProjectTypes {
-  const [attempt, setAttempt] = useState(0)
-  const [types, setTypes] = useState<PluginProjectTypeOption[]>()
-  const [failedAttempt, setFailedAttempt] = useState<number>()
-  useEffect(() => {
-    if (!enabled) return
-    let gone = false
-    listProjectTypes().then(
-      (options) => !gone && setTypes((options as ProjectTypeOption[]).filter(isFromPlugin)),
-      () => !gone && setFailedAttempt(attempt),
-    )
-    return () => {
-      gone = true
-    }
-  }, [enabled, attempt])
+  const { data, error, reload } = useRead(
+    ['plugin-project-types'],
+    async () => ((await listProjectTypes()) as ProjectTypeOption[]).filter(isFromPlugin),
+    { enabled },
+  )
   return {
-    types: enabled ? types : undefined,
-    failed: enabled && failedAttempt === attempt,
-    retry: () => setAttempt(attempt + 1),
+    types: enabled ? data : undefined,
+    failed: enabled && error !== undefined,
+    retry: () => void reload(),
   }
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState, type Dispatch, type SetStateAction } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { followProjectActivity } from '../../client/event-followers.ts'
@@ -11,7 +11,7 @@ const NO_ACTIVITY: ProjectActivity = new Map()
 /** The projects whose agents are at work. Names that the service finds for new projects go into the given list. */
 export function useProjectActivity(
   enabled: boolean,
-  updateProjects?: Dispatch<SetStateAction<ProjectRecord[]>>,
+  updateProjects?: (change: (projects: ProjectRecord[]) => ProjectRecord[]) => void,
 ): ProjectActivity {
   const [activity, setActivity] = useState(NO_ACTIVITY)
   const receive = useEffectEvent((snapshot: ActivitySnapshot) => {

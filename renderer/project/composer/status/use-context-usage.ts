@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
 import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import { getContextUsage } from '../../../client/requests/conversations.ts'
+import { useRead } from '../../../client/use-read.ts'
 
 interface ContextUsageOptions {
   projectId: string
@@ -20,35 +20,17 @@ export function useContextUsage(options: ContextUsageOptions): {
   shown: ContextUsage | undefined
 } {
   const { projectId, conversationId, model, running, wanted, condition } = options
-  const exactKey = wanted ? JSON.stringify([conversationId, model, running, condition]) : undefined
-  const [exact, setExact] = useState<{ key: string; usage?: ContextUsage }>()
-  const [known, setKnown] = useState<ContextUsage>()
-
-  useEffect(() => {
-    if (exactKey === undefined) return
-    return readUsage(projectId, conversationId, false, (usage) => setExact({ key: exactKey, usage }))
-  }, [projectId, conversationId, exactKey])
-  useEffect(() => {
-    if (!running) return readUsage(projectId, conversationId, true, setKnown)
-  }, [projectId, conversationId, model, running])
-
-  const current = exact?.key === exactKey ? exact?.usage : undefined
-  return { exact: current, shown: current ?? known }
-}
-
-/** Gives the function that drops the answer. */
-function readUsage(
-  projectId: string,
-  conversationId: string,
-  passive: boolean,
-  show: (usage: ContextUsage | undefined) => void,
-) {
-  let isCurrent = true
-  getContextUsage(projectId, conversationId, passive).then(
-    (usage) => isCurrent && show(usage),
-    () => undefined, // the indicator keeps what it knows
+  const read = async (passive: boolean) => (await getContextUsage(projectId, conversationId, passive)) ?? null
+  const exact = useRead(
+    ['context-usage', projectId, conversationId, model, running, condition],
+    () => read(false),
+    { enabled: wanted },
   )
-  return () => {
-    isCurrent = false
-  }
+  const known = useRead(['known-context-usage', projectId, conversationId, model], () => read(true), {
+    enabled: !running,
+    keepPrevious: true,
+  })
+
+  const current = (wanted && exact.data) || undefined
+  return { exact: current, shown: current ?? known.data ?? undefined }
 }

@@ -11,6 +11,8 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview } from '#shared/projects/project-runtime.ts'
 import { inspectPreview } from '../../../client/requests/preview.ts'
 import { saveRunSettings } from '../../../client/requests/projects.ts'
+import { useAction } from '../../../client/use-action.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { SettingsGroup, SettingsRow } from '../../../settings/settings-layout.tsx'
 import { SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
@@ -62,8 +64,7 @@ export function RunSettingsForm({
   onSaved,
 }: RunSettingsFormProps) {
   const [fields, setFields] = useState(() => runSettingsFields(project))
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const { run, busy: isBusy, error } = useAction()
   const tellBusy = useEffectEvent(onBusyChange)
   useEffect(() => tellBusy(isBusy), [isBusy])
   useEffect(() => () => tellBusy(false), [])
@@ -75,16 +76,10 @@ export function RunSettingsForm({
 
   const save = async (event: FormEvent) => {
     event.preventDefault()
-    if (isBusy) return
-    setBusy(true)
-    setError(undefined)
-    try {
+    await run(async () => {
       onSaved(await saveRunSettings(project.id, savedRunSettings(project, fields)))
       onClose()
-    } catch (failure) {
-      setError((failure as Error).message)
-      setBusy(false)
-    }
+    })
   }
   return (
     <form className="run-settings" onSubmit={save}>
@@ -334,20 +329,11 @@ function deviceOptions(chosen: string, devices: readonly PreviewDevice[]) {
 /** What the preview would run, asked anew when the person pauses. */
 function useInspection(project: ProjectRecord, fields: RunSettingsFields, isWanted: boolean) {
   const { directory, mode, command, script, packageManager, port, arguments: list } = fields
-  const asked = JSON.stringify([project.id, directory, mode, command, script, packageManager, port, list])
-  const [result, setResult] = useState<{ asked: string; inspection: PreviewConfiguration }>()
-  const inspect = useEffectEvent(async () => inspectPreview(project.id, runSettingsFromForm(project, fields)))
-  useEffect(() => {
-    if (!isWanted) return
-    let isCurrent = true
-    const show = (inspection: PreviewConfiguration) => isCurrent && setResult({ asked, inspection })
-    const timer = setTimeout(() => {
-      inspect().then(show, ({ message }: Error) => show({ error: message }))
-    }, INSPECTION_DELAY)
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [asked, isWanted])
-  return isWanted && result?.asked === asked ? result.inspection : undefined
+  const { data, error } = useRead(
+    ['preview-inspection', project.id, directory, mode, command, script, packageManager, port, list],
+    async () => inspectPreview(project.id, runSettingsFromForm(project, fields)),
+    { enabled: isWanted, delay: INSPECTION_DELAY },
+  )
+  const inspection: PreviewConfiguration | undefined = error === undefined ? data : { error }
+  return isWanted ? inspection : undefined
 }

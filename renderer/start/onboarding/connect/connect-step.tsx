@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { Action } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { CustomProviderDialog } from '../../../settings/providers/custom-provider/custom-provider-dialog.tsx'
 import { ProviderCredentialEntry } from '../../../settings/providers/provider-credential-entry.tsx'
@@ -6,7 +7,6 @@ import { LOCAL_PROVIDER_PRESETS } from '../../../settings/providers/provider-gro
 import { ArrowLeftIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { OnboardingHeading } from '../onboarding-heading.tsx'
-import type { useFlowAction } from '../use-flow-action.ts'
 import { BUILT_IN_AGENT, hasModels, offeredProviders } from './agent-choice.ts'
 import { OnboardingAgentList } from './agent-list.tsx'
 import { OnboardingProviderMark, OnboardingProviderPicker } from './provider-picker.tsx'
@@ -15,7 +15,7 @@ import '../texts.ts'
 
 interface ConnectStepProps {
   connect: ReturnType<typeof useConnect>
-  action: ReturnType<typeof useFlowAction>
+  action: Action
   busy: boolean
   onBack: () => void
   /** A list or a form is at work, which the rest of the flow waits for. */
@@ -44,7 +44,7 @@ export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: Con
           onCompleted={() => connect.providerConnected(id)}
           onFailed={(message) => {
             closeView()
-            action.setFailure({ message, retry: () => void connect.connect(provider, method) })
+            action.fail(message, () => void connect.connect(provider, method))
           }}
         />
       </>

@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { ApiError } from '../../../client/api-error.ts'
 import { notifyModelsChanged } from '../../../client/models-changed.ts'
-import { startRefreshLoop } from '../../../client/refresh-loop.ts'
 import {
   agentRuntimeLogin,
   listAgentRuntimes,
@@ -9,9 +9,9 @@ import {
   updateAgentRuntime,
   type AgentRuntimeStatus,
 } from '../../../client/requests/agent-runtimes.ts'
-import { useReadyGeneration } from '../../../client/use-runtime-state.ts'
+import { useAction } from '../../../client/use-action.ts'
+import { useRead, FOLLOW_MODELS } from '../../../client/use-read.ts'
 import { useOpenExternalLink } from '../../../settings/external-links.tsx'
-import { useFlowAction } from '../use-flow-action.ts'
 
 const NEEDS_RECHECK = ['runtime-incompatible', 'probe-failed', 'models-unavailable']
 
@@ -31,47 +31,33 @@ interface CodingAgentsOptions {
 
 /** The coding agents on this computer, and what it takes to use one: signing in, turning it on, looking again. */
 export function useCodingAgents({ busy, onSelect, onBusyChange }: CodingAgentsOptions) {
-  const generation = useReadyGeneration()
-  const [agents, setAgents] = useState<readonly AgentRuntimeStatus[]>()
-  const [loadError, setLoadError] = useState<string>()
-  const [acting, setActing] = useState<string>()
   /** A sign-in that goes on in the browser or in a terminal. */
   const [signIn, setSignIn] = useState<{ agentId: string; url?: string; command?: string }>()
-  const action = useFlowAction()
+  const action = useAction()
   const link = useOpenExternalLink()
-  /** The newest read or action. What an older read answers is out of date. */
-  const latest = useRef<object>(undefined)
-
-  const load = useEffectEvent(async () => {
-    const own = {}
-    latest.current = own
-    try {
+  const agents = useRead(
+    ['onboarding-agents'],
+    async (signal) => {
       if (signIn) await recheckAgentRuntime(signIn.agentId)
       const list = await listAgents()
-      if (latest.current !== own) return
-      setAgents(list)
-      setLoadError(undefined)
-      const agent = list.find(({ id }) => id === signIn?.agentId)
-      if (agent?.auth.status !== 'signed-in') return
-      setSignIn(undefined)
-      notifyModelsChanged()
-    } catch (error) {
-      if (latest.current === own) setLoadError((error as Error).message)
-    }
-  })
-  useEffect(() => startRefreshLoop(() => load()), [generation])
+      signal.throwIfAborted()
+      if (list.find(({ id }) => id === signIn?.agentId)?.auth.status === 'signed-in') {
+        flushSync(() => setSignIn(undefined)) // the notification starts another read, which must not find the sign-in
+        notifyModelsChanged()
+      }
+      return list
+    },
+    FOLLOW_MODELS,
+  )
 
   const run = async (agentId: string | undefined, work: () => Promise<void>) => {
-    if (busy || action.running) return
-    latest.current = {}
-    setActing(agentId)
+    if (busy || action.busy) return
     onBusyChange(true)
-    await action.run(work)
+    await action.run(work, agentId)
     onBusyChange(false)
-    setActing(undefined)
   }
   const replace = (agent: AgentRuntimeStatus) => {
-    setAgents((list) => list?.map((each) => (each.id === agent.id ? agent : each)))
+    agents.set((agents.data ?? []).map((each) => (each.id === agent.id ? agent : each)))
     if (agent.auth.status === 'signed-in')
       setSignIn((pending) => (pending?.agentId === agent.id ? undefined : pending))
   }
@@ -96,9 +82,9 @@ export function useCodingAgents({ busy, onSelect, onBusyChange }: CodingAgentsOp
   }
 
   return {
-    agents,
-    error: action.failure?.message ?? loadError,
-    acting,
+    agents: agents.data,
+    error: action.error ?? agents.error,
+    acting: action.running,
     signIn,
     failedUrl: link.failedUrl,
     openLink: (url: string) => void link.open(url),
@@ -120,8 +106,7 @@ export function useCodingAgents({ busy, onSelect, onBusyChange }: CodingAgentsOp
     },
     rescan: () =>
       run(undefined, async () => {
-        setAgents(await listAgents(true))
-        setLoadError(undefined)
+        agents.set(await listAgents(true))
         notifyModelsChanged()
       }),
   }

@@ -5,12 +5,17 @@ import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import type { SignInMethod } from '#shared/models/sign-in.ts'
 import { setDefaultModel } from '../../../client/requests/models.ts'
-import { getCustomProvider, setProviderEnabled } from '../../../client/requests/providers.ts'
+import {
+  getCustomProvider,
+  setProviderEnabled,
+  listProviderSettings,
+} from '../../../client/requests/providers.ts'
+import type { Action } from '../../../client/use-action.ts'
+import { useRead, FOLLOW_MODELS } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { LocalPreset } from '../../../settings/providers/provider-groups.ts'
 import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
 import { useModelCatalog } from '../../../widgets/models/use-model-catalog.ts'
-import type { useFlowAction } from '../use-flow-action.ts'
 import {
   BUILT_IN_AGENT,
   chosenAgent,
@@ -18,7 +23,6 @@ import {
   isProviderConnected,
   type AgentChoice,
 } from './agent-choice.ts'
-import { useProviders } from './use-providers.ts'
 import '../texts.ts'
 
 /** What stands in place of the lists while a provider is being connected. */
@@ -29,9 +33,9 @@ export type ConnectView =
   | { kind: 'credential'; provider: ProviderSummary; method: SignInMethod }
 
 /** Which agent will build the games, with which model, and how that gets connected. */
-export function useConnect(action: ReturnType<typeof useFlowAction>) {
+export function useConnect(action: Action) {
   const catalog = useModelCatalog({ agentRuntimes: true })
-  const { providers, error: providersError, read, retry } = useProviders()
+  const providers = useRead(['provider-settings'], () => listProviderSettings(), FOLLOW_MODELS)
   const [choice, setChoice] = useState<AgentChoice>({ models: {} })
   const [view, setView] = useState<ConnectView>()
   const chosen = chosenAgent(catalog, choice)
@@ -39,7 +43,7 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
   const selectAgent = (agent: string) => {
     if (agent !== chosen.agent)
       setChoice({ ...choice, agent, models: { ...choice.models, [chosen.agent]: chosen.model } })
-    action.clear()
+    action.clearError()
   }
   const preferProvider = (providerId: string) => {
     setChoice(({ models }) => ({
@@ -56,7 +60,9 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
   const connect = (provider: ProviderSummary, method: SignInMethod) =>
     action.run(async () => {
       selectAgent(BUILT_IN_AGENT)
-      const fresh = (await read()).find(({ id }) => id === provider.id)
+      const listed = await listProviderSettings()
+      providers.set(listed)
+      const fresh = listed.find(({ id }) => id === provider.id)
       if (!fresh) throw new Error(t('onboarding.providerUnavailable'))
       if (isProviderConnected(fresh)) {
         if (!fresh.enabled) await setProviderEnabled(fresh.id, true)
@@ -82,9 +88,9 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
 
   return {
     catalog,
-    providers,
-    providersError,
-    retry,
+    providers: providers.data,
+    providersError: providers.error,
+    retry: () => void providers.reload(),
     chosen,
     view,
     setView,
@@ -97,7 +103,7 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
     providerConnected,
     selectConnected(provider: ProviderSummary) {
       if (!provider.enabled) return void connect(provider, 'api_key')
-      action.clear()
+      action.clearError()
       preferProvider(provider.id)
     },
     openForm(next: ConnectView) {
@@ -106,7 +112,7 @@ export function useConnect(action: ReturnType<typeof useFlowAction>) {
     },
     chooseModel(model: CatalogModel) {
       setChoice({ ...choice, models: { ...choice.models, [chosen.agent]: model } })
-      action.clear()
+      action.clearError()
     },
     saveDefaultModel,
   }

@@ -1,7 +1,8 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
 import { waitForService } from '../../../client/api-request.ts'
 import { getComposerCapabilities } from '../../../client/requests/plugins.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { DiceIcon, SendIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -36,9 +37,12 @@ export function HomeComposerBox({
   onSubmit,
 }: HomeComposerBoxProps) {
   const input = useRef<PromptEditorHandle>(null)
-  const [error, setError] = useState<string>()
+  const [actionError, setError] = useState<string>()
   const showError = (failure: unknown) => setError((failure as Error).message)
-  const capabilities = useCapabilities(showError)
+  const { data: capabilities = NO_CAPABILITIES, error: readError } = useRead(['composer-capabilities'], () =>
+    waitForService().then(getComposerCapabilities),
+  )
+  const error = actionError ?? readError
   const { session, draft, cursor, setCursor, change, replace, mention, recall } = useHomePrompt(
     draftKey,
     input,
@@ -210,20 +214,4 @@ export function HomeComposerBox({
       )}
     </div>
   )
-}
-
-function useCapabilities(onError: (error: unknown) => void) {
-  const [capabilities, setCapabilities] = useState(NO_CAPABILITIES)
-  const fail = useEffectEvent(onError)
-  useEffect(() => {
-    let gone = false
-    waitForService()
-      .then(getComposerCapabilities)
-      .then((answer) => gone || setCapabilities(answer))
-      .catch((error) => gone || fail(error))
-    return () => {
-      gone = true
-    }
-  }, [])
-  return capabilities
 }

@@ -4,6 +4,7 @@ import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { DefaultModel } from '#shared/models/api.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import { setDefaultModel, toModelRef } from '../../../client/requests/models.ts'
+import { useAction } from '../../../client/use-action.ts'
 import type { CatalogModel } from '../../models/catalog-model.ts'
 import { useModelCatalog } from '../../models/use-model-catalog.ts'
 
@@ -13,7 +14,7 @@ type Levels = Omit<DefaultModel, 'model'>
 export function useDefaultModel(onError: (error: unknown) => void) {
   const catalog = useModelCatalog({ agentRuntimes: true })
   const [chosen, setChosen] = useState<DefaultModel>()
-  const [saving, setSaving] = useState(false)
+  const { run, busy: saving } = useAction()
   const model = preferredAgentModel(catalog.models, chosen?.model, catalog.defaultModel)
   const current = {
     reasoningLevel: chosen?.reasoningLevel ?? catalog.defaultReasoningLevel,
@@ -21,7 +22,6 @@ export function useDefaultModel(onError: (error: unknown) => void) {
   }
 
   const choose = async (next: CatalogModel, wanted: Levels) => {
-    if (saving) return
     const levels = isAgentRuntimeId(next.provider)
       ? {
           nativeReasoningLevel: nativeEffort(next, wanted.nativeReasoningLevel, current.nativeReasoningLevel),
@@ -33,15 +33,7 @@ export function useDefaultModel(onError: (error: unknown) => void) {
           ),
         }
     const choice = { model: toModelRef(next), ...levels }
-    setSaving(true)
-    try {
-      await setDefaultModel(choice)
-      setChosen(choice)
-    } catch (error) {
-      onError(error)
-    } finally {
-      setSaving(false)
-    }
+    await run(() => setDefaultModel(choice).then(() => setChosen(choice), onError))
   }
   return {
     catalog,

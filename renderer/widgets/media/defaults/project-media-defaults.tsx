@@ -2,9 +2,9 @@ import { useRef, useState } from 'react'
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { errorText } from '../../../client/api-error.ts'
 import { saveProjectGenerationModels } from '../../../client/requests/media-models.ts'
 import { toModelRef } from '../../../client/requests/models.ts'
+import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { SlidersIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
@@ -54,27 +54,18 @@ export function ProjectMediaDefaults({ project, onSaved }: ProjectMediaDefaultsP
 
 function ProjectMediaPanel({ project, onSaved }: ProjectMediaDefaultsProps) {
   const { catalogs, off: globalOff, loading, error: loadError } = useMediaDefaultCatalogs()
-  const [saving, setSaving] = useState(false)
-  const [saveError, setSaveError] = useState<string>()
+  const { run, busy: saving, error: saveError } = useAction()
   const { mediaModelDefaults: models = {}, mediaGenerationOff: off = [] } = project
 
-  const save = async (usage: MediaModelUsage, choice: MediaChoice) => {
-    if (saving) return
-    setSaving(true)
-    setSaveError(undefined)
-    const { [usage]: _, ...others } = models
-    const isModel = choice !== undefined && choice !== MEDIA_USAGE_OFF
-    const nextModels = isModel ? { ...others, [usage]: toModelRef(choice) } : others
-    const nextOff = off.filter((each) => each !== usage)
-    if (choice === MEDIA_USAGE_OFF) nextOff.push(usage)
-    try {
+  const save = (usage: MediaModelUsage, choice: MediaChoice) =>
+    run(async () => {
+      const { [usage]: _, ...others } = models
+      const isModel = choice !== undefined && choice !== MEDIA_USAGE_OFF
+      const nextModels = isModel ? { ...others, [usage]: toModelRef(choice) } : others
+      const nextOff = off.filter((each) => each !== usage)
+      if (choice === MEDIA_USAGE_OFF) nextOff.push(usage)
       onSaved(await saveProjectGenerationModels(project.id, nextModels, nextOff))
-    } catch (failure) {
-      setSaveError(errorText(failure))
-    } finally {
-      setSaving(false)
-    }
-  }
+    })
   const row = (usage: MediaModelUsage) => (
     <ProjectMediaDefaultSelect
       key={usage}

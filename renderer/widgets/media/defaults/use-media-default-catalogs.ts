@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
@@ -11,6 +11,7 @@ import {
   getModel3DCatalog,
   getVideoModelCatalog,
 } from '../../../client/requests/media-models.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { audioUsageCatalog } from '../media-choices.ts'
 
 export interface MediaModel extends ModelRef {
@@ -35,26 +36,14 @@ interface MediaDefaultCatalogs {
 
 /** The media models on offer, read again whenever they change anywhere. */
 export function useMediaDefaultCatalogs(enabled = true): MediaDefaultCatalogs {
-  const [state, setState] = useState<MediaDefaultCatalogs>({ catalogs: {}, off: [], loading: true })
-  const latest = useRef(0)
-  const load = useEffectEvent(async () => {
-    const turn = ++latest.current
-    setState((before) => ({ ...before, loading: true }))
-    const next = await loadCatalogs()
-    if (latest.current !== turn) return // a newer load, or nobody is here any more
-    setState((before) => ({ ...next, off: next.off ?? before.off, loading: false }))
+  const { data, loading } = useRead(['media-default-catalogs'], loadCatalogs, {
+    enabled,
+    reloadOn: onModelsChanged,
   })
-  useEffect(() => {
-    if (!enabled) return
-    const reload = () => void load()
-    queueMicrotask(reload)
-    const stop = onModelsChanged(reload)
-    return () => {
-      stop()
-      latest.current += 1
-    }
-  }, [enabled])
-  return state
+  // A failed read of the usages that are off keeps the last known ones.
+  const [off, setOff] = useState<readonly MediaModelUsage[]>([])
+  if (data?.off && data.off !== off) setOff(data.off)
+  return { catalogs: data?.catalogs ?? {}, off, loading: loading || !data, error: data?.error }
 }
 
 async function loadCatalogs() {
