@@ -1,4 +1,5 @@
 import type { AgentApi } from './agent/api.ts'
+import type { CanvasApi } from './canvas/api.ts'
 import type { CanvasTextApi } from './canvas/text-api.ts'
 import type { CoreApi } from './core/api.ts'
 import type { EventStream } from './core/route-content.ts'
@@ -20,6 +21,7 @@ export type Api = CoreApi &
   ModelsApi &
   HistoryApi &
   AgentApi &
+  CanvasApi &
   CanvasTextApi &
   MediaApi &
   MediaFilesApi &

@@ -57,8 +57,8 @@ interface Needs extends ManagerHooks, AwaitedHooks {
 
 /** Hooks of subsystems that don't exist yet. Each moves to `Needs`, as required, when its subsystem arrives. */
 interface AwaitedHooks {
-  designContext?: AgentManagerOptions['designContext']
-  designDocuments?: MessageIntakeServices['designDocuments']
+  designContext: NonNullable<AgentManagerOptions['designContext']>
+  designDocuments: MessageIntakeServices['designDocuments']
   onMcpToolFailed?: AgentManagerOptions['onMcpToolFailed']
   onTurnEnded?: AgentManagerOptions['onTurnEnded']
   plugins?: SessionFactoryServices['plugins']

@@ -2,6 +2,7 @@ import type { FastifyBaseLogger } from 'fastify'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { sessionDirectory } from '../agent/conversations/index.ts'
 import { createAgentServices } from '../agent/index.ts'
+import { createCanvasServices } from '../canvas/index.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createGameServices } from '../game/index.ts'
@@ -71,6 +72,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     log,
     conversationFolder: sessionDirectory,
+    withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
     isWorking: () => false,
     settlePluginChanges: async () => {},
     pageToolRunning: () => false,
@@ -132,6 +134,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     later: () => ({ agents: agent.agents }),
   })
 
+  const canvas = createCanvasServices({
+    projects: projects.manager,
+    streams: core.streams,
+    models,
+    textModels: text.textModels,
+    mediaMigrations: undefined,
+  })
+  projects.manager.canvas = canvas.references
+
   const agent = createAgentServices({
     dataDirectory,
     agentDirectory,
@@ -149,6 +160,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       snapshot: (project) => history.upkeep.snapshot(project),
       changed: (project, from, to) => history.checkpoints.summarize(project, from, to),
     },
+    designContext: canvas.designContext,
+    designDocuments: canvas.designDocuments,
     historyCleared: (project) => history.checkpoints.cleared(project),
     startPreview: (project) => preview.manager.automatic(project),
     nameProject: (project, prompt, model) => projects.naming.start(project, prompt, model),
@@ -182,6 +195,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     localMedia,
     game,
     tools,
+    canvas,
     agent,
   } satisfies Record<string, Subsystem>
 }

@@ -20,8 +20,12 @@ interface Surroundings {
   isAgentWorking: (projectId: string) => boolean
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
+  withCanvasLock: WithCanvasLock
   warn: (message: string, error: unknown, projectId: string) => void
 }
+
+/** The agent's canvas tools don't pass the write gate; without this lock a snapshot could catch a change half made. */
+export type WithCanvasLock = <T>(project: ProjectRecord, operation: () => Promise<T>) => Promise<T>
 
 export interface NamedSnapshots {
   named: Set<string>
@@ -40,13 +44,13 @@ export class HistoryUpkeep {
 
   /** Records the project's files while nothing writes to them. */
   snapshot(project: ProjectRecord): Promise<string> {
-    const { store, writes, projects } = this.#around
+    const { store, writes, projects, withCanvasLock } = this.#around
     return writes.snapshot(project.id, async () => {
       if (!projects.get(project.id)) throw new Error('Project not found')
       if (await store.unfinished(project)) {
         throw new Error('Recover the interrupted file restore before continuing.')
       }
-      return await store.snapshot(project)
+      return await withCanvasLock(project, () => store.snapshot(project))
     })
   }
 

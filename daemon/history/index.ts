@@ -9,7 +9,7 @@ import type { HistoryServices as RouteServices } from './checkpoint-routes/servi
 import { CheckpointStore } from './checkpoint-store/index.ts'
 import { fileHistoryRoutes } from './file-history-routes.ts'
 import { FileHistorySettingsStore } from './file-history-settings.ts'
-import { HistoryUpkeep } from './history-upkeep.ts'
+import { HistoryUpkeep, type WithCanvasLock } from './history-upkeep.ts'
 import { ProjectWrites } from './project-writes.ts'
 import { readWorkspaceVersion } from './workspace-notice.ts'
 
@@ -21,6 +21,7 @@ interface Needs {
   conversationFolder: (project: ProjectRecord) => string
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
+  withCanvasLock: WithCanvasLock
   settlePluginChanges: RouteServices['settle']
   pageToolRunning: RouteServices['pageToolRunning']
   later: () => Pick<RouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
@@ -43,6 +44,7 @@ export function createHistoryServices(needs: Needs) {
     conversationFolder: needs.conversationFolder,
     isAgentWorking: (projectId) => later().agents.isProjectBusy(projectId),
     isWorking,
+    withCanvasLock: needs.withCanvasLock,
     warn: (message, err, projectId) => log.warn({ err, projectId }, message),
   })
 

@@ -34,7 +34,7 @@ export interface MessageIntakeServices {
   /** Gives a conversation without a model the one that a new conversation would have. */
   startOnDefault: (project: ProjectRecord, conversation: StoredConversation) => Promise<ModelRef | undefined>
   plugins?: PluginMessages
-  designDocuments?: DesignDocuments
+  designDocuments: DesignDocuments
   /** Names a project after its first message, in the background. */
   nameProject?: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
   startPreview?: (project: ProjectRecord) => Promise<unknown>
@@ -178,7 +178,7 @@ export class MessageIntake {
     if (contexts.length === given.length) return { contexts, references }
 
     const named = references.flatMap(({ path }) => DOCUMENT_PATH.exec(path)?.[1] ?? [])[0]
-    const document = await this.#services.designDocuments?.snapshot(project, named)
+    const document = await this.#services.designDocuments.snapshot(project, named)
     if (!document) throw new RequestError(404, NO_DOCUMENT)
     const path = `canvas/documents/${document.id}.md`
     const isReferenced = references.some((reference) => reference.path === path)

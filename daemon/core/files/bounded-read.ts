@@ -2,6 +2,8 @@ import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 
 export class FileTooLargeError extends Error {}
+/** The path names a folder, a pipe or a device. */
+export class NotAFileError extends Error {}
 
 /** Reads a regular file of at most `maxBytes`; the size is bounded while reading too, since a file can grow meanwhile. */
 export async function readFileBounded(
@@ -14,7 +16,7 @@ export async function readFileBounded(
   const file = await open(path, flags)
   try {
     const status = await file.stat()
-    if (!status.isFile()) throw new Error(`${path} is not a file`)
+    if (!status.isFile()) throw new NotAFileError(`${path} is not a file`)
     if (status.size > maxBytes) throw new FileTooLargeError(`${path} is larger than ${maxBytes} bytes`)
     const chunks: Buffer[] = []
     let length = 0

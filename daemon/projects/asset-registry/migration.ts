@@ -4,13 +4,9 @@ import { join } from 'node:path'
 import { definedOnly, isRecord, ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
-import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { readFileBounded } from '../../core/files/bounded-read.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
-import { isMissing } from '../../core/files/if-missing.ts'
+import { readCanvasFile, writeCanvasFile } from '../canvas-files.ts'
 import { firstCharacters, recordsByPath, type OldRecords } from './old-records.ts'
-
-const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024
 
 interface Migration {
   assets: ProjectAssets['assets']
@@ -77,19 +73,7 @@ async function removeCanvasManifest(workspace: string) {
   const guide = await readCanvasFile(workspace, 'AGENTS.md')
   if (guide === undefined || guide.includes(ASSET_METADATA_FILE)) return
   const text = `${guide.trimEnd()}\n\n## Asset records\n\n${MOVED_NOTE}\n`
-  await writeFileAtomic(join(workspace, 'canvas/AGENTS.md'), text, { mode: 0o666 })
+  await writeCanvasFile(workspace, 'AGENTS.md', text)
 }
 
 const MOVED_NOTE = `canvas/assets.json is no longer read. Asset ids, names and workspace-relative paths are recorded in \`${ASSET_METADATA_FILE}\`: an object of \`version\` 2 whose \`assets\` map ids to records with \`name\`, \`path\` and more. Where this file says assets.json, that file is meant.`
-
-async function readCanvasFile(workspace: string, name: string): Promise<string | undefined> {
-  if (!(await realFolders(workspace, 'canvas')))
-    throw new Error('Canvas directories must not be symbolic links')
-  const path = join(workspace, 'canvas', name)
-  try {
-    return (await readFileBounded(path, MAX_CANVAS_FILE_BYTES, { followLinks: false })).toString('utf8')
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
-}

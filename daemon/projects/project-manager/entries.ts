@@ -18,7 +18,7 @@ import { resolveWorkspaceDirectory, resolveWorkspaceEntry } from '../workspace/r
 import { removeEntry } from './entry-removal.ts'
 import { IMPORTED_FILES, makeFolders, requireProject, storeUnderFreeName } from './media.ts'
 
-/** What the Canvas keeps of a project's files; absent while there is no Canvas. */
+/** What the Canvas keeps of a project's files. */
 export interface CanvasReferences {
   removeAssets(project: ProjectRecord, assetIds: string[]): Promise<void>
   renameDocumentLinks(project: ProjectRecord, from: string, to: string): Promise<void>

@@ -1,0 +1,129 @@
+// Keeps documents and boards in step when the project registry renames or deletes media files.
+import type { CanvasDocumentDetail } from '#shared/canvas/api.ts'
+import { canvasNodeAssetIds } from '#shared/canvas/canvas-assets.ts'
+import type {
+  AssetCanvasNode,
+  CanvasBoard,
+  CanvasReference,
+} from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { definedOnly, ownEntry } from '#shared/core/record.ts'
+import type { ProjectAsset } from '#shared/projects/project-assets.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { readProjectAssets } from '../../projects/asset-registry/index.ts'
+import { CanvasError, writeCanvasFile } from '../../projects/canvas-files.ts'
+import { heldBoard } from './board-forms.ts'
+import { documentFile, MAX_DOCUMENT_BYTES, readCanvasDocuments, readCanvasIndex } from './files.ts'
+import { inspectListedBoard, migrateLegacyBoard } from './opening.ts'
+import { writeCanvasBoard } from './writes.ts'
+
+/** Appends the image as a paragraph of its own. */
+export function withImageLink(markdown: string, { name, path }: ProjectAsset): string {
+  return `${markdown.trimEnd()}\n\n![${name.replace(/[[\]\n]/g, '')}](${documentLink(path)})\n`
+}
+
+/** Follows a file, or a folder with what it holds, in links of every kind. */
+export async function renameCanvasDocumentLinks(workspace: string, from: string, to: string): Promise<void> {
+  const index = await readCanvasIndex(workspace)
+  if (!index) return
+  const [before, after] = [`](${documentLink(from)}`, `](${documentLink(to)}`]
+  await rewriteDocuments(workspace, await readCanvasDocuments(workspace, index), (markdown) =>
+    markdown.replaceAll(before, (found, at: number) => {
+      const next = markdown[at + found.length]
+      return next === ')' || next === '/' ? after : found
+    }),
+  )
+}
+
+/** Call this while the assets are still recorded. A file that can't be read fails it before anything is written. */
+export async function removeCanvasAssetReferences(project: ProjectRecord, assetIds: string[]): Promise<void> {
+  const { workspacePath } = project
+  const index = await readCanvasIndex(workspacePath)
+  if (!index) return
+  const { assets } = await readProjectAssets(workspacePath)
+  const boards = await Promise.all(index.boards.map(({ id }) => inspectListedBoard(workspacePath, id)))
+
+  const paths = assetIds.flatMap((id) => ownEntry(assets, id)?.path ?? [])
+  if (paths.length > 0) {
+    await rewriteDocuments(workspacePath, await readCanvasDocuments(workspacePath, index), (markdown) =>
+      paths.map(documentLink).reduce(withoutImageLinks, markdown),
+    )
+  }
+  const removed = new Set(assetIds)
+  for (const inspection of boards) {
+    if (!canvasNodeAssetIds(inspection.detail.board.nodes).some((id) => removed.has(id))) continue
+    const { detail } = await migrateLegacyBoard(project, inspection)
+    await writeCanvasBoard(workspacePath, withoutAssets(detail.board, removed))
+  }
+}
+
+/** A workspace path as a link from `canvas/documents/`. */
+function documentLink(path: string) {
+  return `../../${path.toWellFormed().split('/').map(encodeURIComponent).join('/')}`
+}
+
+async function rewriteDocuments(
+  workspace: string,
+  details: CanvasDocumentDetail[],
+  rewrite: (markdown: string) => string,
+) {
+  const changed = details.flatMap(({ document }) => {
+    const markdown = rewrite(document.markdown)
+    return markdown === document.markdown ? [] : [{ id: document.id, markdown }]
+  })
+  if (changed.some(({ markdown }) => Buffer.byteLength(markdown) > MAX_DOCUMENT_BYTES))
+    throw new CanvasError('Canvas document is too large')
+  for (const { id, markdown } of changed) await writeCanvasFile(workspace, documentFile(id), markdown)
+}
+
+/** Searches backwards from each target: a pattern that starts at "![" takes quadratic time on a long run of them. */
+function withoutImageLinks(markdown: string, link: string) {
+  const target = `](${link})`
+  const pieces = markdown.split(target)
+  const rest = pieces.pop()!
+  const kept = pieces.map((piece) => {
+    const start = piece.indexOf('![', Math.max(piece.lastIndexOf(']'), piece.lastIndexOf('\n')) + 1)
+    return start < 0 ? piece + target : piece.slice(0, start)
+  })
+  return kept.join('') + rest
+}
+
+function withoutAssets(board: CanvasBoard, assetIds: ReadonlySet<string>) {
+  const removed = new Set(
+    board.nodes
+      .filter((node) => node.type === 'asset' && assetIds.has(node.data.assetId))
+      .map(({ id }) => id),
+  )
+  const stays = (reference: CanvasReference) =>
+    reference.type === 'library' ? !assetIds.has(reference.assetId) : !removed.has(reference.nodeId)
+  const nodes = board.nodes
+    .filter(({ id }) => !removed.has(id))
+    .map((node) => withoutUses(node, assetIds, stays))
+  const edges = board.edges.filter(({ source, target }) => !removed.has(source) && !removed.has(target))
+  return heldBoard({ ...board, nodes, edges }, board.editorLayout)
+}
+
+/** The fields in which a node of any type may name an asset. */
+interface AssetFields {
+  assetId?: string
+  source?: CanvasReference
+  images?: CanvasReference[]
+  references?: CanvasReference[]
+  inputs?: Record<string, CanvasReference[]>
+}
+
+function withoutUses(
+  node: AssetCanvasNode,
+  assetIds: ReadonlySet<string>,
+  stays: (reference: CanvasReference) => boolean,
+) {
+  const { assetId, source, images, references, inputs } = node.data as AssetFields
+  const kept: AssetFields = {
+    assetId: assetId && !assetIds.has(assetId) ? assetId : undefined,
+    source: source && stays(source) ? source : undefined,
+    images: images?.filter(stays),
+    references: references?.filter(stays),
+    inputs:
+      inputs && Object.fromEntries(Object.entries(inputs).map(([id, list]) => [id, list.filter(stays)])),
+  }
+  return { ...node, data: definedOnly({ ...node.data, ...kept }) } as AssetCanvasNode
+}

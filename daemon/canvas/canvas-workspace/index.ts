@@ -1,0 +1,289 @@
+import type {
+  CanvasBoardDetail,
+  CanvasDocumentDetail,
+  CanvasOpsEvent,
+  CanvasTableDetail,
+  CanvasWorkspace,
+} from '#shared/canvas/api.ts'
+import { CanvasOpError } from '#shared/canvas/canvas-core/canvas-op-error.ts'
+import { applyCanvasOps } from '#shared/canvas/canvas-core/ops.ts'
+import { createCanvasDocument } from '#shared/canvas/canvas-document.ts'
+import { createCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import { isCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
+import type { CanvasBoard, CanvasBoardFile } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
+import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
+import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
+import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
+import { sameJson } from '#shared/core/same-json.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+import { addCanvasAsset } from '../../media/files/project-media.ts'
+import { readProjectAssets } from '../../projects/asset-registry/index.ts'
+import { CanvasError, writeCanvasFile } from '../../projects/canvas-files.ts'
+import type { ProjectManager } from '../../projects/project-manager/index.ts'
+import type { MediaOptions, MediaSource } from '../../projects/project-manager/media.ts'
+import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
+import { canvasAssetCatalog, registerCanvasAsset } from '../canvas-assets.ts'
+import { saveCanvasView } from '../canvas-views.ts'
+import { withImageLink } from './asset-links.ts'
+import { canvasBoardContent, heldBoard } from './board-forms.ts'
+import { changeBoardList, type BoardListAction } from './board-list.ts'
+import type { BoardInspection } from './board-loader.ts'
+import { requireBoardReferences } from './board-references.ts'
+import { ensureCanvasIndex } from './creation.ts'
+import { INDEX_FILE, readCanvasDocument, readCanvasIndex, readCanvasTable } from './files.ts'
+import { listCanvasWorkspace } from './listing.ts'
+import { boardPosition, openStoredBoard, withStoredView, type MediaMigrations } from './opening.ts'
+import {
+  formatCanvasIndex,
+  prepareCanvasBoard,
+  writeCanvasDocument,
+  writeCanvasDocuments,
+  writeCanvasTable,
+  writePreparedBoard,
+} from './writes.ts'
+
+export const UNTITLED_DOCUMENT = 'Untitled document'
+
+type Projects = Pick<ProjectManager, 'get' | 'touch' | 'addMedia'>
+type OpsListener = (event: CanvasOpsEvent) => void
+
+/**
+ * Works the operations out from the board as it is on disk. It runs under the lock, so it may call only lock-free
+ * functions. `documents` are new ones that added nodes show; they are written once the whole change is known to apply.
+ */
+type BoardChange = (content: CanvasBoardFile) => Promise<{ ops: CanvasOp[]; documents: CanvasDocument[] }>
+
+/** The one way in which the service reads and changes a canvas. `expected` is the revision that a save was made from. */
+export class CanvasStore {
+  #projects: Projects
+  #mediaMigrations: MediaMigrations | undefined
+  #locks = new KeyedQueue()
+  #listeners = new Map<string, Set<OpsListener>>()
+
+  constructor(projects: Projects, mediaMigrations: MediaMigrations | undefined) {
+    this.#projects = projects
+    this.#mediaMigrations = mediaMigrations
+  }
+
+  /** Fails for a project that is unknown or whose folder is gone. */
+  project(id: string): ProjectRecord {
+    const project = this.#projects.get(id)
+    if (!project) throw new CanvasError('Project not found', 404)
+    if (!project.workspaceAvailable)
+      throw new CanvasError('Canvas requires an available project workspace', 409)
+    return project
+  }
+
+  /** Not re-entrant: an operation that calls a locking member of the store would wait for itself. */
+  withCanvasLock<T>(workspace: string, operation: () => Promise<T> | T): Promise<T> {
+    return this.#locks.run(workspace, operation)
+  }
+
+  /** Checks the project, then runs the operation under its canvas lock. */
+  async locked<T>(id: string, operation: (project: ProjectRecord) => Promise<T> | T): Promise<T> {
+    const project = this.project(id)
+    return this.withCanvasLock(project.workspacePath, () => operation(project))
+  }
+
+  workspace(id: string): Promise<CanvasWorkspace> {
+    return this.locked(id, ({ workspacePath }) => listCanvasWorkspace(workspacePath))
+  }
+
+  /** The main document when no id is given. Takes no lock. */
+  async read(id: string, documentId?: string): Promise<CanvasDocumentDetail | undefined> {
+    return readCanvasDocument(this.project(id).workspacePath, documentId)
+  }
+
+  createDocument(id: string, title: string): Promise<CanvasDocumentDetail> {
+    return this.locked(id, (project) =>
+      writeDocument(project, createCanvasDocument(title.trim() || UNTITLED_DOCUMENT)),
+    )
+  }
+
+  /** Saves over the main document when no `documentId` is given, and never creates one. */
+  save(id: string, { document, revision: expected }: CanvasDocumentDetail, documentId?: string) {
+    return this.locked(id, async (project) => {
+      const stored = await requireDocument(project, documentId)
+      if (stored.revision !== expected)
+        throw new CanvasError('The document changed. Review the latest version before saving.', 409)
+      if (stored.document.id !== document.id) throw new CanvasError('The document ID must stay unchanged')
+      return writeDocument(project, document)
+    })
+  }
+
+  async setMainDocument(id: string, documentId: string): Promise<void> {
+    if (!hasMainDocument(this.project(id)))
+      throw new CanvasError('Main game design documents require a game project', 409)
+    await this.locked(id, async (project) => {
+      await requireDocument(project, documentId)
+      const index = { ...(await ensureCanvasIndex(project.workspacePath)), mainDocumentId: documentId }
+      await writeCanvasFile(project.workspacePath, INDEX_FILE, formatCanvasIndex(index))
+    })
+  }
+
+  /** Appends an image to the end of a document. */
+  insertAsset(id: string, documentId: string, assetId: string): Promise<CanvasDocumentDetail> {
+    return this.locked(id, async (project) => {
+      const asset = await this.asset(id, assetId)
+      if (asset.mediaType !== 'image') throw new CanvasError('Choose an image asset')
+      const { document } = await requireDocument(project, documentId)
+      return writeDocument(project, { ...document, markdown: withImageLink(document.markdown, asset) })
+    })
+  }
+
+  /** Takes no lock. */
+  async table(id: string, tableId: string): Promise<CanvasTableDetail> {
+    const detail = await readCanvasTable(this.project(id).workspacePath, tableId)
+    if (!detail) throw new CanvasError('Table not found', 404)
+    return detail
+  }
+
+  createTable(id: string, title: string): Promise<CanvasTableDetail> {
+    return this.locked(id, ({ workspacePath }) => writeCanvasTable(workspacePath, createCanvasTable(title)))
+  }
+
+  saveTable(id: string, table: CanvasTable, expected: string): Promise<CanvasTableDetail> {
+    return this.locked(id, async ({ workspacePath }) => {
+      if ((await this.table(id, table.id)).revision !== expected)
+        throw new CanvasError('The table changed. Review the latest version before saving.', 409)
+      return writeCanvasTable(workspacePath, table)
+    })
+  }
+
+  board(id: string, boardId: string): Promise<CanvasBoardDetail> {
+    return this.locked(id, (project) => this.openBoard(project, boardId))
+  }
+
+  /** `board`, for a caller that holds the lock. */
+  async openBoard(project: ProjectRecord, boardId: string): Promise<CanvasBoardDetail> {
+    return withStoredView(project, (await openStoredBoard(project, boardId, this.#mediaMigrations)).detail)
+  }
+
+  saveBoard(id: string, board: CanvasBoard, expected: string): Promise<CanvasBoardDetail> {
+    return this.locked(id, async (project) => {
+      const stored = await openStoredBoard(project, board.id, this.#mediaMigrations)
+      if (stored.detail.revision !== expected)
+        throw new CanvasError('The board changed. Reload the latest board before saving.', 409)
+      if (!isCanvasBoard(board)) throw new CanvasError('Invalid canvas board')
+
+      const written = await this.#writeBoard(project, stored, {
+        content: canvasBoardContent(board),
+        documents: [],
+      })
+      const { viewport, fitView } = board.editorLayout
+      if (!fitView) await saveCanvasView(project.storagePath, board.id, viewport)
+      return withStoredView(project, written)
+    })
+  }
+
+  saveView(id: string, boardId: string, view: EditorViewport): Promise<void> {
+    return this.locked(id, async ({ workspacePath, storagePath }) => {
+      boardPosition(await readCanvasIndex(workspacePath), boardId)
+      await saveCanvasView(storagePath, boardId, view)
+    })
+  }
+
+  /** Applies all operations or none to the board as it is on disk, and tells the project's listeners. */
+  applyOps(id: string, boardId: string, change: CanvasOp[] | BoardChange, batch?: string) {
+    return this.locked(id, async (project) => {
+      const stored = await openStoredBoard(project, boardId, this.#mediaMigrations)
+      const before = contentOf(stored.detail)
+      const { ops, documents } = Array.isArray(change) ? { ops: change, documents: [] } : await change(before)
+      const content = applyOrRefuse(before, ops)
+      const { board, revision } = await this.#writeBoard(project, stored, { content, documents })
+
+      const from = stored.detail.revision
+      // Inside the lock, so that listeners hear batches in the order in which they were applied.
+      const event = { boardId, from, revision, ops, ...(batch !== undefined && { batch }) }
+      for (const listener of this.#listeners.get(id) ?? []) listener(event)
+      return { from, revision, board }
+    })
+  }
+
+  /** Hears only `applyOps`. The listener runs under the lock: it must neither wait nor throw. */
+  onOps(id: string, listener: OpsListener): () => void {
+    const listeners = this.#listeners.get(id) ?? new Set()
+    this.#listeners.set(id, listeners.add(listener))
+    return () => {
+      if (listeners.delete(listener) && listeners.size === 0) this.#listeners.delete(id)
+    }
+  }
+
+  changeBoards(id: string, action: BoardListAction): Promise<CanvasIndex> {
+    return this.locked(id, (project) => changeBoardList(project, action))
+  }
+
+  /** The catalog entry of a recorded asset. Takes no lock. */
+  async asset(id: string, assetId: string) {
+    const { workspacePath } = this.project(id)
+    const [asset] = await canvasAssetCatalog(workspacePath, await readProjectAssets(workspacePath), [assetId])
+    return asset!
+  }
+
+  /** Copies a file into the project's media. A canvas that can't be opened refuses it. */
+  addAsset(id: string, name: string, source: MediaSource, details?: MediaOptions & { description?: string }) {
+    return this.locked(id, async (project) => {
+      await ensureCanvasIndex(project.workspacePath)
+      return addCanvasAsset(project, this.#projects, name, source, details)
+    })
+  }
+
+  /** Records a media file of the workspace where it is. */
+  async registerAsset(id: string, filePath: string) {
+    const file = await getWorkspaceMedia(this.project(id).workspacePath, filePath)
+    return this.locked(id, async ({ workspacePath }) => {
+      await ensureCanvasIndex(workspacePath)
+      return registerCanvasAsset(workspacePath, file)
+    })
+  }
+
+  /** Makes every check of the board and of the new documents before it writes either. */
+  async #writeBoard(
+    project: ProjectRecord,
+    stored: BoardInspection,
+    { content: given, documents }: { content: CanvasBoardFile; documents: CanvasDocument[] },
+  ): Promise<CanvasBoardDetail> {
+    const { workspacePath } = project
+    const { board } = stored.detail
+    const content = this.#mediaMigrations?.migratedMediaBoard(given) ?? given
+    await requireBoardReferences(workspacePath, content, { stored: board, newDocuments: documents })
+    // A rewrite in another key order would look like an edit to the file history, and make an undo conflict.
+    if (sameJson(content, stored.file.json)) return stored.detail
+
+    const prepared = await prepareCanvasBoard(workspacePath, heldBoard(content, board.editorLayout))
+    if (documents.length > 0) await writeCanvasDocuments(workspacePath, documents, hasMainDocument(project))
+    const written = await writePreparedBoard(workspacePath, prepared)
+    if (!sameJson(content, contentOf(stored.detail))) await this.#projects.touch(project.id)
+    return written
+  }
+}
+
+/** An Asset Canvas has no game, so none of its documents is the game's design. */
+export function hasMainDocument({ type }: ProjectRecord): boolean {
+  return type !== 'asset-canvas'
+}
+
+function writeDocument(project: ProjectRecord, document: CanvasDocument) {
+  return writeCanvasDocument(project.workspacePath, document, hasMainDocument(project))
+}
+
+async function requireDocument({ workspacePath }: ProjectRecord, documentId: string | undefined) {
+  const detail = await readCanvasDocument(workspacePath, documentId)
+  if (!detail) throw new CanvasError('Document not found', 404)
+  return detail
+}
+
+/** The loader's nodes are in the file form already. */
+function contentOf({ board: { editorLayout: _layout, ...content } }: CanvasBoardDetail): CanvasBoardFile {
+  return content
+}
+
+function applyOrRefuse(content: CanvasBoardFile, ops: CanvasOp[]) {
+  try {
+    return applyCanvasOps(content, ops).board
+  } catch (error) {
+    throw error instanceof CanvasOpError ? new CanvasError(error.message, error.conflict ? 409 : 400) : error
+  }
+}

@@ -1,0 +1,67 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { EventStreams } from '../core/http/event-stream.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import { refusedAs } from '../core/http/refused-as.ts'
+import type { ModelServices } from '../models/index.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
+import { canvasTextRoutes } from '../text/canvas-text-routes.ts'
+import type { TextModels } from '../text/text-models/index.ts'
+import { resolveCanvasTextReferences } from './canvas-text-references.ts'
+import { createCanvasWatches } from './canvas-watch.ts'
+import { removeCanvasAssetReferences, renameCanvasDocumentLinks } from './canvas-workspace/asset-links.ts'
+import { CanvasStore } from './canvas-workspace/index.ts'
+import type { MediaMigrations } from './canvas-workspace/opening.ts'
+import { gameDesignMetadata, gameDesignReference } from './game-design-context.ts'
+import { registerCanvasRoutes } from './routes/index.ts'
+
+interface Needs {
+  projects: ProjectManager
+  streams: EventStreams
+  models: Pick<ModelServices, 'agentSettings' | 'providerEnabled'>
+  textModels: TextModels
+  /** Absent until the vendor settings migration exists. */
+  mediaMigrations: MediaMigrations | undefined
+}
+
+export type CanvasServices = ReturnType<typeof createCanvasServices>
+
+/** Boards, documents and tables: their store, routes and event stream, and what agents and other subsystems get of them. */
+export function createCanvasServices({ projects, streams, models, textModels, mediaMigrations }: Needs) {
+  const store = new CanvasStore(projects, mediaMigrations)
+  const watch = createCanvasWatches()
+
+  return {
+    store,
+
+    /** For the project registry, when it deletes or renames recorded media. */
+    references: {
+      removeAssets: (project: ProjectRecord, assetIds: string[]) =>
+        store.withCanvasLock(project.workspacePath, () => removeCanvasAssetReferences(project, assetIds)),
+      renameDocumentLinks: ({ workspacePath }: ProjectRecord, from: string, to: string) =>
+        store.withCanvasLock(workspacePath, () => renameCanvasDocumentLinks(workspacePath, from, to)),
+    },
+
+    designContext: gameDesignMetadata,
+    designDocuments: {
+      async snapshot(project: ProjectRecord, documentId?: string) {
+        const detail = await store.read(project.id, documentId).catch(refusedAs(400))
+        return detail && { id: detail.document.id, context: gameDesignReference(detail) }
+      },
+    },
+
+    routes(server: HttpServer) {
+      registerCanvasRoutes(server, { store, projects, streams, watch })
+      canvasTextRoutes(server, {
+        projects,
+        textModels,
+        providerEnabled: models.providerEnabled,
+        defaultReasoningLevel: (folder) => models.agentSettings.defaultReasoningLevel(folder),
+        canvas: {
+          read: (projectId, documentId) => store.read(projectId, documentId),
+          table: (projectId, tableId) => store.table(projectId, tableId),
+          references: resolveCanvasTextReferences,
+        },
+      })
+    },
+  }
+}
