@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import { canvasCheckers } from './scripts/canvas-checkers.ts'
@@ -11,6 +12,15 @@ export default defineConfig({
   plugins: [canvasCheckers()],
   // Both load when they are first used; found only then, they would make the page reload in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
+  server: {
+    // A game's page, on another port of this computer, must read nothing here, and the data folder is served to nobody.
+    cors: false,
+    fs: {
+      allow: ['renderer', 'shared', 'resources/icon', 'node_modules'].map((name) =>
+        realpathSync(new URL(name, import.meta.url)),
+      ),
+    },
+  },
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,

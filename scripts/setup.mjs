@@ -10,9 +10,13 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const binaries = join(root, 'node_modules', '.bin')
 const stamp = join(root, 'node_modules', '.brivalto-setup')
 
+/** The shell's tests open real windows: a display, a window manager, and a hand to close them. By program, the package. */
+const TEST_PROGRAMS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool' }
+
+const isForTests = process.argv[2] === '--for-tests'
 installPackages()
 installSystemPrograms()
-const [command, ...parameters] = process.argv.slice(2)
+const [command, ...parameters] = process.argv.slice(isForTests ? 3 : 2)
 if (command) run(command, parameters)
 
 function installPackages() {
@@ -32,7 +36,7 @@ function installPackages() {
 }
 
 /**
- * Browser tests need Chromium, and say so themselves where it can't be installed. The video tools prefer the system's
+ * The window and the browser tests need Chromium, and say so themselves where it can't be installed. The video tools prefer the system's
  * FFmpeg to the old build that comes with the packages.
  */
 function installSystemPrograms() {
@@ -41,10 +45,13 @@ function installSystemPrograms() {
   const missing = [
     ...(hasBrowser ? [] : ['chromium']),
     ...(['ffmpeg', 'ffprobe'].every(isOnPath) ? [] : ['ffmpeg']),
+    ...Object.entries(isForTests ? TEST_PROGRAMS : {}).flatMap(([program, name]) =>
+      isOnPath(program) ? [] : [name],
+    ),
   ]
   if (missing.length === 0) return
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || !isOnPath('apt-get')) return
-  console.error(`Installing ${missing.join(' and ')}…`)
+  console.error(`Installing ${missing.join(', ')}…`)
   const options = {
     stdio: ['ignore', 'ignore', 2],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },

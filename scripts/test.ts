@@ -1,7 +1,12 @@
 // Formatting, lint and types, then all tests. The first failure ends the run.
 import { spawnSync } from 'node:child_process'
 
-for (const [program, ...parameters] of [['oxfmt', '--check'], ['oxlint'], ['vitest', 'run']] as const) {
+for (const [program, ...parameters] of [
+  ['oxfmt', '--check'],
+  ['oxlint'],
+  ['node', 'scripts/check-changelog.ts'],
+  ['vitest', 'run'],
+] as const) {
   const { status } = spawnSync(program, parameters, { stdio: 'inherit', shell: process.platform === 'win32' })
   if (status === 0) continue
   // The tests say their own total; other programs read it from the last line.

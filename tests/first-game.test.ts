@@ -1,18 +1,15 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { startApplication, startDisplay } from './support/desktop.ts'
+import './support/interface-server.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { logShownOnFailure, testEnvironment } from './support/test-service.ts'
 
-const START = fileURLToPath(new URL('../scripts/start.ts', import.meta.url))
 const GAME = `<!doctype html><title>Stars</title><h1 id="score">0 stars</h1>
   <script>addEventListener('click', () => (score.textContent = '1 star'))</script>`
 
 test(
-  'a person comes from the first start to a game that plays, and finds it again',
+  'a person comes from the first start to a game that plays in the window, and finds it again in a plain tab',
   { timeout: 180_000 },
   async () => {
     const models = await startScriptedModelServer({
@@ -20,15 +17,10 @@ test(
     })
     onTestFinished(() => models.close())
     const dataDirectory = await temporaryFolder()
-    const browser = await chromium.launch({
-      executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-    })
-    onTestFinished(() => browser.close())
-
-    const first = await startApplication(dataDirectory)
-    const context = await browser.newContext({ reducedMotion: 'reduce' })
-    const page = await context.newPage()
-    await page.goto(first.url)
+    await fetch(inject('interfaceUrl')) // waits for the run's one build
+    using display = await startDisplay()
+    await using first = await startApplication(dataDirectory, display)
+    const page = await first.window()
     await page.getByRole('button', { name: 'Continue' }).click()
     await connectModels(page, models.baseUrl)
     await page.getByRole('button', { name: 'Start making' }).click()
@@ -50,40 +42,27 @@ test(
     await game.getByText('0 stars').waitFor()
 
     const address = new URL(page.url()).hash
-    await first.stop()
-    const second = await startApplication(dataDirectory)
-    await page.goto(second.url)
+    first.shell.kill('SIGINT')
+    expect(await first.exited).toBe(0)
+
+    await using second = await startApplication(dataDirectory)
+    const url = await second.printed(/open at (\S+)\n/)
+    await using browser = await chromium.launch({
+      executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
+    })
+    const context = await browser.newContext()
+    const tab = await context.newPage()
+    await tab.goto(url)
+    await tab.getByText('Star Catcher').first().waitFor()
     // A browser has few connections for all its windows: their event streams must leave some to the others.
-    for (const shown of [page, await context.newPage(), await context.newPage()]) {
-      await shown.goto(new URL(address, second.url).href)
+    for (const shown of [tab, await context.newPage(), await context.newPage()]) {
+      await shown.goto(new URL(address, url).href)
       await shown.getByText('Click to catch a star.').waitFor()
     }
-    await second.stop()
+    expect(await context.cookies()).toEqual([])
+    expect(await second.log('main')).not.toContain(url.split('=')[1])
   },
 )
-
-/** What `npm start` runs, until it says where the application is. */
-async function startApplication(dataDirectory: string) {
-  const application = spawn(process.execPath, [START], {
-    env: testEnvironment({ CI: 'true', BRIVALTO_DATA_DIR: dataDirectory }),
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
-  const log = logShownOnFailure().stream()
-  application.stderr.on('data', (chunk: Buffer) => log.write(chunk))
-  const stop = async () => {
-    if (application.exitCode !== null) return
-    application.kill('SIGTERM')
-    await once(application, 'close')
-  }
-  onTestFinished(stop)
-  let output = ''
-  for await (const text of application.stdout.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
-    output += text
-    const url = /open at (\S+)/.exec(output)?.[1]
-    if (url) return { url, stop }
-  }
-  throw new Error(`The application ended before it was open.\n${output}`)
-}
 
 async function connectModels(page: Page, baseUrl: string) {
   await page.getByRole('button', { name: 'Custom' }).click()

@@ -15,7 +15,7 @@ export interface Platform {
   /** Absent without a browser or a display. */
   windows?: Windows
   /** The last resort when there is no window: the interface in a tab of the person's browser, without a bridge. */
-  showInTab?(): Promise<void>
+  showInTab?(reason?: string): Promise<void>
   /** Hidden pages need a browser but no display, so they also work beside the plain tab. */
   partitions?: Partitions
   notifications?: Notifications
@@ -25,7 +25,7 @@ export interface Platform {
   menus?: { setApplicationMenu(items: MenuItem[]): void; popUp(items: MenuItem[], window: Window): void }
   clipboard?: Clipboard
   gpu?: { disable(): void; onProcessGone(listener: (exit: ProcessExit & { type: string }) => void): void }
-  loadUpdateLibrary?(): Promise<UpdateLibrary>
+  loadUpdateLibrary?: () => Promise<UpdateLibrary>
   /** Starts reporting this process's crashes. Nothing is sent while `isAllowed` says no. */
   startCrashReporter(
     address: string,
@@ -73,6 +73,8 @@ export interface ApplicationEvents {
   'windows-lost': [reason: string]
   /** A second Ctrl+C: the person doesn't want to wait for the page. */
   'quit-forced': []
+  /** The shell tells this itself, when it has called off a quit. */
+  'quit-cancelled': []
   'will-quit': []
 }
 
@@ -100,9 +102,9 @@ export interface Windows {
   setAppearance(appearance: Appearance): void
   /** Resolves to the index of the pressed button. */
   showMessage(message: MessageDialog, parent?: Window): Promise<number>
-  chooseFolder?(options: FolderDialog, parent: Window): Promise<string | undefined>
+  chooseFolder?: (options: FolderDialog, parent: Window) => Promise<string | undefined>
   /** The save dialog, which starts in the downloads folder. */
-  chooseSaveFile?(suggestedName: string, parent: Window): Promise<string | undefined>
+  chooseSaveFile?: (suggestedName: string, parent: Window) => Promise<string | undefined>
 }
 
 export interface MessageDialog {
@@ -151,7 +153,7 @@ export interface System {
 
 export interface Network {
   /** The system's rule for an address, such as "DIRECT". Absent where only the environment tells. */
-  resolveSystemProxy?(address: string): Promise<string>
+  resolveSystemProxy?: (address: string) => Promise<string>
   /** For the default session, the updater's, and all later ones. */
   setProxy(proxy: ShellProxy): Promise<void>
   /** For the updater's session and later ones only. */

@@ -41,7 +41,13 @@ export class DaemonSupervisor {
     return this.#launch(true)
   }
 
-  /** Stops the service for good. */
+  /** Takes back a `stop`. */
+  resume(): Promise<RuntimeServiceState> {
+    this.#isStopped = false
+    return this.#launch(true)
+  }
+
+  /** Stops the service; nothing but `resume` starts it again. */
   async stop(): Promise<void> {
     this.#isStopped = true
     await this.#launching?.catch(() => {})

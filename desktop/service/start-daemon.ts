@@ -5,6 +5,7 @@ import { delimiter, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import { signalProcessTree } from '../../daemon/core/processes/process-lifecycle.ts'
+import { askService } from './ask-service.ts'
 import { serveChildRequests, type ChildRequestHandler } from './child-requests.ts'
 
 const HEALTH_TIMEOUT = 15_000
@@ -109,6 +110,8 @@ class ServiceProcess {
         env: environment,
         stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
         windowsHide: true,
+        // Ctrl+C reaches the terminal's whole process group, but the service must stay until the page has saved.
+        detached: process.platform !== 'win32',
       },
     )
     this.#child = child
@@ -142,7 +145,7 @@ class ServiceProcess {
     return new Error(output ? `${message}\n\nDaemon output:\n${output}` : message)
   }
 
-  async waitUntilHealthy({ url, token }: ServiceRuntime) {
+  async waitUntilHealthy(runtime: ServiceRuntime) {
     const { healthTimeoutMs = HEALTH_TIMEOUT } = this.#options
     const deadline = Date.now() + healthTimeoutMs
     while (Date.now() < deadline) {
@@ -152,8 +155,7 @@ class ServiceProcess {
           `Daemon exited before becoming ready (${this.#child.signalCode ?? this.#child.exitCode})`,
         )
       }
-      const isHealthy = await fetch(`${url}/health`, {
-        headers: { authorization: `Bearer ${token}` },
+      const isHealthy = await askService(runtime, '/health', {
         signal: AbortSignal.timeout(HEALTH_REQUEST_TIMEOUT),
       }).then(
         (response) => response.ok,

@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import { acceptBrowserKey } from '../client/browser-key.ts'
 import { hasInsetWindowButtons } from '../client/desktop-bridge.ts'
 import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-preferences.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
@@ -22,6 +23,7 @@ import './texts.ts'
 const root = document.getElementById('root')
 if (!root) throw new Error('Renderer root was not found')
 
+const keyAccepted = acceptBrowserKey() // before anything reads the address
 openStartProject()
 applyStoredLook() // before the first paint
 pushWindowMenuLabels()
@@ -29,6 +31,7 @@ const [accountClient] = await Promise.all([
   openAccountService(),
   syncUsageDataConsent(),
   initRuntimeService(),
+  keyAccepted,
 ])
 pushAutoUpdatePreference()
 pushNotificationPreferences()

@@ -1,4 +1,5 @@
 import { t } from '../i18n/translate.ts'
+import { browserKey } from './browser-key.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { getRuntimeState } from './runtime-state.ts'
 import './texts.ts'
@@ -21,8 +22,8 @@ export function serviceUrl(path: string): string {
 }
 
 export function authHeaders(): Record<string, string> {
-  const connection = serviceConnection()
-  return connection ? { authorization: `Bearer ${connection.token}` } : {}
+  const token = serviceConnection()?.token ?? browserKey()
+  return token ? { authorization: `Bearer ${token}` } : {}
 }
 
 /** For writes that send their own request. A given version is the one that the draft was loaded at. */

@@ -49,7 +49,7 @@ export class ChromiumWindows implements Windows {
   }
 
   prepare() {
-    if (this.#browser) return
+    if (this.#browser || this.#firstPage) return
     const browser = new Browser(this.#options.setup, this.#options.profile, [...FLAGS, EMPTY_WINDOW])
     this.#browser = browser
     browser.on('page', (page, opener) => this.#sort(page, opener))
@@ -60,7 +60,11 @@ export class ChromiumWindows implements Windows {
 
   async workArea() {
     this.prepare()
-    const page = (await this.#firstPage) ?? [...this.#windows][0]?.page
+    const first = await this.#firstPage?.catch((error) => {
+      this.#firstPage = undefined // the next window tries the browser again
+      throw error
+    })
+    const page = first ?? [...this.#windows][0]?.page
     if (!page) throw new Error('The browser has no window.')
     const area =
       '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
@@ -117,8 +121,10 @@ export class ChromiumWindows implements Windows {
       () => false,
     )
     const problem = await browser.ended
-    if (this.#browser !== browser || !answered) return // closed by us, or `create` reports it
+    if (this.#browser !== browser) return // closed by us
     this.#browser = undefined
+    if (!answered) return // whoever takes the first page hears of it
+    this.#firstPage = undefined
     if (problem) this.#options.onLost(problem)
     else this.#options.onAllClosed()
   }

@@ -25,6 +25,10 @@ addTexts({
     importDropOne: ['Drop one folder or one ZIP file.', '请拖放一个文件夹或一个 ZIP 文件。'],
     importTooLarge: ['A ZIP file can be up to 10 GB.', 'ZIP 文件不能超过 10 GB。'],
     dropFolderInApp: ['Folders can be dropped in the desktop app.', '只能在桌面应用中拖放文件夹。'],
+    chooseFolderInstead: [
+      'This window can’t tell where a dropped folder is. Choose the folder instead.',
+      '此窗口无法获知拖入文件夹的位置，请改为选择该文件夹。',
+    ],
     none: ['No projects yet', '还没有项目'],
     noMatch: ['No project matches', '没有匹配的项目'],
     clearFilters: ['Clear filters', '清除筛选'],

@@ -86,7 +86,9 @@ export function useProjectImport({ reload, openProject, createFrom }: ImportTarg
 
 function droppedFolder(folder: File) {
   const bridge = desktopBridge()
+  if (bridge?.pathForFile) return resolveProjectFolder(bridge.pathForFile(folder))
   if (!bridge) throw new Error(t('projects.dropFolderInApp'))
-  if (!bridge.pathForFile) throw new Error(t('createDialog.restartForFolders'))
-  return resolveProjectFolder(bridge.pathForFile(folder))
+  throw new Error(
+    t(bridge.selectProjectDirectory ? 'projects.chooseFolderInstead' : 'createDialog.noFolderChooser'),
+  )
 }

@@ -17,7 +17,7 @@ export async function publishCurrentProject(
   const { project } = projectWindow.conversation
   if (!project || projectWindow.state.publishing || isBusy(projectWindow.state)) return false
   // Without the shell, signing in leads away from this page.
-  const leaves = !desktopBridge() && auth.state.status !== 'signed-in'
+  const leaves = !desktopBridge()?.auth && auth.state.status !== 'signed-in'
   if (leaves) keepPendingPublish(project.id, details)
   projectWindow.set({ publishing: true })
   projectWindow.notice()

@@ -10,7 +10,8 @@ export type ProjectFolder = { path: string } | { owner: ProjectRecord }
 /** Asks for a folder. Nothing when the person changes their mind. */
 export async function pickProjectFolder(): Promise<ProjectFolder | undefined> {
   const bridge = desktopBridge()
-  if (!bridge?.selectProjectDirectory) throw new Error(t('createDialog.restartForFolders'))
+  if (!bridge) throw new Error(t('createDialog.restartForFolders'))
+  if (!bridge.selectProjectDirectory) throw new Error(t('createDialog.noFolderChooser'))
   const path = await bridge.selectProjectDirectory()
   return path ? resolveProjectFolder(path) : undefined
 }

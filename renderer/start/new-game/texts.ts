@@ -29,6 +29,10 @@ addTexts({
     chooseAnother: ['Choose another', '另选文件夹'],
     opening: ['Choosing…', '正在选择…'],
     createAndStart: ['Create and start', '创建并开始'],
+    noFolderChooser: [
+      'Brivalto found no folder chooser on this computer. Install Zenity or KDialog, then start it again.',
+      '未在这台电脑上找到文件夹选择器。请安装 Zenity 或 KDialog，然后重新启动 Brivalto。',
+    ],
     restartForFolders: [
       'Folders can be chosen in the desktop app. If you use it, restart Brivalto and try again.',
       '只能在桌面应用中选择文件夹。如果你正在使用桌面应用，请重启 Brivalto 后再试。',

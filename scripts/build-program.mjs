@@ -6,28 +6,37 @@ import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
-const folder = join(root, 'dist', 'service')
+const PROGRAMS = {
+  service: { input: 'daemon/server.ts', sources: ['daemon', 'shared'] },
+  chromium: { input: 'desktop/platform/chromium/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
+  electron: { input: 'desktop/platform/electron/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
+}
 const DAY = 24 * 60 * 60 * 1000
 
 /**
- * The service as a few files of plain JavaScript, made anew when a source is newer. Node needs three times as long for
+ * The service, or a platform's shell, as a few files of plain JavaScript, made anew when a source is newer. Node needs three times as long for
  * the thousand modules that they are made of, and memory for the compiler.
  */
-export function builtService() {
-  const entry = join(folder, `server-${sourceState()}.js`)
+export function builtProgram(program) {
+  const entry = join(root, 'dist', program, `main-${sourceState(PROGRAMS[program].sources)}.js`)
   if (!existsSync(entry)) {
-    // In a process of its own: the service shouldn't keep the builder in memory.
-    const { status } = spawnSync(process.execPath, [import.meta.filename, entry], { stdio: ['ignore', 2, 2] })
-    if (status !== 0) throw new Error('The service could not be built from its sources.')
+    // In a process of its own: the program shouldn't keep the builder in memory.
+    const { status } = spawnSync(process.execPath, [import.meta.filename, program, entry], {
+      stdio: ['ignore', 2, 2],
+    })
+    if (status !== 0)
+      throw new Error(
+        `The ${program === 'service' ? 'service' : 'shell'} could not be built from its sources.`,
+      )
   }
   return pathToFileURL(entry)
 }
 
 /** Names, sizes and times: a file that was put back has an old time, but another one than the file before it. */
-function sourceState() {
+function sourceState(sources) {
   const state = createHash('sha256')
-  const files = ['package.json', 'package-lock.json', 'scripts/build-service.mjs']
-  for (const source of ['daemon', 'shared']) {
+  const files = ['package.json', 'package-lock.json', 'scripts/build-program.mjs']
+  for (const source of sources) {
     for (const name of readdirSync(join(root, source), { recursive: true })) files.push(join(source, name))
   }
   for (const file of files.toSorted()) {
@@ -38,18 +47,19 @@ function sourceState() {
   return state.digest('hex').slice(0, 16)
 }
 
-async function build(entry) {
+async function build(program, entry) {
+  const folder = dirname(entry)
   const { rolldown } = await import('rolldown')
   const bundle = await rolldown({
     cwd: root,
-    input: join(root, 'daemon', 'server.ts'),
+    input: join(root, PROGRAMS[program].input),
     platform: 'node',
     // Packages stay where they are, but for those of many small modules.
     external: (id) =>
       /^[^./#]/.test(id) &&
       !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
       !id.startsWith(root),
-    plugins: [keepSourceAddresses],
+    plugins: [keepSourceAddresses(folder)],
     logLevel: 'silent',
   })
   const staging = join(folder, `.${process.pid}`)
@@ -60,20 +70,20 @@ async function build(entry) {
     // The files move up one folder once they are whole.
     sourcemapPathTransform: (source) => source.replace('../', ''),
     chunkFileNames: '[name]-[hash].js',
-    entryFileNames: 'server.js',
+    entryFileNames: 'main.js',
   }
   await bundle.write(output)
   await bundle.close()
   // Another start may build at the same moment: each file is moved whole, the entry last.
   for (const name of await readdir(staging))
-    if (name !== 'server.js') await rename(join(staging, name), join(folder, name))
-  await rename(join(staging, 'server.js'), entry)
+    if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
+  await rename(join(staging, 'main.js'), entry)
   await rm(staging, { recursive: true })
-  await removeOldBuilds()
+  await removeOldBuilds(folder)
 }
 
 /** Files beside a module (threads, scripts for pages) are found from where it stands in the sources. */
-const keepSourceAddresses = {
+const keepSourceAddresses = (folder) => ({
   name: 'keep-source-addresses',
   transform(code, id) {
     if (!id.startsWith(root) || id.includes('node_modules') || !code.includes('import.meta.url'))
@@ -84,10 +94,10 @@ const keepSourceAddresses = {
       map: null,
     }
   },
-}
+})
 
 /** A service that runs may still load its later parts, so files go a day after they were made. */
-async function removeOldBuilds() {
+async function removeOldBuilds(folder) {
   await mkdir(folder, { recursive: true })
   for (const name of await readdir(folder)) {
     const path = join(folder, name)
@@ -96,4 +106,4 @@ async function removeOldBuilds() {
   }
 }
 
-if (process.argv[1] === import.meta.filename) await build(process.argv[2])
+if (process.argv[1] === import.meta.filename) await build(process.argv[2], process.argv[3])

@@ -1,16 +1,17 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
-import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
-import { ifMissing } from '../daemon/core/files/if-missing.ts'
-import { isSentByAnotherSite } from '../daemon/core/http/access.ts'
-import { listen } from '../daemon/core/http/loopback.ts'
-import { isLoopbackHostname } from '../shared/core/local-debug.ts'
-import type { ServiceRuntime } from '../shared/core/runtime-service.ts'
+import { isLoopbackHostname } from '#shared/core/local-debug.ts'
+import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
+import { writeFileAtomic } from '../../../daemon/core/files/atomic-file.ts'
+import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
+import { isSentByAnotherSite, matchesBearerToken } from '../../../daemon/core/http/access.ts'
+import { listen } from '../../../daemon/core/http/loopback.ts'
 
+const FIRST_PORT = 43_120
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -28,12 +29,13 @@ interface WebHostOptions {
   folder: string
   port?: number
   /** Lets browsers in. A key that outlives a restart lets open tabs go on. */
-  key?: string
+  key: string
   /** The service as it is now: its address changes when it restarts. */
   runtime: () => ServiceRuntime
 }
 
 export interface WebHost {
+  origin: string
   /** Opens the interface in a browser; the key in it lets that browser in. */
   url: string
   /** The same once, for a command line: everybody on this computer can read those. */
@@ -42,32 +44,30 @@ export interface WebHost {
 }
 
 /**
- * Shows the interface in a plain browser, with the service below "/api". Whoever reaches the service can run commands
- * as the person, so a browser gets in by a key that only the printed address holds.
+ * Serves the interface, and for a plain tab the service below "/api". Whoever reaches the service can run commands as
+ * the person, so a tab sends a key as its bearer token. It gets the key in the fragment of the printed address.
  */
-export async function startWebHost(options: WebHostOptions): Promise<WebHost> {
-  const { folder, runtime, key = newKey() } = options
-  let { port = 0 } = options
+async function startWebHost({ folder, runtime, key, port = 0 }: WebHostOptions): Promise<WebHost> {
   const singleUseKeys = new Set<string>()
   const server = createServer((request, response) => {
-    const url = URL.parse(request.url ?? '/', `http://${request.headers.host}`)
-    if (!url || !isLoopbackHostname(url.hostname)) return refuse(response)
-    const cookie = `brivalto-${port}`
-    const given = url.searchParams.get('key') ?? ''
-    if (isSame(given, key) || singleUseKeys.delete(given)) {
-      response.setHeader('set-cookie', `${cookie}=${key}; HttpOnly; SameSite=Strict; Path=/`)
-      return response.writeHead(303, { location: '/' }).end()
+    const { host, authorization } = request.headers
+    const url = URL.parse(request.url ?? '/', `http://${host}`)
+    if (!url || !isLoopbackHostname(url.hostname) || isSentByAnotherSite(request.headers, url.origin))
+      return refuse(response)
+
+    const hasKey = matchesBearerToken(authorization, key)
+    if (url.pathname === '/browser-key') {
+      const isLetIn = hasKey || singleUseKeys.delete(authorization?.slice('Bearer '.length) ?? '')
+      return isLetIn ? response.writeHead(200, { 'cache-control': 'no-store' }).end(key) : refuse(response)
     }
-    // Cookies know no ports: the page of a game, or of anything else on this computer, sends this one too.
-    if (isSentByAnotherSite(request.headers, url.origin)) return refuse(response)
-    if (!isSame(readCookie(request, cookie), key)) return refuse(response)
-    if (url.pathname.startsWith('/api/')) return forward(request, url, response, runtime)
+    if (url.pathname.startsWith('/api/'))
+      return hasKey ? forward(request, url, response, runtime) : refuse(response)
     serveFile(folder, url.pathname, response).catch(() => response.writeHead(400).end())
   })
   const origin = await listen(server, port)
-  port = Number(new URL(origin).port)
-  const address = (secret: string) => `${origin}/?key=${secret}`
+  const address = (secret: string) => `${origin}/#key=${secret}`
   return {
+    origin,
     url: address(key),
     singleUseUrl() {
       const singleUseKey = newKey()
@@ -81,33 +81,45 @@ export async function startWebHost(options: WebHostOptions): Promise<WebHost> {
   }
 }
 
+/**
+ * The host on the port that it had the first time, since the interface's stored preferences belong to its origin.
+ * While that port is taken it uses any other.
+ */
+export async function startLastingWebHost(
+  options: Pick<WebHostOptions, 'folder' | 'runtime'>,
+  stateFolder: string,
+): Promise<WebHost> {
+  const key = await keptKey(stateFolder)
+  const portFile = join(stateFolder, 'interface-port')
+  const kept = Number(await readFile(portFile, 'utf8').catch(ifMissing('')))
+  const isKept = Number.isInteger(kept) && kept > 0 && kept < 65_536
+  const host = await startWebHost({ ...options, key, port: isKept ? kept : FIRST_PORT }).catch(
+    (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE' && error.code !== 'EACCES') throw error // Windows reserves ranges of ports
+      return startWebHost({ ...options, key })
+    },
+  )
+  if (!isKept) await writeFileAtomic(portFile, new URL(host.origin).port)
+  return host
+}
+
 function refuse(response: ServerResponse) {
-  response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' })
-  response.end('Open the address that Brivalto printed when it started.\n')
+  response.writeHead(403, { 'content-type': 'application/json' })
+  response.end(JSON.stringify({ error: 'Open the address that Brivalto printed when it started.' }))
 }
 
 function newKey() {
   return randomBytes(24).toString('base64url')
 }
 
-/** The key of a data folder, which only its owner can read: it opens nothing that the folder itself doesn't hold. */
-export async function keptKey(dataDirectory: string): Promise<string> {
-  const path = join(dataDirectory, 'browser-key')
+/** Only its owner can read the file: the key opens nothing that the data folder itself doesn't hold. */
+async function keptKey(stateFolder: string) {
+  const path = join(stateFolder, 'browser-key')
   const kept = await readFile(path, 'utf8').catch(ifMissing(''))
-  if (kept) return kept
+  if (/^[\w-]{32}$/.test(kept)) return kept
   const key = newKey()
   await writeFileAtomic(path, key)
   return key
-}
-
-function isSame(given: string, key: string) {
-  const [left, right] = [Buffer.from(given), Buffer.from(key)]
-  return left.length === right.length && timingSafeEqual(left, right)
-}
-
-function readCookie(request: IncomingMessage, name: string) {
-  const cookies = request.headers.cookie?.split('; ') ?? []
-  return cookies.find((cookie) => cookie.startsWith(`${name}=`))?.slice(name.length + 1) ?? ''
 }
 
 function forward(
@@ -156,6 +168,7 @@ async function serveFile(folder: string, pathname: string, response: ServerRespo
     // Built files carry their content's hash in their names, the pages don't.
     'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     'x-content-type-options': 'nosniff',
+    'x-frame-options': 'DENY',
     // A browser process of its own: an endless loop in a game, which is of the same site, must not freeze the interface.
     'origin-agent-cluster': '?1',
   })

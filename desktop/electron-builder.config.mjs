@@ -1,0 +1,33 @@
+// Packages the Electron shell for macOS, Windows and Linux. It has never been run; see `platform/electron/README.md`.
+import { existsSync } from 'node:fs'
+
+const feed = process.env.BRIVALTO_UPDATE_URL
+
+export default {
+  appId: 'brivalto.desktop',
+  productName: 'Brivalto',
+  extraMetadata: { main: 'dist/electron/main.js', productName: 'Brivalto' },
+  directories: { output: 'dist/packages', buildResources: 'resources/icon' },
+  // The service runs threads and page scripts from its sources, and starts programs from its packages.
+  asar: false,
+  files: [
+    'dist/{electron,renderer,service}/**',
+    '{daemon,shared,resources}/**',
+    '!resources/examples/**',
+    '!**/*.{test.ts,map}',
+  ],
+  extraResources: [
+    { from: 'resources/desktop-config.json', to: 'desktop-config.json' },
+    { from: 'resources/examples', to: 'examples' },
+    { from: 'dist/plugin-ui', to: 'plugin-ui' },
+    { from: '.runtime/preinstalled-plugins', to: 'preinstalled-plugins' },
+    { from: 'integrations/skills/brivalto-studio', to: 'integrations/skills/brivalto-studio' },
+    // The pinned Node, for games' own scripts. It is the building system's, so each system builds its own package.
+    { from: 'node_modules/node/bin', to: process.platform === 'win32' ? 'runtime' : 'runtime/bin' },
+  ].filter(({ from }) => existsSync(from)),
+  publish: feed ? { provider: 'generic', url: feed, channel: 'latest' } : null,
+  mac: { target: ['dmg', 'zip'], category: 'public.app-category.developer-tools' },
+  win: { target: 'nsis' },
+  nsis: { oneClick: false },
+  linux: { target: 'AppImage', category: 'Development' },
+}

@@ -1,0 +1,29 @@
+import { loadEnvironmentFiles } from '../daemon/core/environment.ts'
+import { recordConsole, recordUncaughtErrors } from './logs/log-lines.ts'
+import { ignoreBrokenStdio, openShellLogs } from './logs/shell-logs.ts'
+import type { Platform } from './platform/index.ts'
+import { initializeCrashReporting, readCrashReportAddress } from './preferences/crash-reporting.ts'
+import { Shell } from './shell.ts'
+
+/** All that must happen before the platform is ready; `start` the shell next. `undefined` when the process ends instead. */
+export async function loadShell(platform: Platform): Promise<Shell | undefined> {
+  const { application } = platform
+  const { folders } = application
+  try {
+    if (!(await application.takeInstanceLock())) {
+      application.quit()
+      return undefined
+    }
+    const usageData = await initializeCrashReporting(platform, readCrashReportAddress(application))
+    ignoreBrokenStdio()
+    await loadEnvironmentFiles(folders.root, folders.resources ? 'production' : 'development')
+    const logs = openShellLogs(folders.logs)
+    recordConsole(logs.main)
+    recordUncaughtErrors(logs.main)
+    return new Shell(platform, logs, usageData)
+  } catch (error) {
+    console.error(error)
+    application.exit(1)
+    return undefined
+  }
+}

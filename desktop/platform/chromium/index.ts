@@ -1,0 +1,97 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { gatedTransport, NO_PERSONAL_DATA, setEnabled, usageDataIntegration } from '../crash-reporter.ts'
+import type { Application, Platform } from '../index.ts'
+import { NodeApplication } from './application.ts'
+import type { BrowserSetup } from './browser.ts'
+import { findBrowser } from './find-program.ts'
+import { folderChooser } from './folder-chooser.ts'
+import { pageNotifications } from './notifications.ts'
+import { ChromiumPartitions } from './partitions.ts'
+import { createSystem } from './system.ts'
+import { startLastingWebHost, type WebHost } from './web-host.ts'
+import { ChromiumWindows } from './windows.ts'
+
+const NO_BROWSER = 'No Chrome, Edge, Chromium or Brave was found.'
+
+/** A Node process with an installed browser for its windows. Without a browser or a display there is the plain tab. */
+export function createChromiumPlatform(environment: Application['environment']): Platform {
+  const application = new NodeApplication(environment, async () => {
+    await Promise.all([windows?.close(), partitions?.close()])
+    host?.close()
+  })
+  const { root, userData, logs } = application.folders
+  const system = createSystem(environment, logs)
+  const executable = findBrowser(environment)
+  const hasDisplay =
+    !environment.CI &&
+    (process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY))
+  const setup: BrowserSetup | undefined = executable
+    ? { executable, environment, proxy: { mode: 'direct' } }
+    : undefined
+  const openElsewhere = (url: string) =>
+    system
+      .openExternal(url)
+      .catch((error) => console.warn(`Could not open the browser: ${errorMessage(error)}`))
+  const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'))
+  const windows =
+    setup && hasDisplay
+      ? new ChromiumWindows({
+          setup,
+          profile: join(userData, 'window-profile'),
+          chooseFolder: folderChooser(environment),
+          openElsewhere: (url) => void openElsewhere(url),
+          onAllClosed: () => application.emit('all-windows-closed'),
+          onLost: (reason) => application.emit('windows-lost', reason),
+        })
+      : undefined
+  let host: WebHost | undefined
+
+  return {
+    os: process.platform,
+    application,
+    system,
+    windows,
+    partitions,
+    notifications: windows && pageNotifications,
+    network: {
+      async setProxy({ config }) {
+        if (setup) setup.proxy = config // a browser takes it when it starts, and asks the person for a password itself
+      },
+    },
+    async serveInterface(runtime) {
+      host = await startLastingWebHost({ folder: join(root, 'dist', 'renderer'), runtime }, userData)
+      const { origin } = host
+      const pageUrl = (fileName: string) => `${origin}/${fileName === 'index.html' ? '' : fileName}`
+      return { pageUrl, origin, frameAncestor: origin, isDevelopment: false, built: buildInterface(root) }
+    },
+    async showInTab(reason = hasDisplay ? NO_BROWSER : undefined) {
+      if (reason)
+        console.warn(`${reason} Brivalto has no window of its own, and opens in a browser tab instead.`)
+      // Not through the console, which is copied into the log: the address holds the key.
+      process.stdout.write(`\nBrivalto is open at ${host!.url}\nPress Ctrl+C to close it.\n`)
+      if (hasDisplay) void openElsewhere(host!.singleUseUrl())
+    },
+    async startCrashReporter(dsn, isAllowed) {
+      const Sentry = await import('@sentry/node')
+      const client = Sentry.init({
+        dsn,
+        release: `brivalto@${application.version}`,
+        ...NO_PERSONAL_DATA,
+        integrations: (defaults) => [usageDataIntegration(isAllowed), ...defaults],
+        transport: (options) => gatedTransport(Sentry.makeNodeTransport(options), isAllowed),
+      })
+      return { setEnabled: (enabled) => setEnabled(client, enabled) }
+    },
+  }
+}
+
+async function buildInterface(root: string) {
+  const builder = spawn(process.execPath, [join(root, 'scripts', 'build-interface.ts')], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+  })
+  const [code] = await once(builder, 'exit')
+  if (code !== 0) throw new Error('The interface could not be built from its sources.')
+}

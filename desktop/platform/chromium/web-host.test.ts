@@ -1,0 +1,91 @@
+import { mkdir, stat, writeFile } from 'node:fs/promises'
+import { createServer, get, type IncomingMessage } from 'node:http'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import { availablePort, listen } from '../../../daemon/core/http/loopback.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { startLastingWebHost } from './web-host.ts'
+
+/** The interface's host before a service that answers with what it was asked. */
+async function startHost(keptState?: string) {
+  const service = createServer(({ url, headers }, response) => {
+    response.end(JSON.stringify({ url, authorization: headers.authorization }))
+  })
+  const url = await listen(service, 0)
+  const state = keptState ?? (await temporaryFolder())
+  if (!keptState) await writeFile(join(state, 'interface-port'), String(await availablePort()))
+  const folder = join(state, 'pages')
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'index.html'), 'The interface')
+  const host = await startLastingWebHost(
+    { folder, runtime: () => ({ url, token: 'secret', pluginUiUrl: '' }) },
+    state,
+  )
+  onTestFinished(() => {
+    host.close()
+    service.close()
+  })
+
+  /** Sends the path as it is; `fetch` would tidy it. */
+  const ask = (path: string, headers: Record<string, string> = {}) =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      get({ host: '127.0.0.1', port: new URL(host.url).port, path, headers }, resolve).on('error', reject)
+    })
+  return { host, ask, state, authorization: bearer(host.url) }
+}
+
+const bearer = (address: string) => `Bearer ${address.split('#key=')[1]}`
+
+test('the printed key lets a tab through to the service, and no cookie carries it', async () => {
+  const { host, ask, authorization } = await startHost()
+  const page = await ask('/')
+  expect(await text(page)).toBe('The interface')
+  // Without it a game's endless loop freezes the interface as well.
+  expect(page.headers['origin-agent-cluster']).toBe('?1')
+  const answer = await ask('/api/projects?a=1', {
+    authorization,
+    origin: host.origin,
+    'sec-fetch-site': 'same-origin',
+  })
+  expect(JSON.parse(await text(answer))).toEqual({ url: '/projects?a=1', authorization: 'Bearer secret' })
+  // A file of a project that is opened as a page must not act as the interface.
+  expect(answer.headers['content-security-policy']).toBe('sandbox')
+
+  const once = { authorization: bearer(host.singleUseUrl()) }
+  const traded = await ask('/browser-key', once)
+  expect([`Bearer ${await text(traded)}`, traded.headers['set-cookie']]).toEqual([authorization, undefined])
+  expect((await ask('/browser-key', once)).statusCode).toBe(403)
+})
+
+test('nobody else gets in, and no request ends the application', async () => {
+  const { ask, authorization } = await startHost()
+  const cases: [path: string, headers: Record<string, string>, status: number][] = [
+    ['/api/projects', {}, 403],
+    ['/browser-key', {}, 403],
+    ['/api/projects', { authorization: `${authorization.slice(0, -1)}é` }, 403],
+    ['/api/projects', { authorization, host: 'rebound.test' }, 403],
+    ['/api/projects', { authorization, 'sec-fetch-site': 'same-site' }, 403], // a game's page on another port
+    ['/api/projects', { authorization, origin: 'http://127.0.0.1:5173' }, 403],
+    ['/./api/projects', { authorization }, 200],
+    ['/..%2fbrowser-key', {}, 404],
+    ['/%', {}, 400],
+    ['/', {}, 200],
+  ]
+  for (const [path, headers, status] of cases) {
+    const response = await ask(path, headers)
+    expect([path, response.resume().statusCode]).toEqual([path, status])
+  }
+})
+
+test('key and port outlive a restart, and a taken port is given up only while it is taken', async () => {
+  const { host, state, authorization } = await startHost()
+  const beside = await startHost(state)
+  expect(beside.host.origin).not.toBe(host.origin)
+  expect([beside.authorization, (await stat(join(state, 'browser-key'))).mode & 0o777]).toEqual([
+    authorization,
+    0o600,
+  ])
+  host.close()
+  expect((await startHost(state)).host.url).toBe(host.url)
+})

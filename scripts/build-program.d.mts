@@ -1,0 +1,1 @@
+export function builtProgram(program: string): URL
