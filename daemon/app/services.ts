@@ -16,6 +16,7 @@ import { createProjectServices } from '../projects/index.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import { createTextServices } from '../text/index.ts'
 import { createToolServices } from '../tools/index.ts'
+import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { AppOptions } from './options.ts'
 
 interface Subsystem {
@@ -131,6 +132,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     localMedia,
     invalidateSessions,
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
+    canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
     later: () => ({ agents: agent.agents }),
   })
 

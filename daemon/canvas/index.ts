@@ -6,6 +6,7 @@ import type { ModelServices } from '../models/index.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { canvasTextRoutes } from '../text/canvas-text-routes.ts'
 import type { TextModels } from '../text/text-models/index.ts'
+import { createCanvasTools } from './agent-tools/index.ts'
 import { resolveCanvasTextReferences } from './canvas-text-references.ts'
 import { createCanvasWatches } from './canvas-watch.ts'
 import { removeCanvasAssetReferences, renameCanvasDocumentLinks } from './canvas-workspace/asset-links.ts'
@@ -41,6 +42,7 @@ export function createCanvasServices({ projects, streams, models, textModels, me
         store.withCanvasLock(workspacePath, () => renameCanvasDocumentLinks(workspacePath, from, to)),
     },
 
+    agentTools: (project: ProjectRecord) => createCanvasTools(project, { store, generation: undefined }),
     designContext: gameDesignMetadata,
     designDocuments: {
       async snapshot(project: ProjectRecord, documentId?: string) {

@@ -21,6 +21,7 @@ interface Needs {
   localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources'>
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
+  canvasTools: (project: ProjectRecord) => ToolDefinition[]
   later: () => { agents: Questionnaires & Approvals }
 }
 
@@ -47,7 +48,14 @@ interface Approvals {
 export type ToolServices = ReturnType<typeof createToolServices>
 
 /** The agent's tools and the services behind them. */
-export function createToolServices({ dataDirectory, invalidateSessions, localMedia, gameUse, later }: Needs) {
+export function createToolServices({
+  dataDirectory,
+  invalidateSessions,
+  localMedia,
+  gameUse,
+  canvasTools,
+  later,
+}: Needs) {
   const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
   const webSearch = new WebSearchService(webSearchSettings)
 
@@ -78,6 +86,7 @@ export function createToolServices({ dataDirectory, invalidateSessions, localMed
         assets: (await localMedia.hasAssetSources(project))
           ? assetSources(project, conversationId)
           : undefined,
+        canvasTools: canvasTools(project),
         gameUse: await gameUse(project, conversationId),
       }),
 

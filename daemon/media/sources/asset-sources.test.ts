@@ -210,6 +210,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     invalidateSessions() {},
     localMedia: media,
     gameUse: async () => undefined,
+    canvasTools: () => [],
     later: () => ({ agents }),
   })
   return { askApproval, tools: await services.forConversation(project, 'talk') }

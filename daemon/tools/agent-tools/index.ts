@@ -21,6 +21,7 @@ export interface AgentToolServices {
   assets?: AssetSources
   gameSdk?: GameSdk
   multiplayer?: Multiplayer
+  canvasTools?: ToolDefinition[]
   gameUse?: ToolDefinition
 }
 
@@ -40,6 +41,7 @@ export function createAgentTools(project: ProjectRecord, services: AgentToolServ
     ...(isPluginProject ? [] : [installPlugin(project.workspacePath, plugins)]),
     ...(isPluginProject || !services.forkPlugin ? [] : [forkPlugin(services.forkPlugin)]),
     updatePlan,
+    ...(isPluginProject ? [] : (services.canvasTools ?? [])),
     ...(services.gameUse ? [services.gameUse] : []),
   ])
 }

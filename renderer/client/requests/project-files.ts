@@ -1,9 +1,7 @@
 import type { LibraryAdd, LibrarySearch, MediaCopy } from '#shared/media/files-api.ts'
 import type { ModelThumbnailQuery } from '#shared/media/providers-api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
 import { request, requestResponse } from '../request.ts'
-import { json, query, route, upload } from '../route.ts'
 
 /** Of one folder, or of the whole workspace. */
 export function listProjectFiles(projectId: string, directory?: string) {
@@ -92,26 +90,28 @@ export function addAssetFromSource(projectId: string, source: string, item: Omit
   })
 }
 
-export function uploadCanvasAsset(projectId: string, file: File, mediaType: string): Promise<unknown> {
-  return apiRequest(
-    route`/projects/${projectId}/canvas/assets` + query({ name: file.name, mediaType }),
-    upload('POST', file),
-  )
+export function uploadCanvasAsset(projectId: string, file: File, mediaType: string) {
+  return request('POST /projects/:projectId/canvas/assets', {
+    params: { projectId },
+    query: { name: file.name, mediaType },
+    body: file,
+  })
 }
 
-export function addCanvasAssetFromMedia(projectId: string, request: object): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/canvas/assets/media`, json('POST', request))
+export function addCanvasAssetFromMedia(projectId: string, source: { projectId: string; path: string }) {
+  return request('POST /projects/:projectId/canvas/assets/media', { params: { projectId }, body: source })
 }
 
-export function uploadCanvasFile(projectId: string, file: File, directory?: string): Promise<unknown> {
-  return apiRequest(
-    route`/projects/${projectId}/canvas/files` + query({ name: file.name, directory }),
-    upload('POST', file),
-  )
+export function uploadCanvasFile(projectId: string, file: File, directory?: string) {
+  return request('POST /projects/:projectId/canvas/files', {
+    params: { projectId },
+    query: { name: file.name, directory },
+    body: file,
+  })
 }
 
-export function createCanvasFolder(projectId: string, name: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/canvas/folders`, json('POST', { name }))
+export function createCanvasFolder(projectId: string, name: string) {
+  return request('POST /projects/:projectId/canvas/folders', { params: { projectId }, body: { name } })
 }
 
 /** Names one frame of a 3D model file to the two functions below. */
