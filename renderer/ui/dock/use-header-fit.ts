@@ -43,6 +43,8 @@ export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTM
   const [scope, setScope] = useState<DockToolbarScope>()
   useEffect(() => {
     if (!slot) return
+    // Read now: React clears the ref before it runs the cleanup, and a frame can come in between.
+    const row = header.current!
     let followed: DockToolbarScope | undefined
     let stopFollowing: (() => void) | undefined
     let frame = 0
@@ -55,7 +57,7 @@ export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTM
         stopFollowing = next.subscribe(checkSoon)
         setScope(next)
       }
-      next.fit(slot.clientWidth, Math.max(toolbarOverflow(header.current!), toolbarOverflow(slot)))
+      next.fit(slot.clientWidth, Math.max(toolbarOverflow(row), toolbarOverflow(slot)))
     }
     // One item at a time: the page is drawn between two checks.
     const checkSoon = () => {
@@ -63,7 +65,7 @@ export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTM
       frame = requestAnimationFrame(check)
     }
     const resized = new ResizeObserver(checkSoon)
-    for (const element of [header.current!, tabList.current!, slot]) resized.observe(element)
+    for (const element of [row, tabList.current!, slot]) resized.observe(element)
     const changed = new MutationObserver(checkSoon)
     changed.observe(slot, { childList: true, subtree: true })
     checkSoon()

@@ -13,7 +13,7 @@ import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { moveFocusByKey } from '../kit/arrow-keys.ts'
 import { classes } from '../kit/classes.ts'
 import '../kit/texts.ts'
-import type { Placement } from './placement.ts'
+import type { ElementRef, Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
 
 export type MenuItem = 'separator' | { heading: string } | MenuEntry
@@ -40,14 +40,23 @@ interface MenuListProps {
   label?: string
   /** False for a submenu that the pointer opened. */
   takesFocus?: boolean
+  /** Of a submenu: the item that opened it. */
+  opener?: ElementRef
+}
+
+interface Submenu {
+  /** The index of its item. */
+  at: number
+  takesFocus: boolean
+  placement: Placement
 }
 
 /** How long an open submenu waits for a pointer that crosses other items on its way there. */
 const SUBMENU_GRACE = 200
 
-export function MenuList({ items, onClose, label, takesFocus = true }: MenuListProps) {
+export function MenuList({ items, onClose, label, takesFocus = true, opener }: MenuListProps) {
   const menu = useRef<HTMLDivElement>(null)
-  const [submenu, setSubmenu] = useState<{ at: number; takesFocus: boolean }>()
+  const [submenu, setSubmenu] = useState<Submenu>()
   const grace = useRef<ReturnType<typeof setTimeout>>(undefined)
   const keepSubmenu = () => clearTimeout(grace.current)
   useEffect(() => {
@@ -60,12 +69,19 @@ export function MenuList({ items, onClose, label, takesFocus = true }: MenuListP
     if (moveFocusByKey(event, enabledItems(menu.current!), { wrap: true, homeAndEnd: true }) !== undefined)
       setSubmenu(undefined)
   }
+  /** Once a submenu had to open leftwards, the next goes on that way instead of covering the first menu. */
+  const placement = (): Placement => {
+    const from = opener?.current?.getBoundingClientRect()
+    return from && menu.current!.getBoundingClientRect().left < from.left ? 'left-start' : 'right-start'
+  }
   const hover = (at: number, entry: MenuEntry, button: HTMLElement) => {
     keepSubmenu()
     if (submenu?.at === at || (!submenu && !entry.items)) return
     const follow = () => {
       button.focus({ preventScroll: true }) // the focus may be in the submenu that closes
-      setSubmenu(entry.items && !entry.disabled ? { at, takesFocus: false } : undefined)
+      setSubmenu(
+        entry.items && !entry.disabled ? { at, takesFocus: false, placement: placement() } : undefined,
+      )
     }
     if (submenu) grace.current = setTimeout(follow, SUBMENU_GRACE)
     else follow()
@@ -93,7 +109,7 @@ export function MenuList({ items, onClose, label, takesFocus = true }: MenuListP
             onSubmenuHover={keepSubmenu}
             onSubmenuChange={(open) => {
               keepSubmenu()
-              setSubmenu(open ? { at, takesFocus: true } : undefined)
+              setSubmenu(open ? { at, takesFocus: true, placement: placement() } : undefined)
             }}
             onClose={onClose}
           />
@@ -111,7 +127,7 @@ interface MenuRowProps {
   entry: MenuEntry
   withIcon: boolean
   /** Set while this row's submenu is open. */
-  submenu: { takesFocus: boolean } | undefined
+  submenu: Submenu | undefined
   onHover: (button: HTMLElement) => void
   onSubmenuHover: () => void
   onSubmenuChange: (open: boolean) => void
@@ -179,12 +195,18 @@ function MenuRow({
           open
           onClose={() => onSubmenuChange(false)}
           anchor={button}
-          placement="right-start"
+          placement={submenu.placement}
           className="ui-popover-menu ui-submenu"
           label={label}
         >
           <div role="presentation" onPointerEnter={onSubmenuHover} onKeyDown={leaveSubmenu}>
-            <MenuList items={items} label={label} takesFocus={submenu.takesFocus} onClose={onClose} />
+            <MenuList
+              items={items}
+              label={label}
+              takesFocus={submenu.takesFocus}
+              opener={button}
+              onClose={onClose}
+            />
           </div>
         </Popover>
       )}
@@ -246,7 +268,7 @@ interface Point {
   y: number
 }
 
-interface ContextMenuProps extends Omit<MenuListProps, 'takesFocus'> {
+interface ContextMenuProps extends Omit<MenuListProps, 'takesFocus' | 'opener'> {
   /** In the window. Without a point the menu is closed. */
   point: Point | undefined
   className?: string

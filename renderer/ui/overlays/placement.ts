@@ -10,6 +10,7 @@ export type Placement =
   | 'bottom-end'
   | 'right'
   | 'right-start'
+  | 'left-start'
 
 export type ElementRef = RefObject<HTMLElement | null>
 

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import type { ExampleSummary } from '#shared/projects/examples.ts'
+import { sharedInterface } from '../support/browser.ts'
+import { openProjectWindow } from '../support/project-window.ts'
+import { startTestService } from '../support/test-service.ts'
+import { tour } from './tour.ts'
+
+const app = sharedInterface()
+
+type Window = Awaited<ReturnType<typeof openProjectWindow>>
+
+interface Place {
+  name: string
+  /** `:project` stands for the id of a web game project. */
+  address: string
+  /** Brings about what the page should show. The project's window is open. */
+  prepare?: (window: Window) => Promise<unknown>
+  /** Part of the name of a control that the tour must get to, so that it can't pass by finding nothing. */
+  reaches: string
+}
+
+/** Every page has a line here. Panels, menus and dialogs need none: the tour finds them. */
+const PLACES: Place[] = [
+  { name: 'Home', address: '#/', reaches: 'Start blank' },
+  { name: 'the projects', address: '#/projects', reaches: 'Duplicate' },
+  { name: 'a project’s window', address: '#/projects/:project', prepare: playOneTurn, reaches: 'Show Game' },
+  {
+    name: 'the first set-up',
+    address: '#/',
+    prepare: ({ ask }) => ask('/settings/onboarding', { status: 'pending', step: 'welcome' }, 'PUT'),
+    reaches: 'Continue',
+  },
+]
+
+/** Routes that the interface asks for before their subsystem is built. Whoever builds one deletes its line. */
+const ROUTES_TO_COME = ['GET /agent-runtimes']
+
+/** What removes something, opens a dialog of the system, signs in, or changes the language that these names are in. */
+const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|sign out|中文)[^"]*"$/i
+
+const seenInDialogs = new Set<string>()
+
+async function playOneTurn({ page, prompt }: Window) {
+  await prompt.fill('Make it jump')
+  await prompt.press('Enter')
+  await page.getByText('It jumps.').waitFor()
+}
+
+test.for(PLACES)(
+  'every control of $name can be pressed',
+  { timeout: 300_000 },
+  async ({ address, prepare, reaches }) => {
+    const projectWindow = await openProjectWindow(app, {
+      files: { 'index.html': '<h1>Leap</h1>' },
+      steps: [{ text: 'It jumps.' }],
+    })
+    const { page, project, ask } = projectWindow
+    const examples = await ask<ExampleSummary[]>('/examples')
+    const names = [project, ...examples].map(({ name }) => name).join('|')
+    await prepare?.(projectWindow)
+    await page.evaluate((hash) => (location.hash = hash), address.replace(':project', project.id))
+
+    const { pressed, problems, missingRoutes } = await tour(page, {
+      shortcuts: ['Control+k'],
+      skip: SKIPPED,
+      seenInDialogs,
+      varying: new RegExp(`(${names}|Leap|Untitled|Make it jump|·).*|\\d+`),
+    })
+    expect(problems).toEqual([])
+    expect(missingRoutes.filter((route) => !ROUTES_TO_COME.includes(route))).toEqual([])
+    expect(pressed).toContainEqual(expect.stringContaining(reaches))
+  },
+)
+
+test('the tour notices each kind of fault', async () => {
+  const noRoute = await (await (await startTestService()).request('/nowhere')).text()
+  const { page } = await app.openPage('kit.html')
+  const body = `
+    <button onclick="throw new Error('Broken')">Throw</button>
+    <button onclick="fetch('/failing')">Fail</button>
+    <button onclick="fetch('/api/nowhere')">Ask</button>
+    <button onclick="this.title = 'common.nothing'">Name</button>
+    <button onclick="this.className = 'pane-error-boundary'">Crash</button>`
+  await page.route('**/faults', (route) => route.fulfill({ body, contentType: 'text/html' }))
+  await page.route('**/failing', (route) => route.fulfill({ status: 500, body: 'Oops' }))
+  await page.route('**/nowhere', (route) => route.fulfill({ status: 404, body: noRoute }))
+  await page.goto(new URL('faults', page.url()).href)
+  expect(await tour(page, { skip: SKIPPED, varying: /\d+/, seenInDialogs })).toMatchObject({
+    missingRoutes: ['GET /nowhere'],
+    problems: [
+      'thrown: Broken (after button "Throw")',
+      '500: GET /failing Oops (after button "Fail")',
+      'text key: common.nothing (after button "Name")',
+      'error screen (after button "Crash")',
+    ],
+  })
+})

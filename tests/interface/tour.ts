@@ -1,0 +1,212 @@
+import { glob, readFile } from 'node:fs/promises'
+import type { Page, Request } from 'playwright-core'
+
+/** A way to a control: the ids of the controls to press before it, or a key combination. */
+type Path = string[]
+
+interface TourOptions {
+  /** Key combinations that open something, e.g. `Control+k`. */
+  shortcuts?: string[]
+  /** Names of controls that must not be pressed. */
+  skip: RegExp
+  /** Cut out of names, so that the same control of another project or copy counts as one. */
+  varying: RegExp
+  /** Controls of modal dialogs that earlier tours pressed: many pages open the same dialog. This tour adds its own. */
+  seenInDialogs: Set<string>
+}
+
+/** A request that takes longer than this is no longer waited for. Its answer is still checked. */
+const SLOW_REQUEST = 3000
+/** A longer path means that a name is missing from `varying`. */
+const MAX_DEPTH = 20
+
+/**
+ * Presses every control that can be reached from the page's address, and every control that a press reveals. Returns
+ * what was pressed and what went wrong, each problem with the presses that led to it.
+ */
+export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDialogs }: TourOptions) {
+  let start = page.url()
+  const problems = new Map<string, string>()
+  const missingRoutes = new Set<string>()
+  let trail: Path = []
+  const report = (problem: string) => problems.has(problem) || problems.set(problem, trail.join(' → '))
+  const settle = watchPage(page, report, missingRoutes)
+  const textKey = await textKeyPattern()
+
+  const look = async (press?: string) => {
+    const query = { press, varying: varying.source, textKey }
+    // A press may reload the page, which ends the evaluation.
+    return page.evaluate(inspectPage, query).catch(() => undefined)
+  }
+  const press = async (id: string) => {
+    if (shortcuts.includes(id)) await page.keyboard.press(id)
+    else if ((await look(id))?.pressed === false) return false
+    await settle()
+    return true
+  }
+  /** Always takes the furthest step that is on the screen: earlier presses may have left things open or chosen. */
+  const follow = async (path: Path): Promise<boolean> => {
+    const controls = (await look())?.controls ?? []
+    const step = path.findLastIndex((id) => controls.includes(id) || shortcuts.includes(id))
+    if (step < 0 || !(await press(path[step]!))) return false
+    return step === path.length - 1 || follow(path.slice(step + 1))
+  }
+  const closeOverlays = async () => {
+    for (let layer = 0; layer < 4 && (await page.getByRole('dialog').count()) > 0; layer++)
+      await page.keyboard.press('Escape')
+  }
+  const goBack = async () => {
+    await closeOverlays()
+    await page.evaluate((address) => location.assign(address), start).catch(() => {})
+    await settle()
+  }
+  const restart = async () => {
+    await page.evaluate((address) => [localStorage.clear(), history.replaceState(null, '', address)], start)
+    await page.reload()
+    await settle()
+  }
+
+  await page.addInitScript(countShortTimers)
+  await restart()
+  start = page.url() // a project's address has gained its conversation
+  const known = new Set(seenInDialogs)
+  const pending: Path[] = shortcuts.map((shortcut) => [shortcut])
+  const pressed: string[] = []
+  for (;;) {
+    let found = await look()
+    for (const problem of found?.problems ?? []) report(problem)
+    const isBroken = !found || found.problems.includes('error screen')
+    if (isBroken || !isSamePlace(page.url(), start)) {
+      await (isBroken ? restart() : goBack())
+      found = await look()
+      trail = []
+    }
+    const fresh = [...new Set(found?.controls)].filter((id) => !known.has(id) && !skip.test(id))
+    for (const id of fresh) known.add(id)
+    pending.push(...fresh.reverse().map((id) => [...trail, id]))
+
+    const next = pending.pop()
+    if (!next) break
+    if (next.length > MAX_DEPTH) throw new Error(`Presses keep making new controls: ${next.join(' → ')}`)
+    trail = next
+    const reached =
+      (found?.controls.includes(next.at(-1)!) && (await press(next.at(-1)!))) ||
+      (await goBack().then(() => follow(next))) ||
+      (await restart().then(() => follow(next)))
+    if (reached) pressed.push(next.at(-1)!)
+    if (reached && next.at(-1)!.startsWith('dialog ')) seenInDialogs.add(next.at(-1)!)
+  }
+  return {
+    pressed,
+    missingRoutes: [...missingRoutes],
+    problems: [...problems].map(([problem, path]) => `${problem} (after ${path || 'loading'})`),
+  }
+}
+
+/** Another conversation or a filter is the same place; another page or project has its own tour. */
+function isSamePlace(address: string, start: string) {
+  const place = (url: string) =>
+    new URL(url).hash.replace(/(\/conversations\/|\?).*/, '').replace(/^#\/?/, '')
+  return place(address) === place(start)
+}
+
+/** Reports errors and failed answers. Returns a function that waits until the page has loaded and drawn what it asked for. */
+function watchPage(page: Page, report: (problem: string) => void, missingRoutes: Set<string>) {
+  const open = new Map<Request, Promise<unknown>>()
+  page.on('pageerror', (error) => report(`thrown: ${error.message}`))
+  page.on('filechooser', () => {}) // with a listener, the system's dialog stays closed
+  page.on('popup', (popup) => void popup.close().catch(() => {}))
+  page.on('request', (request) => {
+    if (request.serviceWorker() || request.frame() !== page.mainFrame()) return
+    const slow = new Promise((resolve) => setTimeout(resolve, SLOW_REQUEST).unref())
+    open.set(
+      request,
+      Promise.race([check(request).catch(() => {}), slow]).then(() => open.delete(request)),
+    )
+  })
+  async function check(request: Request) {
+    const response = await request.response()
+    if (!response || response.headers()['content-type']?.includes('event-stream')) return
+    const body = response.ok() ? await response.finished().then(() => '') : await response.text()
+    const path = new URL(request.url()).pathname.replace(/^\/api/, '').replace(/[0-9a-f-]{36}/g, ':id')
+    if (response.status() === 500) report(`500: ${request.method()} ${path} ${body}`)
+    if (response.status() === 404 && /Route \S+ not found/.test(body))
+      missingRoutes.add(`${request.method()} ${path}`)
+  }
+  return async () => {
+    do {
+      await Promise.all(open.values())
+      await page.evaluate(untilIdle).catch(() => page.waitForLoadState())
+    } while (open.size > 0)
+  }
+}
+
+/** Runs in the page. React's Suspense, debounced reads and the query cache all draw after a short timer. */
+function countShortTimers() {
+  const timers = new Set<unknown>()
+  const [set, clear] = [window.setTimeout.bind(window), window.clearTimeout.bind(window)]
+  Object.assign(window, {
+    shortTimers: timers,
+    setTimeout(run: (...values: unknown[]) => void, delay = 0, ...values: unknown[]) {
+      const id: number = set(() => [timers.delete(id), run(...values)], delay)
+      if (delay <= 300) timers.add(id)
+      return id
+    },
+    clearTimeout: (id: number) => [timers.delete(id), clear(id)],
+  })
+}
+
+/** Runs in the page. Waits for two frames in a row without a short timer; a page that polls is given up on. */
+async function untilIdle() {
+  const { shortTimers } = window as unknown as { shortTimers: Set<unknown> }
+  for (let frames = 0, quiet = 0; quiet < 2 && frames < 60; frames++) {
+    await new Promise(requestAnimationFrame)
+    quiet = shortTimers.size === 0 ? quiet + 1 : 0
+  }
+}
+
+/** Matches a dotted word that begins like one of the interface's text keys and is no file or host name. */
+async function textKeyPattern() {
+  const groups = new Set<string>()
+  for await (const file of glob('renderer/**/*.{ts,tsx}')) {
+    for (const [, group] of (await readFile(file, 'utf8')).matchAll(/\bt\(\s*['`](\w+)\./g))
+      groups.add(group!)
+  }
+  return String.raw`(?<![\w./-])(${[...groups].join('|')})\.(?!(html|css|js|ts|json|md|png|zip|com)\b)[a-zA-Z][\w.]*`
+}
+
+/** Runs in the page. Lists the controls of the topmost layer and what is wrong on the screen, and presses one control. */
+function inspectPage({ press, varying, textKey }: { press?: string; varying: string; textKey: string }) {
+  const CONTROLS =
+    'button, summary, a[href^="#"], input:is([type=checkbox], [type=radio]), [role=tab], [role=option]'
+  const nameOf = (element: Element) => {
+    const label = document.getElementById(element.getAttribute('aria-labelledby') ?? '')?.textContent
+    const name =
+      element.ariaLabel || label || element.textContent || element.closest('label')?.textContent || ''
+    return name.replace(new RegExp(varying, 'g'), '').trim().slice(0, 60) || `.${element.classList[0]}`
+  }
+  const controls = new Map<string, HTMLElement>()
+  const layer = [...document.querySelectorAll('[role=dialog]')].at(-1)
+  const within = layer ? `${layer.ariaModal ? 'dialog' : 'popover'} ${nameOf(layer)}: ` : ''
+  for (const control of (layer ?? document).querySelectorAll<HTMLElement>(CONTROLS)) {
+    const isUsable = control.checkVisibility() && !control.matches(':disabled, [inert] *')
+    if (!isUsable || control.matches('.is-danger, .ui-button-danger')) continue
+    controls.set(`${within}${control.role ?? control.localName} "${nameOf(control)}"`, control)
+  }
+
+  const target = press === undefined ? undefined : controls.get(press)
+  if (target) {
+    target.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    target.focus()
+    target.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+    target.click()
+  }
+
+  const labels = [...document.querySelectorAll('[aria-label], [title], [placeholder]')].flatMap((element) =>
+    ['aria-label', 'title', 'placeholder'].map((name) => element.getAttribute(name)),
+  )
+  const keys = [document.body.innerText, ...labels].join('\n').match(new RegExp(textKey, 'g')) ?? []
+  const problems = keys.map((key) => `text key: ${key}`)
+  if (document.querySelector('.pane-error-boundary')) problems.push('error screen')
+  return { controls: [...controls.keys()], problems, pressed: target !== undefined }
+}
