@@ -29,7 +29,7 @@ function onGrounds(least: number, token: string, washes: string[]): [number, str
 test('texts and shapes stand out in every appearance and palette', async () => {
   await using app = await openInterface()
   const { page } = await app.openPage('index.html', { reducedMotion: 'no-preference' })
-  await page.getByRole('navigation').waitFor()
+  await page.getByRole('main').waitFor()
   const weak = await page.evaluate((pairs) => {
     const probe = document.body.appendChild(document.createElement('i'))
     const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
