@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import type { Appearance, WindowArea } from '#shared/desktop/bridge.ts'
 import type { SessionProxyConfig } from '../service/desktop-network.ts'
-import type { Bitmap, Page, ProcessExit, Size, Window, WindowOptions } from './window.ts'
+import type { Bitmap, Page, ProcessExit, Size, View, Window, WindowOptions } from './window.ts'
 
 /** What the shell stands on. An optional member is an ability that a platform may lack. */
 export interface Platform {
@@ -18,6 +18,7 @@ export interface Platform {
   showInTab?(reason?: string): Promise<void>
   /** Hidden pages need a browser but no display, so they also work beside the plain tab. */
   partitions?: Partitions
+  capture?: PageCapture
   notifications?: Notifications
   badges?: { setCount(count: number): void; bounceDock(): void }
   /** A platform with it can also hide windows and keep running without one. */
@@ -95,10 +96,12 @@ export interface Windows {
   hasIntegratedTitleBar: boolean
   /** Starts what draws the windows, so that it comes up beside the service. */
   prepare(): void
-  /** Of the display nearest the pointer. */
-  workArea(): Promise<WindowArea>
+  /** Of the display that holds `near`, or else of the one nearest the pointer. */
+  workArea(near?: Window): Promise<WindowArea>
   /** An empty window; load its page next. */
   create(options: WindowOptions): Promise<Window>
+  /** An empty black view in the main window's storage. Its downloads ask where to save. */
+  createView?(): View
   setAppearance(appearance: Appearance): void
   /** Resolves to the index of the pressed button. */
   showMessage(message: MessageDialog, parent?: Window): Promise<number>
@@ -126,14 +129,37 @@ export interface FolderDialog {
 
 export interface Partitions {
   /** Storage of its own. With `lastingName` it is kept on disk; `proxyServer` also carries loopback traffic. */
-  create(options?: { lastingName?: string; proxyServer?: string }): Promise<Partition>
+  create(options?: {
+    lastingName?: string
+    proxyServer?: string
+    refusesDownloads?: boolean
+  }): Promise<Partition>
 }
 
 export interface Partition {
   /** An empty page that draws at full speed although nobody sees it. */
-  openPage(size: Size): Promise<Page>
+  openPage(size: Size): Promise<HiddenPage>
   /** Ends its pages, also those whose script never returns. */
   close(): Promise<void>
+}
+
+export interface HiddenPage extends Page {
+  readonly size: Size
+  resize(size: Size): Promise<void>
+  /** Lets the person watch it in a window. Closing that window only calls `onClose`. Without a display nothing happens. */
+  show(title: string, onClose: () => void): void
+  hide(): void
+}
+
+export interface PageCapture {
+  /** An empty hidden page that can film `target`, with its sound. */
+  openRecorder(target: Page): Promise<Recorder>
+}
+
+export interface Recorder {
+  page: Page
+  /** While `ask` runs, the page's `getDisplayMedia` gets the target without a question. */
+  allowCapture<Result>(ask: () => Promise<Result>): Promise<Result>
 }
 
 /** Every operation rejects with the system's own words when it fails. */

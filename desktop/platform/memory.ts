@@ -16,9 +16,12 @@ import type {
 } from './index.ts'
 import type {
   Bitmap,
+  Frame,
+  KeyPress,
   Page,
   PageEvents,
   ProcessExit,
+  View,
   Window,
   WindowEvents,
   WindowFrame,
@@ -37,6 +40,7 @@ export function createMemoryPlatform(
   const world = {
     application,
     windows: [] as MemoryWindow[],
+    views: [] as MemoryView[],
     /** What the system was asked to do, in order: "reveal /a/b". */
     done: [] as string[],
     dialogs: [] as MessageDialog[],
@@ -88,6 +92,7 @@ export function createMemoryPlatform(
         })
         return window
       },
+      createView: () => world.views[world.views.push(new MemoryView()) - 1]!,
       setAppearance() {},
       async showMessage(message) {
         world.dialogs.push(message)
@@ -164,13 +169,23 @@ export class MemoryPage extends EventEmitter<PageEvents> implements Page {
   isCrashed = false
   isClosed = false
   zoomLevel = 0
+  isMuted = false
+  frames: Frame[] = []
   allowsNavigation: Page['allowsNavigation'] = () => true
   decidePopup: Page['decidePopup'] = () => undefined
   /** Stands for the page's scripts. */
   run: Page['run'] = async () => undefined
   /** The picture is the area as JSON. */
   capture = async (area: WindowArea) => new TextEncoder().encode(JSON.stringify(area))
+  captureJpeg = async (quality: number) => new TextEncoder().encode(`JPEG ${quality}`)
+  childFrames = () => this.frames
+  forEachSession = async () => {}
+  setMuted = (muted: boolean) => (this.isMuted = muted)
   zoomBy = (levels: number) => (this.zoomLevel += levels)
+
+  async reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void) {
+    this.on('key-down', (key) => matches(key) && pressed())
+  }
 
   async load(url: string) {
     this.url = url
@@ -199,6 +214,7 @@ export class MemoryWindow extends EventEmitter<WindowEvents> implements Window {
   isMaximized = false
   isFlashing = false
   overlay: string | undefined
+  title: string | undefined
   allowsClose = () => true
   readonly frame: WindowFrame = {
     hide: () => (this.isVisible = this.isFocused = false),
@@ -229,6 +245,8 @@ export class MemoryWindow extends EventEmitter<WindowEvents> implements Window {
 
   contentSize = async () => ({ width: this.options.width, height: this.options.height })
 
+  setTitle = (title: string) => (this.title = title)
+
   bringForward() {
     this.isVisible = this.isFocused = true
     this.emit('shown')
@@ -237,6 +255,27 @@ export class MemoryWindow extends EventEmitter<WindowEvents> implements Window {
 
   send<Channel extends MessageChannel>(channel: Channel, ...data: BridgeMessages[Channel]) {
     this.#messages.emit(channel, ...data)
+  }
+}
+
+export class MemoryView implements View {
+  readonly page = new MemoryPage()
+  window: MemoryWindow | undefined
+  bounds: WindowArea | undefined
+  isVisible = false
+  setBounds = (bounds: WindowArea) => (this.bounds = bounds)
+  setVisible = (visible: boolean) => (this.isVisible = visible)
+  focus() {}
+
+  moveTo(window: Window | undefined) {
+    this.window = window as MemoryWindow | undefined
+    if (!this.window) return undefined
+    const { options, page, isVisible } = this.window
+    return {
+      size: { width: options.width, height: options.height },
+      zoomFactor: 1.2 ** page.zoomLevel,
+      isOnScreen: isVisible,
+    }
   }
 }
 

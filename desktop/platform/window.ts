@@ -25,6 +25,18 @@ export interface Page extends EventEmitter<PageEvents>, Frame {
   reload(): void
   /** A PNG of an area, in the page's own pixels. */
   capture(area: WindowArea): Promise<Uint8Array<ArrayBuffer>>
+  /** All that it shows, in the display's pixels. */
+  captureJpeg(quality: number): Promise<Uint8Array<ArrayBuffer>>
+  /** The top frame's direct children. */
+  childFrames(): Frame[]
+  /** Prepares its DevTools session, and that of every frame that later starts in another process. */
+  forEachSession(prepare: (session: DevToolsSession) => Promise<unknown>): Promise<void>
+  /** Takes matching keys before any frame gets them. Call it before loading; `matches` may be sent into the page as text. */
+  reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void): Promise<void>
+  /** Default: what a game needs. Asked only on a platform that would otherwise grant everything; a browser refuses the rest itself. */
+  allowsPermission?: (request: PermissionRequest) => boolean
+  /** Absent where hidden pages are silent anyway. */
+  setMuted?(muted: boolean): void
   /** Asked for every navigation and redirect of every frame. Default: all are allowed. */
   allowsNavigation: (navigation: Navigation) => boolean
   /** Asked when the page wants a new window; `undefined` refuses it. Default: all are refused. */
@@ -39,6 +51,10 @@ export interface Page extends EventEmitter<PageEvents>, Frame {
 export interface PageEvents {
   /** The top frame goes to another document; a reload counts. */
   'document-changed': []
+  /** Any frame has a new address. */
+  'frame-navigated': []
+  /** Only for a view, which must then cover its window. */
+  'fullscreen-changed': [isFullscreen: boolean]
   console: [message: { level: string; message: string; sourceId?: string; lineNumber?: number }]
   'process-gone': [exit: ProcessExit]
   /** Only on a platform with `menus`. */
@@ -63,6 +79,7 @@ export interface ContextClick {
 
 export interface KeyPress {
   key: string
+  isAutoRepeat: boolean
   control: boolean
   meta: boolean
   alt: boolean
@@ -76,6 +93,13 @@ export interface Navigation {
   from: string
   /** Only for a redirect: the address that this navigation started with. */
   startedWith?: string
+}
+
+export interface PermissionRequest {
+  permission: string
+  /** Of the frame that asks. */
+  url: string
+  isMainFrame: boolean
 }
 
 export interface PopupRequest {
@@ -92,6 +116,11 @@ export interface AllowedPopup {
 export interface WindowOptions extends Size {
   x?: number
   y?: number
+  /** The size is that of the content, without the frame. */
+  useContentSize?: boolean
+  /** Until the page has one. */
+  title?: string
+  backgroundColor?: string
   minWidth?: number
   minHeight?: number
   autoHideMenuBar?: boolean
@@ -118,6 +147,8 @@ export interface Window extends EventEmitter<WindowEvents> {
   /** Restores it if it is minimised, shows it and gives it the focus. */
   bringForward(): void
   contentSize(): Promise<Size>
+  /** In place of the page's own, from now on. */
+  setTitle(title: string): void
   /** Reaches the bridge of the page; a window without one ignores it. */
   send<Channel extends MessageChannel>(channel: Channel, ...data: BridgeMessages[Channel]): void
   /** Absent where the frame is the browser's own. */
@@ -143,6 +174,25 @@ export interface WindowFrame {
   flash(flashing: boolean): void
   /** The taskbar button's overlay, on Windows. */
   setOverlay(image: Bitmap | undefined, description: string): void
+}
+
+/** A page that lies over a window's own, and can move to another window without reloading. It ends with its page. */
+export interface View {
+  readonly page: Page
+  /** Tells what that window is like now. Without a window it is in none. */
+  moveTo(window: Window | undefined): Surface | undefined
+  /** In the pixels of the window's content. */
+  setBounds(bounds: WindowArea): void
+  setVisible(visible: boolean): void
+  focus(): void
+}
+
+export interface Surface {
+  size: Size
+  /** Of the window's own page. */
+  zoomFactor: number
+  /** Shown, and not minimised. */
+  isOnScreen: boolean
 }
 
 /** Four bytes a pixel: blue, green, red, premultiplied alpha. */

@@ -1,10 +1,14 @@
 import { once } from 'node:events'
 import { request as httpRequest, type IncomingMessage, type RequestOptions } from 'node:http'
+import { pipeline, type Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 
 type Service = Pick<ServiceRuntime, 'url' | 'token'>
-type Options = Pick<RequestOptions, 'method' | 'signal'> & { headers?: Record<string, string> }
+type Options = Pick<RequestOptions, 'method' | 'signal'> & {
+  headers?: Record<string, string>
+  body?: Readable
+}
 
 /** A request to the local service, with its whole reply. */
 export async function askService(service: Service, path: string, options?: Options) {
@@ -20,10 +24,12 @@ export async function askService(service: Service, path: string, options?: Optio
 export async function openServiceReply(
   { url, token }: Service,
   path: string,
-  options: Options = {},
+  { body, ...options }: Options = {},
 ): Promise<IncomingMessage> {
   const headers = { ...options.headers, authorization: `Bearer ${token}` }
-  const request = httpRequest(url + path, { ...options, headers, agent: false }).end()
+  const request = httpRequest(url + path, { ...options, headers, agent: false })
+  if (body) pipeline(body, request, () => {}) // a failure destroys the request, which reports it
+  else request.end()
   request.on('error', () => {}) // once there is a reply, its stream reports the failure
   return ((await once(request, 'response')) as [IncomingMessage])[0]
 }

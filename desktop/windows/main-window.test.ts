@@ -63,7 +63,11 @@ test('menus carry the interface’s labels, and the zoom keys work in both forms
     ['+', false],
     ['-', true],
   ] as const) {
-    window.page.emit('key-down', { key, alt, control: true, meta: false, shift: false }, () => {})
+    window.page.emit(
+      'key-down',
+      { key, isAutoRepeat: false, alt, control: true, meta: false, shift: false },
+      () => {},
+    )
   }
   expect(window.page.zoomLevel).toBe(1)
 })

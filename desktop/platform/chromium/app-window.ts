@@ -32,6 +32,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
   allowsClose = () => true
   #browser: Session
   #bridge: PageBridge | undefined
+  #title: string | undefined
   /** Where the top frame is about to go; `undefined` means that an unload is a close. */
   #destination: string | undefined
 
@@ -40,17 +41,21 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     this.#browser = browser
     this.page = page
     page.once('closed', () => this.emit('closed'))
+    page.devtools.on('Page.domContentEventFired', () => this.#title && this.setTitle(this.#title))
   }
 
   /** Only a window with a bridge can hold back its close: no other has anything to save. */
-  async setUp({ bridge, x, y, width, height }: WindowOptions) {
+  async setUp({ bridge, x, y, width, height, useContentSize, title }: WindowOptions) {
     const { devtools } = this.page
     devtools.on('Runtime.bindingCalled', ({ name, payload }) => name === BINDING && this.#changed(payload))
     this.#bridge = bridge && new PageBridge(this.page, bridge)
     await Promise.all([
       devtools.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
       devtools.send('Page.addScriptToEvaluateOnNewDocument', { source: WATCH_SCRIPT, worldName: WORLD }),
-      this.#setBounds({ left: x, top: y, width, height }),
+      useContentSize
+        ? this.#setContentSize({ width, height })
+        : this.#setBounds({ left: x, top: y, width, height }),
+      title && this.#showTitle(title),
       this.#bridge?.install(),
       bridge && this.#holdClose(),
     ])
@@ -71,8 +76,26 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     return evaluate<Size>(this.page.devtools, '({ width: innerWidth, height: innerHeight })')
   }
 
+  setTitle(title: string) {
+    this.#title = title
+    this.#showTitle(title).catch(ignoreClosedTarget)
+  }
+
   send<Channel extends MessageChannel>(channel: Channel, ...data: BridgeMessages[Channel]) {
     this.#bridge?.send(channel, data)
+  }
+
+  #showTitle(title: string) {
+    return evaluate(this.page.devtools, `document.title = ${JSON.stringify(title)}`)
+  }
+
+  async #setContentSize(size: Size) {
+    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', {
+      targetId: this.page.targetId,
+    })
+    // The window may have taken the state of the one before it. As with its bounds, a refusal leaves it usable.
+    await this.#setBounds({ windowState: 'normal' })
+    await this.#browser.send('Browser.setContentsSize', { windowId, ...size }).catch(() => {})
   }
 
   async #setBounds(bounds: Protocol.Browser.Bounds) {

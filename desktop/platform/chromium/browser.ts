@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -48,6 +49,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
   readonly started: Promise<void>
   /** Resolves when the process has ended: to a sentence, unless it ended normally. */
   readonly ended: Promise<string | undefined>
+  /** A tab with this title is captured without a question. */
+  readonly captureTitle = randomUUID()
   readonly pages = new Map<string, ChromiumPage>()
   #setup: BrowserSetup
   #profile: string
@@ -58,11 +61,16 @@ export class Browser extends EventEmitter<BrowserEvents> {
     this.#setup = setup
     this.#profile = profile
     prepareProfile(profile)
-    this.#process = spawn(setup.executable, this.#commandLine(['--remote-debugging-pipe', ...flags]), {
-      env: setup.environment,
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      detached: true, // Ctrl+C in the terminal must not end it before the page has saved
-    })
+    const capture = `--auto-select-tab-capture-source-by-title=${this.captureTitle}`
+    this.#process = spawn(
+      setup.executable,
+      this.#commandLine(['--remote-debugging-pipe', capture, ...flags]),
+      {
+        env: setup.environment,
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        detached: true, // Ctrl+C in the terminal must not end it before the page has saved
+      },
+    )
     const { stdio } = this.#process
     this.connection = new Connection(stdio[3] as Writable, stdio[4] as Readable)
     this.ended = this.#watchProcess()
@@ -142,7 +150,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   #adopt({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
-    const page = new ChromiumPage(this.connection, sessionId, targetInfo)
+    const page = new ChromiumPage(this, sessionId, targetInfo)
     this.pages.set(page.targetId, page)
     page.once('closed', () => this.pages.delete(page.targetId))
     this.emit('page', page, targetInfo.openerId ? this.pages.get(targetInfo.openerId) : undefined)

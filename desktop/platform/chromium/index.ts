@@ -11,6 +11,7 @@ import { folderChooser } from './folder-chooser.ts'
 import { pageNotifications } from './notifications.ts'
 import { ChromiumPartitions } from './partitions.ts'
 import { createSystem } from './system.ts'
+import { tabCapture } from './tab-capture.ts'
 import { startLastingWebHost, type WebHost } from './web-host.ts'
 import { ChromiumWindows } from './windows.ts'
 
@@ -35,7 +36,6 @@ export function createChromiumPlatform(environment: Application['environment']):
     system
       .openExternal(url)
       .catch((error) => console.warn(`Could not open the browser: ${errorMessage(error)}`))
-  const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'))
   const windows =
     setup && hasDisplay
       ? new ChromiumWindows({
@@ -47,6 +47,7 @@ export function createChromiumPlatform(environment: Application['environment']):
           onLost: (reason) => application.emit('windows-lost', reason),
         })
       : undefined
+  const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'), windows)
   let host: WebHost | undefined
 
   return {
@@ -55,6 +56,7 @@ export function createChromiumPlatform(environment: Application['environment']):
     system,
     windows,
     partitions,
+    capture: setup && tabCapture(),
     notifications: windows && pageNotifications,
     network: {
       async setProxy({ config }) {

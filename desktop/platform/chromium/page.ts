@@ -2,11 +2,24 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowArea } from '#shared/desktop/bridge.ts'
 import { evaluate, ignoreClosedTarget } from '../devtools.ts'
-import type { Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
+import type { Frame, KeyPress, Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
+import type { Browser } from './browser.ts'
 import type { Connection, Session } from './connection.ts'
+import { reserveShortcut } from './reserved-shortcut.ts'
+
+interface FrameRecord {
+  url: string
+  startedWith?: string
+  parentId?: string
+  /** Of a frame in another process. */
+  session?: Session
+  /** Of its scripts, while it runs in the page's own process. */
+  contextId?: number
+}
 
 /** One page target, with the frames that run in other processes. */
 export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
+  readonly browser: Browser
   readonly devtools: Session
   /** Also the id of its top frame. */
   readonly targetId: string
@@ -17,13 +30,16 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
   allowsNavigation: Page['allowsNavigation'] = () => true
   decidePopup: Page['decidePopup'] = () => undefined
   #connection: Connection
-  #frames = new Map<string, { url: string; startedWith?: string }>()
+  #frames = new Map<string, FrameRecord>()
+  #preparations: ((session: Session) => Promise<unknown>)[] = []
   #popupRequest: PopupRequest | undefined
   /** The next request of the top frame is `load`'s own. */
   #isLoading = false
 
-  constructor(connection: Connection, sessionId: string, { targetId, url }: Protocol.Target.TargetInfo) {
+  constructor(browser: Browser, sessionId: string, { targetId, url }: Protocol.Target.TargetInfo) {
     super()
+    const { connection } = browser
+    this.browser = browser
     this.#connection = connection
     this.targetId = targetId
     this.devtools = connection.session(sessionId)
@@ -32,7 +48,10 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
       this.isClosed = true
       this.emit('closed')
     })
-    this.#followConsole()
+    this.devtools.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean }
+      if (isDefault) Object.assign(this.#frame(frameId), { contextId: context.id, session: undefined })
+    })
     this.ready = Promise.all([this.#guard(this.devtools), this.devtools.send('Runtime.enable')]).catch(
       ignoreClosedTarget,
     )
@@ -66,8 +85,30 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     }
   }
 
-  run(expression: string) {
-    return evaluate(this.devtools, expression, { userGesture: true })
+  async run(expression: string) {
+    if (this.isCrashed) throw new Error('The page crashed.')
+    return await evaluate(this.devtools, expression, { userGesture: true })
+  }
+
+  childFrames(): Frame[] {
+    const children = [...this.#frames.values()].filter(({ parentId }) => parentId === this.targetId)
+    return children.map(({ url, session, contextId }) => ({
+      url,
+      run: async (expression) => {
+        if (session) return await evaluate(session, expression, { userGesture: true })
+        if (contextId === undefined) throw new Error('The frame runs no scripts.')
+        return await evaluate(this.devtools, expression, { userGesture: true, contextId })
+      },
+    }))
+  }
+
+  async forEachSession(prepare: (session: Session) => Promise<unknown>) {
+    this.#preparations.push(prepare)
+    await prepare(this.devtools)
+  }
+
+  reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void) {
+    return this.forEachSession((session) => reserveShortcut(session, matches, pressed))
   }
 
   reload() {
@@ -86,6 +127,11 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
       scale: 1,
     }
     const { data } = await this.devtools.send('Page.captureScreenshot', { format: 'png', clip })
+    return Buffer.from(data, 'base64')
+  }
+
+  async captureJpeg(quality: number) {
+    const { data } = await this.devtools.send('Page.captureScreenshot', { format: 'jpeg', quality })
     return Buffer.from(data, 'base64')
   }
 
@@ -115,12 +161,19 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
   #guard(session: Session) {
     const children = new Set<string>()
     session.on('Page.frameNavigated', ({ frame }) => {
-      this.#frame(frame.id).url = frame.url + (frame.urlFragment ?? '')
+      this.#navigated(frame.id, frame.url + (frame.urlFragment ?? ''))
       if (frame.id !== this.targetId) return
+      // A document that is left reports none of its frames as removed.
+      for (const [id, { parentId }] of this.#frames) if (parentId) this.#frames.delete(id)
       this.isCrashed = false
       this.emit('document-changed')
     })
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => (this.#frame(frameId).url = url))
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#navigated(frameId, url))
+    session.on(
+      'Page.frameAttached',
+      ({ frameId, parentFrameId }) => (this.#frame(frameId).parentId = parentFrameId),
+    )
+    this.#followConsole(session)
     session.on(
       'Page.frameDetached',
       ({ frameId, reason }) => reason === 'remove' && this.#frames.delete(frameId),
@@ -133,7 +186,7 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       children.add(sessionId)
       const child = this.#connection.session(sessionId)
-      if (targetInfo.type === 'iframe') this.#guard(child).catch(ignoreClosedTarget)
+      if (targetInfo.type === 'iframe') this.#adoptFrame(targetInfo.targetId, child).catch(ignoreClosedTarget)
       child.send('Runtime.runIfWaitingForDebugger').catch(ignoreClosedTarget)
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -146,6 +199,17 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
       session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ])
+  }
+
+  #adoptFrame(id: string, session: Session) {
+    this.#frame(id).session = session
+    session.on('Inspector.targetCrashed', () => session.failCalls('The frame crashed.'))
+    return Promise.all([this.#guard(session), ...this.#preparations.map((prepare) => prepare(session))])
+  }
+
+  #navigated(id: string, url: string) {
+    this.#frame(id).url = url
+    this.emit('frame-navigated')
   }
 
   #decide(
@@ -172,8 +236,9 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     return frame
   }
 
-  #followConsole() {
-    this.devtools.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+  /** A frame in another process reports only once somebody has enabled its runtime. */
+  #followConsole(session: Session) {
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       const message = args.map(({ value, description }) => description ?? String(value)).join(' ')
       const source = stackTrace?.callFrames[0]
       this.emit('console', {
@@ -183,12 +248,9 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
         lineNumber: source && source.lineNumber + 1,
       })
     })
-    this.devtools.on(
-      'Runtime.exceptionThrown',
-      ({ exceptionDetails: { text, exception, url, lineNumber } }) => {
-        const message = `${text} ${exception?.description ?? ''}`.trim()
-        this.emit('console', { level: 'error', message, sourceId: url, lineNumber: lineNumber + 1 })
-      },
-    )
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url, lineNumber } }) => {
+      const message = `${text} ${exception?.description ?? ''}`.trim()
+      this.emit('console', { level: 'error', message, sourceId: url, lineNumber: lineNumber + 1 })
+    })
   }
 }

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { ignoreClosedTarget } from '../devtools.ts'
-import type { Partition, Partitions } from '../index.ts'
-import type { Size } from '../window.ts'
+import type { Partition, Partitions, Windows } from '../index.ts'
 import { Browser, type BrowserSetup } from './browser.ts'
+import { openHiddenPage } from './hidden-page.ts'
 
 /** The profile of the browser whose contexts are the partitions that keep nothing. */
 const TEMPORARY = 'temporary'
@@ -24,18 +24,26 @@ const HEADLESS_FLAGS = [
 export class ChromiumPartitions implements Partitions {
   #setup: BrowserSetup
   #folder: string
+  #windows: Windows | undefined
   #browsers = new Map<string, Browser>()
 
-  constructor(setup: BrowserSetup, folder: string) {
+  /** `windows` show a page to a person who wants to watch it. */
+  constructor(setup: BrowserSetup, folder: string, windows?: Windows) {
+    this.#windows = windows
     this.#setup = setup
     this.#folder = folder
   }
 
-  async create({ lastingName, proxyServer }: Parameters<Partitions['create']>[0] = {}): Promise<Partition> {
+  async create({
+    lastingName,
+    proxyServer,
+    refusesDownloads,
+  }: Parameters<Partitions['create']>[0] = {}): Promise<Partition> {
     if (lastingName) {
       const flags = proxyServer ? [`--proxy-server=${proxyServer}`, '--proxy-bypass-list=<-loopback>'] : []
       return {
-        openPage: async (size) => openPage(await this.#browser(lastingName, flags), size),
+        openPage: async (size) =>
+          openHiddenPage(await this.#browser(lastingName, flags), { size, windows: this.#windows }),
         close: async () => this.#browsers.get(lastingName)?.close(),
       }
     }
@@ -45,8 +53,9 @@ export class ChromiumPartitions implements Partitions {
       'Target.createBrowserContext',
       proxyServer ? { proxyServer, proxyBypassList: '<-loopback>' } : {},
     )
+    if (refusesDownloads) await root.send('Browser.setDownloadBehavior', { behavior: 'deny', ...context })
     return {
-      openPage: (size) => openPage(browser, size, context.browserContextId),
+      openPage: (size) => openHiddenPage(browser, { size, windows: this.#windows, ...context }),
       close: () => root.send('Target.disposeBrowserContext', context).catch(ignoreClosedTarget),
     }
   }
@@ -77,21 +86,4 @@ export class ChromiumPartitions implements Partitions {
     })
     return browser
   }
-}
-
-async function openPage(browser: Browser, size: Size, browserContextId?: string) {
-  const page = await browser.openPage({ browserContextId, newWindow: true })
-  const { root } = browser.connection
-  const { windowId } = await root.send('Browser.getWindowForTarget', { targetId: page.targetId })
-  await Promise.all([
-    // The first sizes a recording; the second keeps the sharing bar from taking part of the page.
-    root.send('Browser.setContentsSize', { windowId, ...size }),
-    page.devtools.send('Emulation.setDeviceMetricsOverride', {
-      ...size,
-      deviceScaleFactor: 1,
-      mobile: false,
-    }),
-    page.devtools.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-  ])
-  return page
 }

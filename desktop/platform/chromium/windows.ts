@@ -18,6 +18,8 @@ const FLAGS = [
   '--password-store=basic',
   '--use-mock-keychain',
   '--autoplay-policy=no-user-gesture-required',
+  // A stranger's game can't even ask for the camera. Fullscreen, pointer lock and copying need no prompt.
+  '--deny-permission-prompts',
 ]
 
 interface ChromiumWindowsOptions {
@@ -58,13 +60,13 @@ export class ChromiumWindows implements Windows {
     void this.#watch(browser)
   }
 
-  async workArea() {
+  async workArea(near?: Window) {
     this.prepare()
     const first = await this.#firstPage?.catch((error) => {
       this.#firstPage = undefined // the next window tries the browser again
       throw error
     })
-    const page = first ?? [...this.#windows][0]?.page
+    const page = near?.page ?? first ?? [...this.#windows][0]?.page
     if (!page) throw new Error('The browser has no window.')
     const area =
       '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })'

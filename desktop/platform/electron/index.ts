@@ -31,7 +31,7 @@ import type {
 } from '../index.ts'
 import { ElectronApplication } from './application.ts'
 import { createNetwork } from './network.ts'
-import { electronPartitions } from './page.ts'
+import { electronCapture, electronPartitions } from './partitions.ts'
 import { electronWindows, nativeWindow, toNativeImage } from './windows.ts'
 
 const DEVELOPMENT_RENDERER_URL = 'http://127.0.0.1:43120'
@@ -45,6 +45,7 @@ export function createElectronPlatform(): Platform {
     serveInterface: async () => interfacePages(),
     windows: electronWindows,
     partitions: electronPartitions,
+    capture: electronCapture,
     notifications,
     badges: {
       setCount: (count) => app.setBadgeCount(count),

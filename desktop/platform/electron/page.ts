@@ -1,27 +1,31 @@
-import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { BrowserWindow, session, type WebContents, type WebFrameMain } from 'electron'
+import type { BrowserWindow, WebContents, WebFrameMain } from 'electron'
 import type { WindowArea } from '#shared/desktop/bridge.ts'
 import type { DevToolsSession } from '../devtools.ts'
-import type { Partitions } from '../index.ts'
-import type { Page, PageEvents } from '../window.ts'
+import type { Frame, KeyPress, Page, PageEvents, PermissionRequest } from '../window.ts'
 
 export const SANDBOXED = { contextIsolation: true, nodeIntegration: false, sandbox: true }
 
+const GAME_PERMISSIONS = ['fullscreen', 'pointerLock', 'keyboardLock', 'clipboard-sanitized-write']
+const pages = new WeakMap<WebContents, ElectronPage>()
+
+/** Of a window or of a view. */
 export class ElectronPage extends EventEmitter<PageEvents> implements Page {
   readonly devtools: DevToolsSession
   allowsNavigation: Page['allowsNavigation'] = () => true
   decidePopup: Page['decidePopup'] = () => undefined
-  #window: BrowserWindow
-  #contents: WebContents
+  allowsPermission = ({ permission }: PermissionRequest) => GAME_PERMISSIONS.includes(permission)
+  readonly contents: WebContents
+  #window: BrowserWindow | undefined
 
-  constructor(window: BrowserWindow) {
+  constructor(contents: WebContents, window?: BrowserWindow) {
     super()
-    const contents = window.webContents
     this.#window = window
-    this.#contents = contents
+    this.contents = contents
     this.devtools = debuggerSession(contents)
     this.#guardNavigation()
+    pages.set(contents, this)
+    guardPermissions(contents)
     contents.setWindowOpenHandler((request) => {
       this.decidePopup(request)
       return { action: 'deny' } // a window replaces this handler; a hidden page gets no popups
@@ -35,36 +39,40 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
       if (input.type === 'keyDown') this.emit('key-down', input, () => event.preventDefault())
     })
     contents.on('did-navigate', () => this.emit('document-changed'))
-    window.once('closed', () => this.emit('closed'))
+    contents.on('did-frame-navigate', () => this.emit('frame-navigated'))
+    contents.on('did-navigate-in-page', () => this.emit('frame-navigated'))
+    contents.on('enter-html-full-screen', () => this.emit('fullscreen-changed', true))
+    contents.on('leave-html-full-screen', () => this.emit('fullscreen-changed', false))
+    contents.once('destroyed', () => this.emit('closed'))
   }
 
   get url() {
-    return this.isClosed ? '' : this.#contents.getURL()
+    return this.isClosed ? '' : this.contents.getURL()
   }
 
   get isClosed() {
-    return this.#window.isDestroyed() || this.#contents.isDestroyed()
+    return this.#window?.isDestroyed() || this.contents.isDestroyed()
   }
 
   get isCrashed() {
-    return !this.isClosed && this.#contents.isCrashed()
+    return !this.isClosed && this.contents.isCrashed()
   }
 
   load(url: string) {
-    return this.#contents.loadURL(url)
+    return this.contents.loadURL(url)
   }
 
   run(expression: string): Promise<unknown> {
-    return this.#contents.executeJavaScript(expression, true)
+    return this.contents.executeJavaScript(expression, true)
   }
 
   reload() {
-    this.#contents.reload()
+    this.contents.reload()
   }
 
   async capture({ x, y, width, height }: WindowArea) {
-    const zoomed = (length: number) => Math.round(length * this.#contents.getZoomFactor())
-    const image = await this.#contents.capturePage({
+    const zoomed = (length: number) => Math.round(length * this.contents.getZoomFactor())
+    const image = await this.contents.capturePage({
       x: zoomed(x),
       y: zoomed(y),
       width: zoomed(width),
@@ -73,35 +81,83 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
     return new Uint8Array(image.toPNG())
   }
 
+  async captureJpeg(quality: number) {
+    return new Uint8Array((await this.contents.capturePage()).toJPEG(quality))
+  }
+
+  childFrames(): Frame[] {
+    return this.contents.mainFrame.frames.map((frame) => ({
+      url: frame.url,
+      run: (expression) => frame.executeJavaScript(expression, true),
+    }))
+  }
+
+  /** Only its own: frames in other processes aren't attached to. */
+  async forEachSession(prepare: (session: DevToolsSession) => Promise<unknown>) {
+    await prepare(this.devtools)
+  }
+
+  async reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void) {
+    this.on('key-down', (key, preventDefault) => {
+      if (!matches(key)) return
+      preventDefault()
+      pressed()
+    })
+  }
+
+  setMuted(muted: boolean) {
+    if (!this.isClosed) this.contents.setAudioMuted(muted)
+  }
+
   zoomBy(levels: number) {
-    this.#contents.setZoomLevel(this.#contents.getZoomLevel() + levels)
+    this.contents.setZoomLevel(this.contents.getZoomLevel() + levels)
   }
 
   paste() {
-    this.#contents.paste()
+    this.contents.paste()
   }
 
   destroy() {
-    if (!this.#window.isDestroyed()) this.#window.destroy()
+    if (this.isClosed) return
+    if (this.#window) this.#window.destroy()
+    else this.contents.close({ waitForBeforeUnload: false })
   }
 
   #guardNavigation() {
     const starts = new Map<number, string>()
     const startOf = (frame: WebFrameMain | null) =>
       frame ? (starts.get(frame.frameTreeNodeId) ?? frame.url) : ''
-    this.#contents.on('did-start-navigation', ({ frame, url, isSameDocument }) => {
+    this.contents.on('did-start-navigation', ({ frame, url, isSameDocument }) => {
       if (frame && !isSameDocument) starts.set(frame.frameTreeNodeId, url)
     })
-    this.#contents.on('will-frame-navigate', (event) => {
+    this.contents.on('will-frame-navigate', (event) => {
       const { url, isMainFrame, frame } = event
       if (!this.allowsNavigation({ url, isMainFrame, from: frame?.url ?? '' })) event.preventDefault()
     })
-    this.#contents.on('will-redirect', (event) => {
+    this.contents.on('will-redirect', (event) => {
       const { url, isMainFrame, frame } = event
       if (!this.allowsNavigation({ url, isMainFrame, from: frame?.url ?? '', startedWith: startOf(frame) }))
         event.preventDefault()
     })
   }
+}
+
+/** Without handlers Electron grants everything, camera and microphone included. */
+function guardPermissions({ session }: WebContents) {
+  const allows = (
+    contents: WebContents | null,
+    permission: string,
+    details: { requestingUrl?: string; isMainFrame: boolean },
+  ) => {
+    const { requestingUrl: url = '', isMainFrame } = details
+    return (contents && pages.get(contents)?.allowsPermission({ permission, url, isMainFrame })) ?? false
+  }
+  session.setPermissionCheckHandler((contents, permission, _origin, details) =>
+    allows(contents, permission, details),
+  )
+  session.setPermissionRequestHandler((contents, permission, answer, details) =>
+    answer(allows(contents, permission, details)),
+  )
 }
 
 /** Attaches at first use: most pages never need it. */
@@ -121,26 +177,4 @@ function debuggerSession(contents: WebContents): DevToolsSession {
       return () => source.off('message', filter)
     },
   }
-}
-
-export const electronPartitions: Partitions = {
-  async create({ lastingName, proxyServer } = {}) {
-    const storage = session.fromPartition(lastingName ? `persist:${lastingName}` : randomUUID())
-    if (proxyServer) await storage.setProxy({ proxyRules: proxyServer, proxyBypassRules: '<-loopback>' })
-    const pages = new Set<ElectronPage>()
-    return {
-      async openPage(size) {
-        const webPreferences = { ...SANDBOXED, session: storage, backgroundThrottling: false }
-        const page = new ElectronPage(
-          new BrowserWindow({ ...size, useContentSize: true, show: false, webPreferences }),
-        )
-        pages.add(page.once('closed', () => pages.delete(page)))
-        return page
-      },
-      async close() {
-        for (const page of pages) page.destroy()
-        if (!lastingName) await storage.clearStorageData()
-      },
-    }
-  },
 }

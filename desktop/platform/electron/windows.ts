@@ -25,6 +25,7 @@ import {
   type WindowOptions,
 } from '../window.ts'
 import { ElectronPage, SANDBOXED } from './page.ts'
+import { ElectronView } from './view.ts'
 
 const INTEGRATED_TITLE_BARS: Partial<Record<NodeJS.Platform, BrowserWindowConstructorOptions>> = {
   darwin: {
@@ -42,7 +43,17 @@ const INTEGRATED_TITLE_BARS: Partial<Record<NodeJS.Platform, BrowserWindowConstr
 export const electronWindows: Windows = {
   hasIntegratedTitleBar: process.platform in INTEGRATED_TITLE_BARS,
   prepare() {},
-  workArea: async () => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea,
+  async workArea(near) {
+    const display = near
+      ? screen.getDisplayMatching(nativeWindow(near).getBounds())
+      : screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
+    return display.workArea
+  },
+  createView() {
+    const view = new ElectronView(nativeWindow)
+    guardPopups(view.page)
+    return view
+  },
   async create(options) {
     const native = new BrowserWindow({ ...constructorOptions(options), show: false })
     native.once('ready-to-show', () => native.show())
@@ -86,7 +97,7 @@ function constructorOptions({
   return {
     ...bounds,
     icon: join(ROOT, 'resources', 'icon', process.platform === 'win32' ? 'icon.ico' : 'icon.png'),
-    backgroundColor: nativeTheme.shouldUseDarkColors ? '#171717' : '#ffffff',
+    backgroundColor: bounds.backgroundColor ?? (nativeTheme.shouldUseDarkColors ? '#171717' : '#ffffff'),
     ...(integratedTitleBar && INTEGRATED_TITLE_BARS[process.platform]),
     webPreferences: {
       ...SANDBOXED,
@@ -105,7 +116,7 @@ class ElectronWindow extends EventEmitter<WindowEvents> implements Window {
   constructor(native: BrowserWindow, bridge?: BridgeEndpoint) {
     super()
     this.native = native
-    this.page = new ElectronPage(native)
+    this.page = new ElectronPage(native.webContents, native)
     this.#bridge = bridge
     this.frame = {
       hide: () => native.hide(),
@@ -118,8 +129,12 @@ class ElectronWindow extends EventEmitter<WindowEvents> implements Window {
         native.setOverlayIcon(image ? toNativeImage(image) : null, description),
     }
     this.#forwardEvents()
-    this.#guardPopups()
-    if (bridge) this.#serve(bridge)
+    guardPopups(this.page, native)
+    if (!bridge) return
+    this.#serve(bridge)
+    // The interface itself may notify and use the clipboard; the games in its frames stay limited.
+    const allowsGame = this.page.allowsPermission
+    this.page.allowsPermission = (request) => request.isMainFrame || allowsGame(request)
   }
 
   get isVisible() {
@@ -140,6 +155,13 @@ class ElectronWindow extends EventEmitter<WindowEvents> implements Window {
     const { width, height } = this.native.getContentBounds()
     const zoom = this.native.webContents.getZoomFactor()
     return { width: Math.round(width / zoom), height: Math.round(height / zoom) }
+  }
+
+  setTitle(title: string) {
+    this.native
+      .removeAllListeners('page-title-updated')
+      .on('page-title-updated', (event) => event.preventDefault())
+    this.native.setTitle(title)
   }
 
   send<Channel extends MessageChannel>(channel: Channel, ...data: BridgeMessages[Channel]) {
@@ -164,20 +186,6 @@ class ElectronWindow extends EventEmitter<WindowEvents> implements Window {
     })
   }
 
-  #guardPopups() {
-    const { webContents } = this.native
-    let allowed: AllowedPopup | undefined
-    webContents.setWindowOpenHandler((request) => {
-      allowed = this.page.decidePopup(request)
-      if (!allowed) return { action: 'deny' }
-      return {
-        action: 'allow',
-        overrideBrowserWindowOptions: { ...constructorOptions(allowed.options), parent: this.native },
-      }
-    })
-    webContents.on('did-create-window', (popup) => allowed?.created(new ElectronWindow(popup)))
-  }
-
   #serve(bridge: BridgeEndpoint) {
     const { webContents } = this.native
     const isTrusted = (frame: WebFrameMain | null) =>
@@ -195,4 +203,17 @@ class ElectronWindow extends EventEmitter<WindowEvents> implements Window {
       )
     }
   }
+}
+
+function guardPopups(page: ElectronPage, parent?: BrowserWindow) {
+  let allowed: AllowedPopup | undefined
+  page.contents.setWindowOpenHandler((request) => {
+    allowed = page.decidePopup(request)
+    if (!allowed) return { action: 'deny' }
+    return {
+      action: 'allow',
+      overrideBrowserWindowOptions: { ...constructorOptions(allowed.options), parent },
+    }
+  })
+  page.contents.on('did-create-window', (popup) => allowed?.created(new ElectronWindow(popup)))
 }

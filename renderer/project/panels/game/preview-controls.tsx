@@ -7,6 +7,7 @@ import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
 import { gameRecordingMenuItem } from '../../../widgets/recording/game-recording-controls.tsx'
+import { nativePlayer } from '../play/native-player.ts'
 import '../texts.ts'
 import '../tuning/texts.ts'
 import './preview-controls.css'
@@ -30,7 +31,9 @@ export function PreviewControls({ game }: { game: Game }) {
     checked: view.isTuning,
     onSelect: () => view.setTuning(!view.isTuning),
   }
-  const recordItem = gameRecordingMenuItem(game.recording, game.player.open || status === 'ready')
+  // The shell can film only a page of its own: the Play window, or its view in this panel.
+  const canRecord = game.player.open || (status === 'ready' && nativePlayer() !== undefined)
+  const recordItem = gameRecordingMenuItem(game.recording, canRecord)
   const gameItems = [tuningItem, recordItem].filter((item) => item !== false && item !== undefined)
   const menu: MenuItem[] = [
     ...gameItems,

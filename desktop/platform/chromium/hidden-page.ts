@@ -1,0 +1,53 @@
+import type { HiddenPage, Windows } from '../index.ts'
+import type { Size } from '../window.ts'
+import type { Browser } from './browser.ts'
+import { watchInWindow } from './watch-window.ts'
+
+interface HiddenPageOptions {
+  size: Size
+  browserContextId?: string
+  windows: Windows | undefined
+}
+
+/** A page of a headless browser. In a window of its own and with the focus, it draws at full speed. */
+export async function openHiddenPage(
+  browser: Browser,
+  { size, browserContextId, windows }: HiddenPageOptions,
+): Promise<HiddenPage> {
+  const page = await browser.openPage({ browserContextId, newWindow: true })
+  const { root } = browser.connection
+  const { windowId } = await root.send('Browser.getWindowForTarget', { targetId: page.targetId })
+  let watching: AbortController | undefined
+
+  const hidden = Object.assign(page, {
+    size,
+    async resize({ width, height }: Size) {
+      await Promise.all([
+        // The first sizes a recording; the second keeps the sharing bar from taking part of the page.
+        root.send('Browser.setContentsSize', { windowId, width, height }),
+        page.devtools.send('Emulation.setDeviceMetricsOverride', {
+          width,
+          height,
+          deviceScaleFactor: 1,
+          mobile: false,
+        }),
+      ])
+      hidden.size = { width, height }
+    },
+    show(title: string, onClose: () => void) {
+      if (watching || !windows) return
+      const { signal } = (watching = new AbortController())
+      void watchInWindow(hidden, windows, title, signal).then(() => signal.aborted || onClose())
+    },
+    hide() {
+      watching?.abort()
+      watching = undefined
+    },
+  })
+  page.once('closed', () => hidden.hide())
+  await Promise.all([
+    hidden.resize(size),
+    page.devtools.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+  ])
+  return hidden
+}
