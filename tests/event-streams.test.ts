@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { eventDataText, readEventStream } from '../renderer/client/event-stream.ts'
+import { follow } from './support/follow-stream.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { startTestService, type TestService } from './support/test-service.ts'
 
@@ -82,33 +82,4 @@ test('windows learn that a project from elsewhere was played for the first time'
 async function createProject(service: TestService, body: { name?: string; workspacePath?: string }) {
   const response = await service.request('/projects', { body })
   return (await response.json()) as ProjectRecord
-}
-
-/** Reads a stream frame by frame; each call waits for the next one. */
-async function follow(service: TestService, path: string, headers?: Record<string, string>) {
-  const response = await service.request(path, { headers })
-  expect([response.status, response.headers.get('content-type')]).toEqual([200, 'text/event-stream'])
-  const frames: string[] = []
-  let arrived = Promise.withResolvers<void>()
-  const add = (frame: string) => {
-    frames.push(frame)
-    arrived.resolve()
-    arrived = Promise.withResolvers()
-  }
-  const end = readEventStream(response.body!, add, new AbortController().signal).catch(() => {})
-  return {
-    headers: response.headers,
-    async next<Data = unknown>() {
-      while (frames.length === 0) {
-        const isOpen = await Promise.race([
-          arrived.promise.then(() => true),
-          end.then(() => frames.length > 0),
-        ])
-        if (!isOpen) throw new Error('The stream ended')
-      }
-      const frame = frames.shift()!
-      const text = eventDataText(frame)
-      return { frame, data: (text ? JSON.parse(text) : undefined) as Data }
-    },
-  }
 }

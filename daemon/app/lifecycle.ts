@@ -28,11 +28,12 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
  * Prepares for the first prompt once a window has connected and loaded. Importing the agent framework blocks the event
  * loop for half a second, and a service that nobody uses shouldn't spend the memory.
  */
-export function warmUp({ history, models, agent }: Services, log: FastifyBaseLogger) {
+export function warmUp({ history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
   const prepare = async () => {
     await agent.warmUp()
     await models.getModelRuntime()
     await history.checkpoints.warmUp()
+    await canvas.warmUp()
   }
   setTimeout(() => {
     prepare()

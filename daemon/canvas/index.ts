@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { boardContentValidator, boardFileValidator } from '#shared/canvas/canvas-validators.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
@@ -49,6 +51,14 @@ export function createCanvasServices({ projects, streams, models, textModels, me
         const detail = await store.read(project.id, documentId).catch(refusedAs(400))
         return detail && { id: detail.document.id, context: gameDesignReference(detail) }
       },
+    },
+
+    /** Compiling the board checkers blocks the event loop; otherwise the first board to open would wait for it. */
+    async warmUp() {
+      for (const validator of [boardFileValidator, boardContentValidator]) {
+        await nextTurn()
+        validator.check(undefined)
+      }
     },
 
     routes(server: HttpServer) {

@@ -1,13 +1,13 @@
 // The rules of a workspace's canvas folder. They are here, not in `daemon/canvas/`, because the asset registry and the
 // media job history read their older files from that folder.
-import { mkdir, rm, rmdir } from 'node:fs/promises'
+import { rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SchemaValidator } from '#shared/canvas/schema-validator.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { FileTooLargeError, NotAFileError, readFileBounded } from '../core/files/bounded-read.ts'
 import { isMissing } from '../core/files/if-missing.ts'
-import { entryStatus } from '../core/files/real-folder.ts'
+import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
 
 export const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024
 const MAX_REPORTED_ISSUES = 8
@@ -33,7 +33,7 @@ export async function canvasPath(workspace: string, name: string, create = false
     folder = join(folder, segment)
     const status = await entryStatus(folder)
     if (status?.isSymbolicLink()) throw new CanvasError('Canvas directories must not be symbolic links')
-    if (create && !status) await mkdir(folder)
+    if (create && !status) await makeRealFolder(folder)
   }
   const path = join(folder, segments.at(-1)!)
   if ((await entryStatus(path))?.isSymbolicLink())

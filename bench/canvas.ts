@@ -1,0 +1,92 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import type { CanvasWorkspace } from '#shared/canvas/api.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { canvasBoardContent } from '../daemon/canvas/canvas-workspace/board-forms.ts'
+import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
+import { formatCanvasJson } from '../daemon/projects/canvas-files.ts'
+import { startDaemon } from '../desktop/service/start-daemon.ts'
+import { longChainBoard } from '../tests/support/canvas-boards.ts'
+import { isolatedEnvironment } from '../tests/support/service-environment.ts'
+import type { Bench } from './run.ts'
+
+const RUNS = 21
+/** Longer than a batch of the watch, so that each edit is measured alone. */
+const QUIET_TIME = 250
+
+/** The real service over HTTP, on a board of 2,000 nodes and 8,000 edges. */
+const bench: Bench = async () => {
+  await using stack = new AsyncDisposableStack()
+  const dataDirectory = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
+  stack.defer(() => rm(dataDirectory, { recursive: true, force: true }))
+  const daemon = await startDaemon({
+    daemonEntry: fileURLToPath(new URL('../daemon/main.mjs', import.meta.url)),
+    token: 'bench',
+    allowedOrigins: [],
+    environment: stack.use(isolatedEnvironment()).environment,
+    dataDirectory,
+    echo: false,
+  })
+  stack.defer(() => daemon.stop())
+  const send = async (path: string, body?: object) => {
+    const headers = { authorization: 'Bearer bench', 'content-type': 'application/json' }
+    const response = await fetch(daemon.runtime.url + path, {
+      headers,
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    })
+    if (!response.ok) throw new Error(`${path}: ${await response.text()}`)
+    return response
+  }
+
+  const project = (await (await send('/projects', { name: 'Bench' })).json()) as ProjectRecord
+  const canvas = `/projects/${project.id}/canvas`
+  const { id } = ((await (await send(`${canvas}/workspace`)).json()) as CanvasWorkspace).boards[0]!
+  const file = join(project.workspacePath, `canvas/boards/${id}.json`)
+  const text = formatCanvasJson({ ...canvasBoardContent(longChainBoard()), id })
+  await writeFile(file, text)
+
+  // In turns, so that a busy moment of the machine meets all three alike.
+  const times = { rewrite: [] as number[], open: [] as number[], operation: [] as number[] }
+  for (let x = 1; x <= RUNS; x++) {
+    const ops = [{ op: 'update-node', id: 'n1000', patch: { position: { x } } }]
+    await time(times.rewrite, async () =>
+      writeFileAtomic(file, formatCanvasJson(JSON.parse(await readFile(file, 'utf8')))),
+    )
+    await time(times.open, async () => (await send(`${canvas}/boards/${id}`)).arrayBuffer())
+    await time(times.operation, async () => (await send(`${canvas}/boards/${id}/ops`, { ops })).json())
+  }
+
+  const frames = (await send(`${canvas}/events`)).body!.pipeThrough(new TextDecoderStream()).getReader()
+  const hearBoard = async () => {
+    while (!(await frames.read()).value!.includes('"board"'));
+  }
+  await hearBoard()
+  const edits: number[] = []
+  for (let run = 0; run < 9; run++) {
+    await delay(QUIET_TIME)
+    await writeFile(file, text)
+    await time(edits, hearBoard)
+  }
+  await frames.cancel()
+
+  const beside = { reference: median(times.rewrite), referenceName: 'read, parse, rewrite' }
+  return [
+    { what: 'Opening a board of 2,000 nodes and 8,000 edges', ours: median(times.open), ...beside, limit: 3 },
+    { what: 'One operation on that board', ours: median(times.operation), ...beside, limit: 5 },
+    { what: 'An outside edit reaches the stream', ours: median(edits), limit: 150 },
+  ]
+}
+export default bench
+
+async function time(times: number[], work: () => Promise<unknown>) {
+  const start = performance.now()
+  await work()
+  times.push(performance.now() - start)
+}
+
+function median(times: number[]) {
+  return times.toSorted((a, b) => a - b)[times.length >> 1]!
+}
