@@ -15,6 +15,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await Promise.all([
     projects.manager.load((path, err, message) => log.warn({ err, path }, message)),
     tools.webSearchSettings.load(),
+    tools.runner.load(),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),

@@ -129,6 +129,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
 
   const tools = createToolServices({
     dataDirectory,
+    log,
+    projects: projects.manager,
+    media,
+    mediaGenerationOff: () => models.settings.mediaGenerationOff(),
     localMedia,
     invalidateSessions,
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),

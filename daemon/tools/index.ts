@@ -1,15 +1,23 @@
+import type { FastifyBaseLogger } from 'fastify'
 import type {
   ApprovalDecision,
   ApprovalRequest,
   QuestionnaireReply,
   QuestionnaireRequest,
 } from '#shared/agent/requests.ts'
+import { isMediaGenerationOff, type MediaModelUsage } from '#shared/core/contracts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { projectToolMedia } from '../media/files/project-media.ts'
+import type { MediaServices } from '../media/index.ts'
 import type { LocalMediaServices } from '../media/local-media-services.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
+import { AgentMediaModels } from './media-tools/agent-media-models.ts'
+import { animationRoute } from './runner/animation-route.ts'
+import { ToolRunner } from './runner/index.ts'
 import type { ToolDefinition } from './tool-definition.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
 import { WebSearchSettingsStore } from './web/web-search-settings.ts'
@@ -18,7 +26,12 @@ import { WebSearchService } from './web/web-search.ts'
 interface Needs {
   dataDirectory: string
   invalidateSessions: () => void
-  localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources'>
+  log: FastifyBaseLogger
+  projects: ProjectManager
+  media: Pick<MediaServices, 'images' | 'videos' | 'models3D' | 'audio' | 'requests' | 'inputs'>
+  /** The kinds of media that the agent may not generate, unless a project says otherwise. */
+  mediaGenerationOff: () => readonly MediaModelUsage[]
+  localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources' | 'mediaTools'>
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
@@ -48,16 +61,32 @@ interface Approvals {
 export type ToolServices = ReturnType<typeof createToolServices>
 
 /** The agent's tools and the services behind them. */
-export function createToolServices({
-  dataDirectory,
-  invalidateSessions,
-  localMedia,
-  gameUse,
-  canvasTools,
-  later,
-}: Needs) {
+export function createToolServices(needs: Needs) {
+  const { log, projects, dataDirectory, invalidateSessions, localMedia, gameUse, canvasTools, later } = needs
+  const { images, videos, models3D, audio, requests, inputs } = needs.media
   const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
   const webSearch = new WebSearchService(webSearchSettings)
+  const runner = new ToolRunner({
+    dataDirectory,
+    images,
+    videos,
+    models3D,
+    audio,
+    inputs,
+    media: projectToolMedia(projects),
+    log,
+  })
+
+  const mediaModelsFor = (projectId: string) =>
+    new AgentMediaModels({
+      projectId,
+      requests,
+      audio,
+      models3D,
+      runner,
+      defaults: () => projects.get(projectId)?.mediaModelDefaults ?? {},
+      off: (usage) => isMediaGenerationOff(usage, projects.get(projectId), needs.mediaGenerationOff()),
+    })
 
   const assetSources = (
     { id: projectId, workspacePath }: ProjectRecord,
@@ -74,10 +103,19 @@ export function createToolServices({
 
   return {
     webSearchSettings,
+    runner,
+    mediaModelsFor,
 
     /** The application's own tools for one conversation. */
     forConversation: async (project: ProjectRecord, conversationId: string) =>
       createAgentTools(project, {
+        media: {
+          runner,
+          projects,
+          local: localMedia.mediaTools,
+          models: mediaModelsFor(project.id),
+          canvas: undefined,
+        },
         askQuestionnaire: (callId, request, signal) =>
           later().agents.askQuestionnaire(project.id, conversationId, callId, request, { signal }),
         searchWeb: webSearch.enabled
@@ -96,6 +134,7 @@ export function createToolServices({
 
     routes(server: HttpServer) {
       webSearchRoutes(server, { webSearchSettings, invalidateSessions })
+      animationRoute(server, runner)
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { PluginParamView } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { IMAGE_ASPECT_RATIOS, IMAGE_SIZES } from '#shared/core/contracts.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { knownImageReferenceLimit } from './image-reference-limits.ts'
@@ -30,7 +31,7 @@ export interface ImageModel extends MediaCatalogEntry {
   minReferenceImages?: number
   promptOptionalWithReference?: boolean
   /** The settings of a plugin's model, as its manifest declares them. */
-  params?: readonly { id: string }[]
+  params?: readonly PluginParamView[]
   referenceImageLabels?: string[]
   maxOutputs: number
 }

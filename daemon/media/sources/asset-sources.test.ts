@@ -212,7 +212,8 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     gameUse: async () => undefined,
     canvasTools: () => [],
     later: () => ({ agents }),
-  })
+    media: {}, // nothing is generated here
+  } as unknown as Parameters<typeof createToolServices>[0])
   return { askApproval, tools: await services.forConversation(project, 'talk') }
 }
 

@@ -13,9 +13,16 @@ const game = { id: 'p1', type: 'web-game', workspacePath: '/' } as ProjectRecord
 const run = (tool: ToolDefinition, input: unknown) =>
   tool.execute('call-1', input, undefined, undefined, {} as Parameters<ToolDefinition['execute']>[4])
 
+type OtherServices = Omit<AgentToolServices, 'media'>
+const MEDIA_TOOLS =
+  'inspect_media_models generate_image list_background_removal_models remove_image_background generate_3d_asset animate_3d_asset generate_video crop_image extract_gif_frames compose_gif image_grid_split video_frame_strip video_compose_frames generate_audio'
+/** The media tools have tests of their own; listing them touches none of their services. */
+const toolsOf = (project: ProjectRecord, services: OtherServices) =>
+  createAgentTools(project, { ...services, media: {} as AgentToolServices['media'] })
+
 /** Runs one of the project's tools; gives its text and details. */
-async function call(name: string, input: object, services: AgentToolServices = {}, project = game) {
-  const tool = createAgentTools(project, services).find((offered) => offered.name === name)!
+async function call(name: string, input: object, services: OtherServices = {}, project = game) {
+  const tool = toolsOf(project, services).find((offered) => offered.name === name)!
   const { content, details } = await run(tool, input)
   return [content.map((item) => (item.type === 'text' ? item.text : item.type)).join('\n'), details]
 }
@@ -32,7 +39,7 @@ const multiplayer = {
   write: gameSdk.write,
   testRules: async () => ({ text: '1 passed, 0 failed', passed: 1, failed: 0 }),
 }
-const everything: AgentToolServices = {
+const everything: OtherServices = {
   searchWeb: async () => ({ content: 'Found', provider: 'exa', providerName: 'Exa' }),
   forkPlugin: async () => ({ path: '.brivalto/plugins/a/b', version: '1.2.0' }),
   assets: { search: async () => 'Sources', add: async () => 'Added' },
@@ -58,7 +65,7 @@ test.each([
     names: 'web_fetch project_guide questionnaire asset_search asset_use web_search update_plan',
   },
 ])('a $project.type project is offered what there is', ({ project, services, names }) => {
-  expect(createAgentTools(project, services).map(({ name }) => name)).toEqual(names.split(' '))
+  expect(toolsOf(project, services).map(({ name }) => name)).toEqual(`${names} ${MEDIA_TOOLS}`.split(' '))
 })
 
 test('a turn may use what its mode allows', () => {
@@ -88,7 +95,7 @@ test('a misspelled argument does no harm, and the agent hears of it', async () =
   }
 
   const list = defineTool({
-    ...(createAgentTools(game, {})[0] as ToolDefinition),
+    ...(toolsOf(game, {})[0] as ToolDefinition),
     execute: async (): Promise<ToolResult> => textResult('A', [1]),
   })
   const { details } = await run(reportUnrecognizedArguments([list])[0]!, { other: 1 })

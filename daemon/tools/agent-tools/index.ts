@@ -1,5 +1,6 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsBrowserGameServices } from '../../agent/agent-prompts/index.ts'
+import { canvasMediaTools, mediaTools, type MediaToolServices } from '../media-tools/index.ts'
 import type { ToolDefinition } from '../tool-definition.ts'
 import { createWebFetchTool } from '../web/web-fetch.ts'
 import { gameSdkSetup, multiplayerTools, type GameSdk, type Multiplayer } from './game-service-tools.ts'
@@ -8,11 +9,9 @@ import { forkPlugin, installPlugin, type ForkPlugin, type PluginInstaller } from
 import { assetTools, webSearch, type AssetSources, type SearchWeb } from './search-tools.ts'
 import { reportUnrecognizedArguments } from './unrecognized-arguments.ts'
 
-/** The reason of an abort that ends a generation itself. With any other, the caller only stopped waiting. */
-export const CANCEL_GENERATION = Symbol('cancel generation')
-
 /** What the tools reach. A tool without its collaborator is left out, or says that it isn't available here. */
 export interface AgentToolServices {
+  media: MediaToolServices
   askQuestionnaire?: AskQuestionnaire
   /** Only while web search is on. */
   searchWeb?: SearchWeb
@@ -41,7 +40,9 @@ export function createAgentTools(project: ProjectRecord, services: AgentToolServ
     ...(isPluginProject ? [] : [installPlugin(project.workspacePath, plugins)]),
     ...(isPluginProject || !services.forkPlugin ? [] : [forkPlugin(services.forkPlugin)]),
     updatePlan,
+    ...mediaTools(project, services.media, { hasAssetSearch: assets !== undefined }),
     ...(isPluginProject ? [] : (services.canvasTools ?? [])),
+    ...canvasMediaTools(project, services.media),
     ...(services.gameUse ? [services.gameUse] : []),
   ])
 }

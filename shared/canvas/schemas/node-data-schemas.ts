@@ -84,7 +84,7 @@ const AudioParams = Type.Object(
   settings,
 )
 
-const model3DOptions = {
+export const MODEL_3D_OPTION_PROPERTIES = {
   pose: Type.Optional(Type.Enum(['a-pose', 't-pose'])),
   textureModel: Type.Optional(Identifier),
   textureQuality: Type.Optional(Type.Enum(['fast', 'standard', 'detailed', 'extreme'])),
@@ -98,13 +98,13 @@ const Model3DParams = Type.Object(
     targetPolycount: Type.Integer({ minimum: MODEL_3D_MIN_POLYCOUNT, maximum: MODEL_3D_MAX_POLYCOUNT }),
     texture: Type.Boolean(),
     pbr: Type.Boolean(),
-    ...model3DOptions,
+    ...MODEL_3D_OPTION_PROPERTIES,
   },
   settings,
 )
 
 const AnimationParams = Type.Object(
-  { heightMeters: Type.Number({ exclusiveMinimum: 0, maximum: 100 }), ...model3DOptions },
+  { heightMeters: Type.Number({ exclusiveMinimum: 0, maximum: 100 }), ...MODEL_3D_OPTION_PROPERTIES },
   settings,
 )
 

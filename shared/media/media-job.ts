@@ -1,0 +1,38 @@
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ToolRun } from './tool-run.ts'
+
+export const MEDIA_JOB_STATUSES = ['running', 'succeeded', 'failed', 'cancelled'] as const
+
+/** One run of a canvas node, as the interface and the agent see it. */
+export interface CanvasGenerationJob {
+  id: string
+  /** One of `TOOL_IDS`, or "plugin-node". Older histories hold others. */
+  toolId: string
+  createdAt: string
+  status: (typeof MEDIA_JOB_STATUSES)[number]
+  title?: string
+  context?: { projectId: string; boardId: string; nodeId: string }
+  /** The output key of each source node when the job started. It tells later whether the output is stale. */
+  upstream?: Record<string, string>
+  model?: ModelRef
+  /** Absent when a person started it. */
+  by?: 'agent'
+  /** Once it succeeded; never for a plugin's node. */
+  run?: ToolRun
+  error?: string
+}
+
+/** A job as its file holds it. */
+export interface MediaJob extends CanvasGenerationJob {
+  /** Names the journals of its paid steps. */
+  recoveryId?: string
+  /** The hash of what it was asked for. A node's output is reused only while this stays the same. */
+  inputRevision?: string
+  /** What a plugin's node gave: "asset:" and an asset id, or "text:" and a hash. */
+  pluginOutput?: string
+}
+
+/** `reused` when nothing new started: the node was already running, or its output came from the same request. */
+export interface StartedJob extends CanvasGenerationJob {
+  reused?: 'running' | 'output'
+}
