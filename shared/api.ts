@@ -7,6 +7,7 @@ import type { HistoryApi } from './history/api.ts'
 import type { MediaApi } from './media/api.ts'
 import type { MediaFilesApi } from './media/files-api.ts'
 import type { MediaProvidersApi } from './media/providers-api.ts'
+import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
@@ -26,6 +27,7 @@ export type Api = CoreApi &
   MediaApi &
   MediaFilesApi &
   MediaProvidersApi &
+  VendorsApi &
   PreviewApi
 
 export type Route = keyof Api

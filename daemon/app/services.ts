@@ -92,6 +92,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     isOffline: options.isOffline ?? false,
     settingsWrites: core.settingsWrites,
+    keyProtection: core.keyProtection,
     streams: core.streams,
     onboarding: core.onboarding,
     projects: projects.manager,

@@ -19,12 +19,13 @@ import { CloudModelsClient, LOCAL_CLOUD_API_URL } from './model3d/cloud-models/i
 import { registerModelThumbnailRoutes } from './model3d/model-thumbnail-routes.ts'
 import { ProviderModels3D } from './model3d/provider-models3d.ts'
 import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
+import { createVendorClients } from './vendors/index.ts'
 import { ProviderVideos } from './video/provider-videos.ts'
 
 interface Needs {
   dataDirectory: string
   keyProtection: KeyProtection
-  models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled'>
+  models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled' | 'vendorKeys'>
   /** The HTTP client of every request to a provider. */
   request: typeof fetch
   projects: { get(projectId: string): ProjectRecord | undefined }
@@ -41,6 +42,7 @@ export function createMediaServices(needs: Needs) {
   const { settings, getModelRuntime, providerEnabled: isEnabled } = needs.models
   const customProviders = () => settings.customProviderCatalog()
 
+  const vendors = createVendorClients({ keys: needs.models.vendorKeys, request, isEnabled })
   const openAIImages = new OpenAIImageSettingsStore(dataDirectory, keyProtection)
   const openAIConnection = openAIImageConnection(openAIImages, getModelRuntime, request)
   const images = new ProviderImages({
@@ -49,6 +51,7 @@ export function createMediaServices(needs: Needs) {
     isEnabled,
     customProviders,
     openAIConnection,
+    seedream: vendors.seedream,
     defaultModel: () => settings.defaultImageModel(),
     migrateLegacyModels: (id, models) =>
       settings.migrateLegacyImageModels(id, models, async () => reload(await getModelRuntime(), id)),
@@ -58,12 +61,20 @@ export function createMediaServices(needs: Needs) {
     getModelRuntime,
     isEnabled,
     customProviders,
+    vendors: vendors.videos,
+    customSeedance: vendors.customSeedance,
     defaultModel: () => settings.defaultVideoModel(),
   })
   const cloudModels = new CloudModelsClient(needs.cloudApiUrl || LOCAL_CLOUD_API_URL, { request })
-  const models3D = new ProviderModels3D({ runtime: getModelRuntime, settings, isEnabled, cloud: cloudModels })
+  const models3D = new ProviderModels3D({
+    runtime: getModelRuntime,
+    settings,
+    isEnabled,
+    cloud: cloudModels,
+    vendors: vendors.models3D,
+  })
   const audio = new ProviderAudio(
-    () => [], // every audio provider is a vendor's client or a plugin's
+    () => vendors.audio,
     () => Object.fromEntries(AUDIO_KINDS.map((kind) => [kind, settings.defaultMediaModel(kind)])),
   )
   const requests = new MediaRequests(
@@ -101,6 +112,7 @@ export function createMediaServices(needs: Needs) {
         },
       })
       mediaProviderRoutes(server, { audio, models3D })
+      vendors.routes(server)
       cloudRoutes(server, { cloud: cloudModels, localDebug: needs.localDebug })
       registerModelThumbnailRoutes(server, join(dataDirectory, 'cache', 'model-thumbnails'), needs.projects)
     },

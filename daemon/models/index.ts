@@ -2,6 +2,7 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { SettingsWrites } from '../core/settings/settings-writes.ts'
 import { AgentSettings } from './agent-settings.ts'
@@ -19,12 +20,15 @@ import { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 import { ModelEndpointSettingsStore, OPENAI_BASE_URL } from './runtime/model-endpoint-settings.ts'
 import { ModelRuntimeHolder } from './runtime/model-runtime.ts'
 import { registerUsageRoutes, UsageIndex } from './usage/index.ts'
-import { providerSwitch } from './vendors/vendor-connections.ts'
+import { createVendorKeyStores } from './vendors/keys/index.ts'
+import { providerSwitch, vendorConnections } from './vendors/vendor-connections.ts'
+import { vendorRoutes } from './vendors/vendor-routes.ts'
 
 interface Needs {
   dataDirectory: string
   agentDirectory: string
   settingsWrites: SettingsWrites
+  keyProtection: KeyProtection
   streams: EventStreams
   onboarding: OnboardingStore
   projects: { list(): readonly ProjectRecord[] }
@@ -48,7 +52,7 @@ export type ModelServices = ReturnType<typeof createModelServices>
 /** Everything about model providers, in the order in which its parts need each other. */
 export function createModelServices(needs: Needs) {
   const { dataDirectory, agentDirectory, settingsWrites, isOffline, invalidateSessions } = needs
-  const { streams, onboarding, projects } = needs
+  const { streams, onboarding, projects, keyProtection } = needs
   const settings = new ProviderModelSettingsStore(dataDirectory, agentDirectory, settingsWrites)
   const agentSettings = new AgentSettings(dataDirectory, agentDirectory)
   const openAIEndpoint = new ModelEndpointSettingsStore(
@@ -57,7 +61,9 @@ export function createModelServices(needs: Needs) {
     OPENAI_BASE_URL,
     'OpenAI',
   )
-  const providerEnabled = providerSwitch({ settings })
+  const vendorKeys = createVendorKeyStores({ dataDirectory, keyProtection }, settingsWrites)
+  const vendors = vendorConnections(vendorKeys)
+  const providerEnabled = providerSwitch({ settings, vendors })
   const catalogRefresh = new ModelCatalogRefresh({
     isEnabled: (provider) => providerEnabled(provider) && !settings.isCustom(provider),
     isOffline,
@@ -71,7 +77,7 @@ export function createModelServices(needs: Needs) {
   const summaries = (locale?: InterfaceLocale) => {
     const { openAIImages, cloudModels } = needs.media()
     return providerSummaries(
-      { modelAuth, settings, isEnabled: providerEnabled, openAIImages, cloudModels },
+      { modelAuth, settings, isEnabled: providerEnabled, vendors, openAIImages, cloudModels },
       locale,
     )
   }
@@ -83,6 +89,7 @@ export function createModelServices(needs: Needs) {
     syncOpenAIEndpoint: runtime.syncOpenAIEndpoint,
     providerSummaries: summaries,
     invalidateSessions,
+    vendors,
     discoveryFetch: needs.discoveryFetch,
     openRouter: () => needs.media().openRouterCatalogs,
     clearOpenAIImages: () => needs.media().openAIImages.clear(),
@@ -91,6 +98,7 @@ export function createModelServices(needs: Needs) {
     getModelRuntime,
     settings,
     catalogRefresh,
+    vendors,
     cloudModels: () => needs.media().cloudModels,
   })
   const choices = new ModelChoices({
@@ -106,6 +114,7 @@ export function createModelServices(needs: Needs) {
     settings,
     agentSettings,
     openAIEndpoint,
+    vendorKeys,
     providerEnabled,
     catalogRefresh,
     getModelRuntime,
@@ -123,6 +132,9 @@ export function createModelServices(needs: Needs) {
       await Promise.all([
         settings.load().catch((error: unknown) => warn(error, 'Could not load model preferences')),
         openAIEndpoint.load().catch((error: unknown) => warn(error, 'Could not load the OpenAI endpoint')),
+        ...Object.entries(vendorKeys).map(([vendor, store]) =>
+          store.load().catch((error: unknown) => warn(error, `Could not load the ${vendor} key file`)),
+        ),
       ])
     },
 
@@ -135,6 +147,7 @@ export function createModelServices(needs: Needs) {
         modelAuth,
         streams,
       })
+      vendorRoutes(server, { vendors, vendorKeys, catalogRefresh })
       modelRoutes(server, { choices, onboarding, providerSummaries: summaries, projects })
       registerUsageRoutes(server, new UsageIndex(() => projects.list(), needs.conversationFolder), summaries)
     },

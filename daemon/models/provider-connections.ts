@@ -25,7 +25,7 @@ interface ProviderConnectionsOptions {
   invalidateSessions: () => void
   discoveryFetch?: typeof fetch
   openRouter: () => OpenRouterCatalogs
-  vendors?: readonly VendorConnection[]
+  vendors: readonly VendorConnection[]
   /** Gives the step that puts the image settings back. */
   clearOpenAIImages: () => Promise<() => Promise<void>>
 }
@@ -39,7 +39,7 @@ export class ProviderConnections {
   }
 
   async setEnabled(id: string, enabled: boolean): Promise<ProviderSummary> {
-    const { providerSummaries, settings, catalogRefresh, vendors = [] } = this.#options
+    const { providerSummaries, settings, catalogRefresh, vendors } = this.#options
     const provider = (await providerSummaries()).find((each) => each.id === id)
     if (!provider) throw new RequestError(404, 'Provider not found')
     const needsNoConnection = ['codex-cli', 'hyper3d', 'cloud-hyper3d'].includes(id) || provider.managed
@@ -86,7 +86,7 @@ export class ProviderConnections {
 
   /** Forgets everything about a provider. Its key goes last, so that a failure before can put all of it back. */
   async remove(id: string): Promise<void> {
-    const { settings, catalogRefresh, openAIEndpoint, syncOpenAIEndpoint, vendors = [] } = this.#options
+    const { settings, catalogRefresh, openAIEndpoint, syncOpenAIEndpoint, vendors } = this.#options
     const runtime = await this.#options.getModelRuntime()
     const vendor = findVendor(vendors, id)
     if (vendor?.retired) throw new RequestError(409, vendor.retired)

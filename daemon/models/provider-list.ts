@@ -17,7 +17,7 @@ interface ProviderSources {
   settings: Pick<ProviderModelSettingsStore, 'customProviderCatalog'>
   isEnabled: (provider: string) => boolean
   plugins?: PluginProviders
-  vendors?: readonly VendorConnection[]
+  vendors: readonly VendorConnection[]
   openAIImages: Pick<OpenAIImages, 'get'>
   /** The Codex tool's last known state; asks for a new one in the background. */
   codexImages?: { summarySnapshot(isEnabled: boolean): ProviderSummary }
@@ -55,7 +55,7 @@ export async function providerSummaries(
   sources: ProviderSources,
   locale: InterfaceLocale = 'en',
 ): Promise<ProviderSummary[]> {
-  const { modelAuth, settings, isEnabled, plugins, vendors = [], codexImages, cloudModels } = sources
+  const { modelAuth, settings, isEnabled, plugins, vendors, codexImages, cloudModels } = sources
   await plugins?.settled()
   const [providers, customProviders] = await Promise.all([
     modelAuth.providers(),

@@ -26,7 +26,7 @@ interface ProviderModelsOptions {
   getModelRuntime: () => Promise<ModelRuntime>
   settings: ProviderModelSettingsStore
   catalogRefresh: ModelCatalogRefresh
-  vendors?: readonly VendorConnection[]
+  vendors: readonly VendorConnection[]
   /** Providers of plugins, which are set up on the plugin's page. */
   isPluginProvider?: (provider: string) => boolean
   cloudModels: () => CloudModels
@@ -143,15 +143,11 @@ export class ProviderModels {
     const { getModelRuntime, cloudModels } = this.#options
     const runtime = await getModelRuntime()
     const isKnown =
-      this.#is3DVendor(provider) ||
+      isNative3DProvider(provider) ||
       runtime.getProvider(provider) ||
       (provider.startsWith('cloud-') && cloudModels().hasProvider(provider))
     if (!isKnown) throw new RequestError(404, 'Provider not found')
     return runtime
-  }
-
-  #is3DVendor(provider: string): provider is Native3DProvider {
-    return isNative3DProvider(provider) && findVendor(this.#options.vendors ?? [], provider) !== undefined
   }
 
   #view(runtime: ModelRuntime, provider: string): Promise<ProviderModelsView> | ProviderModelsView {
@@ -163,7 +159,7 @@ export class ProviderModels {
   }
 
   #native3DView(provider: Native3DProvider): ProviderModelsView {
-    const { settings, vendors = [] } = this.#options
+    const { settings, vendors } = this.#options
     const models = settings.models3D(provider).map((model): ProviderModelEntry => {
       const isOfficial = model3DPreset(provider, model.id) !== undefined
       return {

@@ -39,6 +39,7 @@ async function start() {
     dataDirectory: folder,
     agentDirectory: folder,
     settingsWrites: new SettingsWrites(),
+    keyProtection: new KeyProtection(folder),
     isOffline: true,
     streams: new EventStreams(),
     onboarding: new OnboardingStore(folder),

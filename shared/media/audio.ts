@@ -71,6 +71,10 @@ export interface AudioCompanion {
   request?: AudioRequest
 }
 
+export function isVoiceId(text: string): boolean {
+  return text.length <= AUDIO_VOICE_ID_MAX_LENGTH && new RegExp(AUDIO_VOICE_ID_PATTERN).test(text)
+}
+
 /** The audio settings among a node's or a request's data. */
 export function audioSettings(data: AudioSettings): AudioSettings {
   return definedOnly(Object.fromEntries(AUDIO_SETTING_KEYS.map((key) => [key, data[key]])))

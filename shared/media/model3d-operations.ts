@@ -48,7 +48,7 @@ export interface AnimationAction {
   previewUrl?: string
 }
 
-const TRIPO_RIG_V1 = 'v1.0-20240301'
+export const TRIPO_RIG_V1 = 'v1.0-20240301'
 /** Tripo's API has no listing of its animations. */
 export const TRIPO_ANIMATIONS_V1: readonly string[] = `
   afraid agree angry_01 angry_02 angry_03 basketball_shot bow box_01 box_02 box_03 cast_a_spell cheer chop

@@ -6,6 +6,7 @@ import { normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
 import { isModelId } from '#shared/models/model-id.ts'
 import { HYPER3D_MODELS } from './cloud-models.ts'
 import type { Model3DProtocol, PolycountRange } from './model3d-operations.ts'
+import { VENDOR_API_ORIGINS } from './vendors.ts'
 
 export const NATIVE_3D_PROVIDER_NAMES = { meshy: 'Meshy', tripo: 'Tripo', hyper3d: 'Hyper3D' } as const
 /** A vendor whose models come as documented presets, since it has no list of them to ask for. */
@@ -23,11 +24,6 @@ export const MODEL_3D_CATALOG_DOCS: Record<Native3DProvider, string> = {
   meshy: 'https://docs.meshy.ai/en/api/image-to-3d',
   tripo: 'https://platform.tripo3d.ai/docs/generation',
   hyper3d: 'https://developer.hyper3d.ai/api-specification/rodin-generation-gen2',
-}
-const API_ORIGINS: Record<Native3DProvider, string> = {
-  meshy: 'https://api.meshy.ai',
-  tripo: 'https://api.tripo3d.ai',
-  hyper3d: 'https://api.hyper3d.com',
 }
 
 const MESHY_SMART_PRESETS = [1000, 4000, 10_000, 15_000]
@@ -78,7 +74,7 @@ export function model3DPreset(provider: string, modelId: string): NativeModel3D 
 
 /** Whether an address is the vendor's own interface, which has no model list: its presets stand in for one. */
 export function usesModel3DPresets(baseUrl: string, preset: string | undefined): boolean {
-  return isNative3DProvider(preset) && URL.parse(baseUrl)?.origin === API_ORIGINS[preset]
+  return isNative3DProvider(preset) && URL.parse(baseUrl)?.origin === VENDOR_API_ORIGINS[preset]
 }
 
 /**

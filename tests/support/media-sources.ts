@@ -21,6 +21,13 @@ export function mediaSources({ baseUrl, customProvider }: MediaProviders) {
     isEnabled: (provider: string) => !provider.endsWith('off'),
     defaultModel: () => undefined,
     customProviders: async () => [studio],
+    seedream: { models: () => [], source: async () => undefined, generate: noVendor },
+    vendors: [],
+    customSeedance: noVendor,
   }
   return { studio, needs }
+}
+
+function noVendor(): never {
+  throw new Error('No built-in vendor is connected in this test')
 }

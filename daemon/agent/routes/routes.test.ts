@@ -7,6 +7,7 @@ import { startScriptedModelServer, type ScriptedStep } from '../../../tests/supp
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { EventStreams } from '../../core/http/event-stream.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
+import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { OnboardingStore } from '../../core/settings/onboarding-store.ts'
 import { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import { createModelServices } from '../../models/index.ts'
@@ -22,6 +23,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     dataDirectory,
     agentDirectory,
     settingsWrites: new SettingsWrites(),
+    keyProtection: new KeyProtection(dataDirectory),
     isOffline: true,
     streams: new EventStreams(),
     onboarding: new OnboardingStore(dataDirectory),

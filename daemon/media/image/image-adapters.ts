@@ -21,11 +21,11 @@ const GEMINI_TIMEOUT_MS = 130_000
 const OPENROUTER_TIMEOUT_MS = 180_000
 const GEMINI_SIZE_RATIOS = { '1536x1024': '16:9', '1024x1536': '9:16' }
 
-/** One adapter for each protocol. Seedream's is the built-in vendor's client, where there is one. */
+/** One adapter for each protocol. Seedream's is the built-in vendor's client. */
 export function createImageProtocolAdapters(
   transport: ImageTransport,
-  seedream: ImageAdapter | undefined,
-): Record<ImageProtocol, ImageAdapter | undefined> {
+  seedream: ImageAdapter,
+): Record<ImageProtocol, ImageAdapter> {
   return {
     'openai-images': openAIImageGenerator(transport),
     'gemini-generate-content': geminiAdapter(transport),

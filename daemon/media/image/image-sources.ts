@@ -3,6 +3,7 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import type { BackgroundRemovalModel, ImageCatalog, ImageModel } from '#shared/media/image-models.ts'
 import type { MediaProviderStatus } from '#shared/media/media-catalog.ts'
+import { SEEDANCE_PROVIDERS } from '#shared/media/vendors.ts'
 import { customImageModel } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
@@ -22,7 +23,10 @@ import type {
 } from './image-generation.ts'
 import { OPENAI, type OpenAIImageConnection } from './openai-image-connection.ts'
 
-export const SEEDREAM = { provider: 'volcengine-ark', providerName: 'Volcengine Ark' }
+export const SEEDREAM = {
+  provider: 'volcengine-ark',
+  providerName: SEEDANCE_PROVIDERS['volcengine-ark'].name,
+}
 export const CODEX_PROVIDER = 'codex-cli'
 
 /** The built-in Seedream connection. Custom providers of its protocol run on its client too. */
@@ -72,7 +76,7 @@ export interface ImageNeeds extends ImageTransport {
   /** Saves the models that were found for an older custom provider as its settings. */
   migrateLegacyModels: (provider: string, models: ImageModel[]) => Promise<void>
   openAIConnection: Pick<OpenAIImageConnection, 'resolve'>
-  seedream?: SeedreamVendor
+  seedream: SeedreamVendor
   pluginImages?: PluginImages
   codexImages?: CodexImages
 }
@@ -125,7 +129,7 @@ export class ImageSources {
 
   async seedream(): Promise<ImageOffer | undefined> {
     const { isEnabled, seedream } = this.#needs
-    if (!seedream || seedream.retired || !isEnabled(SEEDREAM.provider)) return undefined
+    if (seedream.retired || !isEnabled(SEEDREAM.provider)) return undefined
     const source = await seedream.source()
     return source && { ...SEEDREAM, emptyMessage: '', models: () => seedream.models(), source: () => source }
   }

@@ -35,7 +35,7 @@ export class ProviderImages {
   constructor(needs: ImageNeeds) {
     this.#needs = needs
     this.#sources = new ImageSources(needs)
-    this.#adapters = createImageProtocolAdapters(needs, needs.seedream?.generate)
+    this.#adapters = createImageProtocolAdapters(needs, needs.seedream.generate)
   }
 
   /** Asks every source anew. `locale` is for the names of plugins' providers and models. */
@@ -89,9 +89,7 @@ export class ProviderImages {
       image = await pluginImages.generateImage(model, definedOnly({ ...request, params }), signal, recovery)
     } else {
       if (!source) throw unavailable('Image connection is unavailable')
-      const adapter = this.#adapters[model.protocol]
-      if (!adapter) throw unavailable('The selected Seedream model is not available')
-      image = await adapter(source, model, request, signal)
+      image = await this.#adapters[model.protocol](source, model, request, signal)
     }
     if (transparentBackground) await assertTransparentImage(image.bytes)
     return image
@@ -119,7 +117,7 @@ export class ProviderImages {
 
   async #select(requested: ModelRef | undefined, signal?: AbortSignal): Promise<ImageSelection> {
     const { seedream, isEnabled } = this.#needs
-    if (requested?.provider === SEEDREAM.provider && seedream?.retired)
+    if (requested?.provider === SEEDREAM.provider && seedream.retired)
       throw new ImageGenerationError(seedream.retired, 409)
     if (requested && !isEnabled(requested.provider))
       throw new ImageGenerationError(

@@ -65,8 +65,13 @@ export interface Model3DClient {
 }
 
 /** The GLB in a response whose status the caller has accepted. The size is bounded while it streams. */
-export async function readModel3DResult(response: Response): Promise<Buffer> {
-  const bytes = await readAnswer(response, MAX_MODEL_BYTES).catch((error: unknown) => {
+export function readModel3DResult(response: Response): Promise<Buffer> {
+  return checkedModel3D(readAnswer(response, MAX_MODEL_BYTES))
+}
+
+/** The outcome of a download that is bounded by `MAX_MODEL_BYTES`, with its failures in a model's words. */
+export async function checkedModel3D(download: Promise<Buffer>): Promise<Buffer> {
+  const bytes = await download.catch((error: unknown) => {
     throw error instanceof AnswerTooLargeError
       ? new Model3DGenerationError('Generated model is too large', 413)
       : error

@@ -99,7 +99,7 @@ export interface ProviderModels3DOptions {
   }
   isEnabled: (provider: string) => boolean
   cloud: Pick<CloudModelsClient, 'catalog' | 'generate'>
-  vendors?: Model3DVendors
+  vendors: Model3DVendors
   plugins?: Model3DPlugins
 }
 
@@ -172,12 +172,9 @@ export class ProviderModels3D {
     { provider, id }: ModelRef,
     signal?: AbortSignal,
   ): Promise<{ generator: Model3DClient; settings: Model3DUsageSettings }> {
-    const { vendors } = this.#options
-    const found =
-      vendors &&
-      (isNative3DProvider(provider)
-        ? this.#nativeConnection(vendors, provider, id)
-        : await this.#customConnection(vendors, { provider, id }, signal))
+    const found = isNative3DProvider(provider)
+      ? this.#nativeConnection(provider, id)
+      : await this.#customConnection({ provider, id }, signal)
     if (!found) throw connectionUnavailable()
     return found
   }
@@ -242,7 +239,7 @@ export class ProviderModels3D {
 
   #nativeProviders() {
     const { vendors, isEnabled } = this.#options
-    return MODEL3D_PROTOCOLS.filter((provider) => vendors?.native(provider).configured && isEnabled(provider))
+    return MODEL3D_PROTOCOLS.filter((provider) => vendors.native(provider).configured && isEnabled(provider))
   }
 
   async #customProviders() {
@@ -278,8 +275,8 @@ export class ProviderModels3D {
     return models.filter((model) => this.#options.settings.isVisible(model))
   }
 
-  #nativeConnection(vendors: Model3DVendors, provider: Native3DProvider, id: string) {
-    const { generator, configured } = vendors.native(provider)
+  #nativeConnection(provider: Native3DProvider, id: string) {
+    const { generator, configured } = this.#options.vendors.native(provider)
     const definition =
       id === MODEL3D_CONNECTION_ID
         ? MODEL_3D_PRESETS[provider][0]
@@ -287,8 +284,8 @@ export class ProviderModels3D {
     return configured && definition ? { generator, settings: definition.settings } : undefined
   }
 
-  async #customConnection(vendors: Model3DVendors, model: ModelRef, signal: AbortSignal | undefined) {
-    const { runtime, isEnabled } = this.#options
+  async #customConnection(model: ModelRef, signal: AbortSignal | undefined) {
+    const { runtime, isEnabled, vendors } = this.#options
     const provider = (await this.#options.settings.customProviderCatalog()).find(
       ({ id }) => id === model.provider,
     )

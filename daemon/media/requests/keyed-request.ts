@@ -30,6 +30,8 @@ export interface KeyedRequest {
   timeoutMs?: number
   /** The largest answer; 16 MiB by default. */
   maxBytes?: number
+  /** "error" counts a redirect as no answer instead of as a refusal. */
+  redirect?: 'error'
 }
 
 /** A provider's whole answer. In a refusal the request's keys are already removed. */
@@ -94,7 +96,7 @@ export function sendKeyed(
 /** Like `sendKeyed`, for a caller that reads and bounds the body itself. A `MediaError` of `read` passes unchanged. */
 export function streamKeyed<Result>(
   request: typeof fetch,
-  { url, method, headers: given, json, body: raw, timeoutMs }: KeyedRequest,
+  { url, method, headers: given, json, body: raw, timeoutMs, redirect }: KeyedRequest,
   read: (response: Response, sentHeaders: Headers) => Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
@@ -103,7 +105,10 @@ export function streamKeyed<Result>(
     if (json !== undefined) headers.set('content-type', 'application/json')
     const body = json === undefined ? raw : JSON.stringify(json)
     const init = { method: method ?? (body === undefined ? 'GET' : 'POST'), headers, body, signal: limit }
-    return read(await keepingKeys(request)(url, init), headers)
+    const response = await keepingKeys(request)(url, init)
+    if (redirect === 'error' && !response.ok && response.status < 400)
+      throw new Error('The request was redirected')
+    return read(response, headers)
   })
 }
 

@@ -49,8 +49,8 @@ export interface VideoNeeds extends VideoTransport {
   defaultModel: () => ModelRef | undefined
   customProviders: () => Promise<CustomProviderSettings[]>
   /** In the catalog's order: the regions of Seedance, then those of MiniMax. */
-  vendors?: readonly VideoVendor[]
-  customSeedance?: CustomSeedance
+  vendors: readonly VideoVendor[]
+  customSeedance: CustomSeedance
   pluginVideos?: PluginVideos
 }
 
@@ -63,14 +63,7 @@ export class ProviderVideos {
   }
 
   async catalog(signal?: AbortSignal): Promise<VideoCatalog> {
-    const {
-      getModelRuntime,
-      isEnabled,
-      customProviders,
-      defaultModel,
-      vendors = [],
-      pluginVideos,
-    } = this.#needs
+    const { getModelRuntime, isEnabled, customProviders, defaultModel, vendors, pluginVideos } = this.#needs
     const custom = (await customProviders()).filter(
       ({ id, models }) => isEnabled(id) && models.some(({ usages }) => usages?.video),
     )
@@ -99,7 +92,7 @@ export class ProviderVideos {
     signal?: AbortSignal,
     { journal }: { journal?: MediaTaskJournal } = {},
   ): Promise<GeneratedVideo> {
-    const { isEnabled, customProviders, defaultModel, vendors = [], pluginVideos } = this.#needs
+    const { isEnabled, customProviders, defaultModel, vendors, pluginVideos } = this.#needs
     const ref = input.model ?? defaultModel()
     const provider = ref?.provider ?? OPENROUTER.provider
     const vendor = vendors.find(({ id }) => id === provider)
@@ -140,7 +133,6 @@ export class ProviderVideos {
     const usage = provider.models.find(({ id }) => id === model.id)?.usages?.video
     const source = await customMediaSource(runtime, provider, usage?.baseUrl, signal)
     if (usage?.protocol !== 'seedance') return runOpenRouterJob(this.#job(source, signal), model, input)
-    if (!customSeedance) throw notAvailable()
     return customSeedance({ ...source, name: provider.name }, model, input, signal)
   }
 

@@ -2,11 +2,12 @@ import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
 import type { Model3DRig } from '#shared/media/model3d-catalog.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
+import type { DoubaoSample } from '#shared/media/vendors-api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
-import { request } from '../request.ts'
-import { json, requestDirect, route } from '../route.ts'
+import { request, requestBytes } from '../request.ts'
+import { json, route } from '../route.ts'
 import { changingModels } from './models.ts'
 
 export function getImageModelCatalog() {
@@ -101,50 +102,50 @@ export function deletePlugin3DDefinition(
   return changingModels(apiRequest(path, json('DELETE', { revision, reset })))
 }
 
-export interface VendorKeyState {
-  configured: boolean
+export function saveSeedanceKey(providerId: string, apiKey: string) {
+  return changingModels(
+    request('PUT /settings/models/providers/:providerId/seedance-key', {
+      params: { providerId },
+      body: { apiKey },
+    }),
+  )
 }
 
-export function saveSeedanceKey(providerId: string, apiKey: string): Promise<VendorKeyState> {
-  return apiRequest(route`/settings/models/providers/${providerId}/seedance-key`, json('PUT', { apiKey }))
+export function saveMinimaxKey(providerId: string, apiKey: string) {
+  return changingModels(
+    request('PUT /settings/models/providers/:providerId/minimax-key', {
+      params: { providerId },
+      body: { apiKey },
+    }),
+  )
 }
 
-export function saveMinimaxKey(providerId: string, apiKey: string): Promise<VendorKeyState> {
-  return apiRequest(route`/settings/models/providers/${providerId}/minimax-key`, json('PUT', { apiKey }))
+export function getDoubaoSpeechSettings() {
+  return request('GET /settings/models/providers/volcengine-tts')
 }
 
-const DOUBAO_SPEECH = '/settings/models/providers/volcengine-tts'
-
-export interface DoubaoSpeechSettings extends VendorKeyState {
-  distinctKeys: boolean
-  defaultVoiceId?: string
-}
-
-export function getDoubaoSpeechSettings(): Promise<DoubaoSpeechSettings> {
-  return apiRequest(DOUBAO_SPEECH)
-}
-
-export function saveDoubaoSpeechKey(apiKey: string): Promise<DoubaoSpeechSettings> {
-  return changingModels(apiRequest(DOUBAO_SPEECH, json('PUT', { apiKey })))
+export function saveDoubaoSpeechKey(apiKey: string) {
+  return changingModels(request('PUT /settings/models/providers/volcengine-tts', { body: { apiKey } }))
 }
 
 /** Without a voice the default one speaks. */
-export function saveDoubaoSpeechSettings(voiceId?: string): Promise<DoubaoSpeechSettings> {
-  return apiRequest(DOUBAO_SPEECH, json('PUT', { defaultVoiceId: voiceId ?? null }))
+export function saveDoubaoSpeechSettings(voiceId?: string) {
+  return request('PUT /settings/models/providers/volcengine-tts', {
+    body: { defaultVoiceId: voiceId ?? null },
+  })
 }
 
 /** Speaks a sample, which the vendor bills. */
-export async function previewDoubaoSpeechVoice(request: { text: string; voiceId?: string }): Promise<Blob> {
-  const headers = { 'content-type': 'application/json' }
-  return (await requestDirect(`${DOUBAO_SPEECH}/preview`, { ...json('POST', request), headers })).blob()
+export function previewDoubaoSpeechVoice(sample: DoubaoSample): Promise<Blob> {
+  return requestBytes('POST /settings/models/providers/volcengine-tts/preview', { body: sample })
 }
 
-export function saveElevenLabsSettings(apiKey: string): Promise<VendorKeyState> {
-  return changingModels(apiRequest('/settings/models/providers/elevenlabs', json('PUT', { apiKey })))
+export function saveElevenLabsSettings(apiKey: string) {
+  return changingModels(request('PUT /settings/models/providers/elevenlabs', { body: { apiKey } }))
 }
 
 export function deleteElevenLabsCredential(): Promise<void> {
-  return changingModels(apiRequest('/settings/models/providers/elevenlabs/credential', { method: 'DELETE' }))
+  return changingModels(request('DELETE /settings/models/providers/elevenlabs/credential'))
 }
 
 export function listAudioProviderVoices(provider: string, { search, pageToken }: VoiceQuery = {}) {

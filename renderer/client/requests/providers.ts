@@ -1,15 +1,12 @@
 import type { ResponsesTransportMode } from '#shared/core/contracts.ts'
 import type { OpenAIImageDiscovery, OpenAIImageInput } from '#shared/media/openai-images.ts'
+import type { SingleKeyVendor } from '#shared/media/vendors-api.ts'
 import type { ModelDefinition, ModelDiscoveryRequest } from '#shared/models/api.ts'
 import type { CustomProviderInput } from '#shared/models/custom-provider.ts'
 import type { SignInMethod } from '#shared/models/sign-in.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
-import { json, route } from '../route.ts'
 import { changingModels } from './models.ts'
-
-const ROOT = '/settings/models/providers'
 
 export function listProviderSettings() {
   return request('GET /settings/providers', { query: { locale: currentLanguage } })
@@ -24,8 +21,8 @@ export function setProviderEnabled(providerId: string, enabled: boolean) {
   )
 }
 
-export function saveProviderKey(providerId: string, apiKey: string): Promise<unknown> {
-  return changingModels(apiRequest(provider(providerId), json('PUT', { apiKey })))
+export function saveProviderKey(providerId: SingleKeyVendor, apiKey: string) {
+  return changingModels(request(`PUT /settings/models/providers/${providerId}`, { body: { apiKey } }))
 }
 
 export function deleteProvider(providerId: string) {
@@ -161,8 +158,4 @@ export function respondProviderLogin(operationId: string, promptId: string, valu
 
 export function cancelProviderLogin(operationId: string) {
   return request('DELETE /settings/model-auth/:operationId', { params: { operationId } })
-}
-
-function provider(providerId: string) {
-  return ROOT + route`/${providerId}`
 }

@@ -1,0 +1,90 @@
+import { model3DPreset } from '#shared/media/model3d-presets.ts'
+import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { Model3DJournal } from '../../jobs/model3d-journal.ts'
+import { Model3DGenerationError } from '../../media-error.ts'
+import type { CustomModel3DConnection } from '../../model3d/provider-models3d.ts'
+import { keyHeaders } from '../../requests/keyed-request.ts'
+import { VendorRun, type Model3DVendor } from './vendor-run.ts'
+
+/** The limit of one operation, with all its stages and downloads. */
+export const MAX_WAIT_MS = 60 * 60_000
+
+export interface Model3DClientOptions {
+  /** Read once at the start of each operation. */
+  apiKey: () => string | undefined
+  request: typeof fetch
+  /** In place of the vendor's own interval. */
+  pollIntervalMs?: number
+  /** Always on by default. */
+  isEnabled?: () => boolean
+  connection?: CustomModel3DConnection
+}
+
+interface Operation {
+  /** The message when it passes `MAX_WAIT_MS`. */
+  timedOut: string
+  signal: AbortSignal | undefined
+  execution?: Model3DJournal
+}
+
+/** What stands around every operation of a 3D client: the switch, the key and the time limit. */
+export class ClientFrame {
+  #vendor: Model3DVendor
+  #options: Model3DClientOptions
+
+  constructor(vendor: Model3DVendor, options: Model3DClientOptions) {
+    this.#vendor = vendor
+    this.#options = options
+  }
+
+  /** The settings in force for a model; `undefined` when there are none of this vendor's protocol. */
+  settings(
+    { provider, id }: ModelRef,
+    given: Model3DUsageSettings | undefined,
+  ): Model3DUsageSettings | undefined {
+    const settings = given ?? this.#options.connection?.settings ?? model3DPreset(provider, id)?.settings
+    return settings?.protocol === this.#vendor.protocol ? settings : undefined
+  }
+
+  async run<Result>(
+    { timedOut, signal: cancel, execution }: Operation,
+    work: (run: VendorRun) => Promise<Result>,
+  ): Promise<Result> {
+    const vendor = this.#vendor
+    const { request, connection, isEnabled, pollIntervalMs = vendor.pollIntervalMs } = this.#options
+    if (isEnabled?.() === false) throw new Model3DGenerationError(`${vendor.name} provider is disabled`, 409)
+    const apiKey = this.#options.apiKey() ?? ''
+    if (!apiKey && connection?.authentication !== 'none')
+      throw new Model3DGenerationError(`${vendor.name} API key is not configured`, 503)
+
+    // The error is the abort reason, so whatever waits at the limit fails with it and can add its task's id.
+    const limit = new AbortController()
+    const timer = setTimeout(() => limit.abort(new Model3DGenerationError(timedOut, 504)), MAX_WAIT_MS)
+    const signal = cancel ? AbortSignal.any([cancel, limit.signal]) : limit.signal
+    const baseUrl = vendor.baseUrl(connection?.baseUrl)
+    const headers = keyHeaders({ ...connection, baseUrl, apiKey })
+    const scope = JSON.stringify([baseUrl, apiKey, connection?.headers, connection?.authentication])
+    try {
+      signal.throwIfAborted()
+      return await work(
+        new VendorRun({
+          vendor,
+          request,
+          baseUrl,
+          headers,
+          scope,
+          pollIntervalMs,
+          execution,
+          signal,
+          cancel,
+        }),
+      )
+    } catch (error) {
+      signal.throwIfAborted()
+      throw error
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}

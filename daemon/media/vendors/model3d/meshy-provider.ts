@@ -1,0 +1,179 @@
+import { createHash } from 'node:crypto'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { trimmedText } from '#shared/core/outside-values.ts'
+import { asList, asRecord } from '#shared/core/record.ts'
+import { ANIMATION_ACTIONS_PER_REQUEST, MAX_ANIMATION_ACTIONS } from '#shared/media/generation-config.ts'
+import type { Model3DBalance } from '#shared/media/model3d-catalog.ts'
+import type { AnimationAction } from '#shared/media/model3d-operations.ts'
+import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
+import { MediaError, Model3DGenerationError, Model3DRequestNotSent } from '../../media-error.ts'
+import { mergeAnimationClips, modelFacingPositiveZ } from '../../model3d/glb/index.ts'
+import type {
+  GeneratedModel3D,
+  Model3DAnimationInput,
+  Model3DClient,
+  Model3DGenerationInput,
+} from '../../model3d/model3d.ts'
+import { httpUrl } from '../../requests/download.ts'
+import { ClientFrame, MAX_WAIT_MS, type Model3DClientOptions } from './client-frame.ts'
+import {
+  downloadGlb,
+  MESHY,
+  MeshyNotFoundError,
+  runTask,
+  stateOf,
+  statusCall,
+  submitTask,
+  waitTask,
+} from './meshy-api.ts'
+import { meshyTask, modelUrl } from './meshy-task.ts'
+import { GLB, refused } from './request-checks.ts'
+import type { VendorRun } from './vendor-run.ts'
+
+export class MeshyProvider implements Model3DClient {
+  #frame: ClientFrame
+  /** Rig task ids by connection and character. A rig costs money, and a character is often animated again. */
+  #rigs = new Map<string, string>()
+
+  constructor(options: Model3DClientOptions) {
+    this.#frame = new ClientFrame(MESHY, options)
+  }
+
+  async generate(
+    input: Model3DGenerationInput,
+    signal?: AbortSignal,
+    settings?: Model3DUsageSettings,
+  ): Promise<GeneratedModel3D> {
+    const { operation = 'image', execution } = input
+    const { endpoint, body, refine } = meshyTask(input, this.#frame.settings(input.model, settings))
+    return this.#frame.run({ timedOut: 'Meshy generation timed out', signal, execution }, async (run) => {
+      let last = await runTask(run, 'generate', {
+        endpoint,
+        body,
+        fallback: 'Meshy generation request failed',
+      })
+      if (refine) {
+        const body = { mode: 'refine', preview_task_id: last.taskId, enable_pbr: refine.pbr }
+        last = await runTask(run, 'refine', { endpoint, body, fallback: 'Meshy texture refinement failed' })
+      }
+      const bytes = await downloadGlb(run, last.taskId, asRecord(last.task.model_urls).glb)
+      const isNew = operation === 'image' || operation === 'text'
+      return {
+        bytes,
+        mediaType: GLB,
+        requestId: last.taskId,
+        ...(isNew && { metadata: { forwardAxis: '+Z' } }),
+      }
+    })
+  }
+
+  async animate(input: Model3DAnimationInput, signal?: AbortSignal): Promise<GeneratedModel3D> {
+    const { actionIds, execution } = input
+    if (!actionIds.every((id) => typeof id === 'number' && Number.isInteger(id) && id >= 0))
+      throw refused('Meshy actions must be numeric library IDs')
+    if (actionIds.length < 1 || actionIds.length > MAX_ANIMATION_ACTIONS)
+      throw refused(`Choose 1 to ${MAX_ANIMATION_ACTIONS} animations`)
+
+    return this.#frame.run({ timedOut: 'Meshy animation timed out', signal, execution }, async (run) => {
+      const rigTaskId = await this.#rig(run, input)
+      const taskIds: string[] = []
+      const files: Buffer[] = []
+      for (let start = 0; start < actionIds.length; start += ANIMATION_ACTIONS_PER_REQUEST) {
+        const { taskId, task } = await runTask(run, `animation-${taskIds.length}`, {
+          endpoint: 'animations',
+          body: {
+            rig_task_id: rigTaskId,
+            action_ids: actionIds.slice(start, start + ANIMATION_ACTIONS_PER_REQUEST),
+          },
+          fallback: 'Meshy animation request failed',
+        })
+        taskIds.push(taskId)
+        files.push(await downloadGlb(run, taskId, asRecord(task.result).animation_glb_url))
+      }
+      const bytes = await mergeAnimationClips(files)
+      return { bytes, mediaType: GLB, requestId: taskIds.join(), metadata: { forwardAxis: '+Z' } }
+    })
+  }
+
+  animations(signal?: AbortSignal): Promise<AnimationAction[]> {
+    return this.#frame.run({ timedOut: 'Meshy animation library timed out', signal }, async (run) => {
+      const { json } = await run.send({
+        path: 'animations/library',
+        fallback: 'Meshy animation library request failed',
+      })
+      return asList(json).flatMap((item) => libraryEntry(asRecord(item)) ?? [])
+    })
+  }
+
+  accountBalance(signal?: AbortSignal): Promise<Model3DBalance> {
+    return this.#frame.run({ timedOut: 'Meshy balance timed out', signal }, async (run) => {
+      const { balance } = (await run.send({ path: 'balance', fallback: 'Balance request failed' })).body
+      if (typeof balance !== 'number') throw new Model3DGenerationError('Meshy returned an invalid balance')
+      return { balance }
+    })
+  }
+
+  async #rig(run: VendorRun, { model, heightMeters, forwardAxis }: Model3DAnimationInput) {
+    const key = createHash('sha256')
+      .update(run.scope)
+      .update(model)
+      .update(`\0${heightMeters ?? ''}\0${forwardAxis ?? ''}`)
+      .digest('hex')
+    const endpoint = 'rigging'
+    const body = {
+      model_url: modelUrl(await modelFacingPositiveZ(model, forwardAxis)),
+      height_meters: heightMeters,
+    }
+    let isReused = false
+    // A reused rig is a stage too: the animation stages of a resumed run name its id.
+    const { taskId } = await run.submitted(
+      'rig',
+      () => ({ endpoint, body }),
+      async () => {
+        const cached = this.#rigs.get(key)
+        if (cached && (await rigAvailable(run, cached))) {
+          isReused = true
+          return { taskId: cached }
+        }
+        this.#rigs.delete(key)
+        return submitTask(run, { endpoint, body, fallback: 'Meshy rigging request failed' })
+      },
+    )
+    if (!isReused) await waitTask(run, endpoint, taskId)
+    this.#rigs.set(key, taskId)
+    return taskId
+  }
+}
+
+/** False only when Meshy says that the rig is gone or won't outlast the run. When it can't say, the run ends unpaid. */
+async function rigAvailable(run: VendorRun, taskId: string) {
+  try {
+    const { body: task } = await run.ask(statusCall(run, 'rigging', taskId))
+    if (typeof task.id !== 'string') throw new Model3DGenerationError('Meshy status request failed')
+    // Meshy answers an id that it doesn't know with another task of the account.
+    const outlastsRun = typeof task.expires_at === 'number' && task.expires_at > Date.now() + MAX_WAIT_MS
+    return task.id === taskId && stateOf(task) === 'succeeded' && outlastsRun
+  } catch (cause) {
+    if (cause instanceof MeshyNotFoundError) return false
+    // No rigging request has left, so the journal may forget the stage.
+    throw new Model3DRequestNotSent(
+      errorMessage(cause),
+      cause instanceof MediaError ? cause.statusCode : 502,
+      { cause },
+    )
+  }
+}
+
+function libraryEntry(item: Record<string, unknown>): AnimationAction | undefined {
+  const { action_id: id } = item
+  const name = trimmedText(item.name)
+  if (typeof id !== 'number' || !Number.isInteger(id) || !name) return undefined
+  const previewUrl = httpUrl(item.preview_url)
+  return {
+    id,
+    name,
+    category: trimmedText(item.category) || 'Other',
+    subCategory: trimmedText(item.sub_category) || 'Other',
+    ...(previewUrl && { previewUrl }),
+  }
+}

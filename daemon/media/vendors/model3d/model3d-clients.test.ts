@@ -1,0 +1,418 @@
+import type { ServerResponse } from 'node:http'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { MODEL_3D_PRESETS, type Native3DProvider } from '#shared/media/model3d-presets.ts'
+import { glbErrors, glbJson } from '../../../../tests/support/glb.ts'
+import { brokenOff, jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media-providers.ts'
+import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
+import { failureOf, NAMES_TASK, startVendorClients } from '../../../../tests/support/vendor-clients.ts'
+import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/vendor-server/index.ts'
+import { model3DJournal } from '../../jobs/model3d-journal.ts'
+import type { Model3DAnimationInput, Model3DGenerationInput } from '../../model3d/model3d.ts'
+import { MAX_WAIT_MS } from './client-frame.ts'
+import { VendorRun } from './vendor-run.ts'
+
+type Input = Partial<Model3DGenerationInput>
+
+const png = { mediaType: 'image/png', data: 'AAAA' }
+const pngUrl = 'data:image/png;base64,AAAA'
+const source = Buffer.from('glb')
+const sourceUrl = 'data:application/octet-stream;base64,Z2xi'
+const text = { operation: 'text', prompt: 'A fox', images: [] } satisfies Input
+const MODEL_IDS = { meshy: 'meshy-7.1', tripo: 'P1-20260311', hyper3d: 'Gen-2.5-Medium' }
+const SUBMIT = {
+  meshy: 'POST /openapi/v1/multi-image-to-3d',
+  tripo: 'POST /v3/generation/image-to-model',
+  hyper3d: 'POST /api/v2/rodin',
+}
+const STATUS = {
+  meshy: 'GET /openapi/v1/multi-image-to-3d/task-1',
+  tripo: 'GET /v3/tasks/task-1',
+  hyper3d: 'POST /api/v2/status',
+}
+const LISTING = 'POST /api/v2/download'
+const FILE = 'GET /model/task-1'
+const UNCONFIRMED =
+  '409 Submission could not be confirmed. Check the provider dashboard before starting a new generation.'
+
+async function setUp(vendor: Native3DProvider, options?: Parameters<typeof startVendorClients>[0]) {
+  const { server, clients } = await startVendorClients(options)
+  const client = clients.models3D.native(vendor).generator
+  const generate = (input: Input = {}, signal?: AbortSignal) => {
+    const { model = { provider: vendor, id: MODEL_IDS[vendor] } } = input
+    const { settings } = MODEL_3D_PRESETS[vendor].find(({ id }) => id === model.id)!
+    return client.generate({ model, images: [png], ...input }, signal, settings)
+  }
+  const animate = (input: Partial<Model3DAnimationInput> = {}) =>
+    client.animate!({ model: server.results.model, actionIds: [1], ...input })
+  const paid = () =>
+    server.paid().map(({ line, body }) => [line.replace(/^POST \/(openapi|v3|api\/v2)\//, ''), body])
+  return { server, clients, client, generate, animate, paid }
+}
+
+const newJournal = async () => model3DJournal(await temporaryFolder(), 'job')
+
+describe.each(['meshy', 'tripo', 'hyper3d'] as const)('%s', (vendor) => {
+  test('a paid task outlives passing failures, and the download carries no key', async () => {
+    const { server, generate } = await setUp(vendor)
+    server.answer(STATUS[vendor], 500, brokenOff)
+    server.answer(LISTING, 429, Buffer.from('<html>'))
+    server.answer(FILE, brokenOff, 503)
+    expect(await generate()).toMatchObject({ bytes: server.results.model, requestId: 'task-1' })
+    expect(server.paid()).toHaveLength(1)
+    expect(server.requests.at(-1)!.headers.authorization).toBeUndefined()
+  })
+
+  test('a task that was given up is named, and its job takes it up without paying', async () => {
+    const { server, generate } = await setUp(vendor)
+    const execution = await newJournal()
+    server.answer(STATUS[vendor], brokenOff, 500, brokenOff)
+    expect(await failureOf(generate({ execution }))).toMatch(
+      new RegExp(`^502 Could not reach .*${NAMES_TASK}$`),
+    )
+    const sent = server.requests.length
+    await generate({ execution })
+    expect(server.requests[sent]!.line).toBe(STATUS[vendor])
+    expect(server.paid()).toHaveLength(1)
+  })
+
+  test('a refused submission may be repeated by its job, a doubtful one never', async () => {
+    const { server, generate } = await setUp(vendor)
+    const execution = await newJournal()
+    server.answer(SUBMIT[vendor], 429, 402, redirectTo(CUSTOM_ORIGIN))
+    for (const status of [429, 400, 502])
+      await expect(generate({ execution })).rejects.toMatchObject({ statusCode: status })
+    expect(await failureOf(generate({ execution }))).toBe(UNCONFIRMED)
+    expect(server.paid()).toHaveLength(3)
+  })
+
+  test('ends with the reason of a cancel, and names its task at the time limit', async () => {
+    const { server, generate } = await setUp(vendor)
+    const timers = vi.spyOn(globalThis, 'setTimeout')
+    onTestFinished(() => timers.mockRestore())
+    const cancel = new AbortController()
+    const reason = new Error('Shutting down')
+    server.answer(STATUS[vendor], () => timers.mock.calls.find(([, ms]) => ms === MAX_WAIT_MS)![0]())
+    expect(await failureOf(generate())).toMatch(new RegExp(`^504 .* timed out.*${NAMES_TASK}$`))
+    server.answer(SUBMIT[vendor], () => cancel.abort(reason))
+    await expect(generate({}, cancel.signal)).rejects.toBe(reason)
+  })
+
+  test('needs its switch and its key, also for the balance', async () => {
+    const balance = async (options: object) => (await setUp(vendor, options)).client.accountBalance()
+    expect(await balance({})).toEqual({ balance: 100, ...(vendor === 'tripo' && { frozen: 5 }) })
+    expect(await failureOf(balance({ isEnabled: false }))).toMatch(/^409 \w+ provider is disabled$/)
+    expect(await failureOf(balance({ key: '' }))).toMatch(/^503 \w+ API key is not configured$/)
+    expect(await failureOf(balance({ key: 'wrong' }))).toMatch(/^503 \w+ API key was rejected$/)
+  })
+})
+
+test.each<[Native3DProvider, Input, string]>([
+  ['meshy', { images: [] }, '400 Meshy 7.1 takes 1 to 4 reference images'],
+  [
+    'meshy',
+    { ...text, prompt: 'a'.repeat(801) },
+    '400 Meshy text generation needs a prompt up to 800 characters',
+  ],
+  ['meshy', { operation: 'remesh' }, '400 Choose a source GLB'],
+  [
+    'meshy',
+    { operation: 'remesh', source, targetPolycount: 99 },
+    '400 Meshy remesh face count must be 100–300000',
+  ],
+  [
+    'meshy',
+    { operation: 'retexture', source, prompt: 'Red' },
+    '400 Meshy retexture accepts one style image or a prompt',
+  ],
+  [
+    'tripo',
+    { operation: 'remesh', source, targetPolycount: 499 },
+    '400 Tripo face count must be between 500 and 20000',
+  ],
+  [
+    'tripo',
+    { options: { textureQuality: 'fast', textureModel: 'v3.0-20250812' } },
+    '400 Fast textures require Tripo v3.5',
+  ],
+  [
+    'tripo',
+    { images: [{ ...png, mediaType: 'image/webp' }] },
+    '400 Tripo references must be PNG or JPEG images up to 20 MB',
+  ],
+  ['hyper3d', { operation: 'remesh' }, '400 Hyper3D does not support remeshing'],
+  [
+    'hyper3d',
+    { operation: 'retexture' },
+    '400 Hyper3D retexture requires one source GLB and one reference image',
+  ],
+  ['hyper3d', { images: [{ ...png, data: 'AA\nAA' }] }, '400 Hyper3D references must be PNG or JPEG'],
+  [
+    'hyper3d',
+    { images: Array(2).fill({ ...png, data: 'A'.repeat(16 << 20) }) },
+    '413 Hyper3D references must total at most 20 MB',
+  ],
+])('%s refuses before anything is sent, case %#', async (vendor, input, failure) => {
+  const { server, generate } = await setUp(vendor)
+  expect(await failureOf(generate(input))).toBe(failure)
+  expect(server.requests).toEqual([])
+})
+
+const tooLarge = (response: ServerResponse) =>
+  void response.writeHead(200, { 'content-length': 101 << 20 }).write('g')
+
+test.each<[Native3DProvider, string, Answer, string]>([
+  [
+    'meshy',
+    SUBMIT.meshy,
+    jsonAnswer(402, { message: `No credit for ${VENDOR_KEY}` }),
+    '400 Meshy 402: No credit for [redacted]',
+  ],
+  ['meshy', SUBMIT.meshy, Buffer.from('null'), '502 Meshy returned no task ID'],
+  ['meshy', STATUS.meshy, { status: 'CANCELED' }, '400 Meshy task canceled'],
+  [
+    'meshy',
+    STATUS.meshy,
+    { status: 'completed', model_urls: 7 },
+    `502 Meshy task completed without a GLB artifact${NAMES_TASK}`,
+  ],
+  ['meshy', FILE, 404, `404 Meshy GLB download failed (404)${NAMES_TASK}`],
+  ['meshy', FILE, 200, `502 Generated model download is empty${NAMES_TASK}`],
+  ['meshy', FILE, tooLarge, `413 Generated model is too large${NAMES_TASK}`],
+  ['tripo', SUBMIT.tripo, { code: 7, message: VENDOR_KEY }, '502 Tripo: [redacted]'],
+  ['tripo', SUBMIT.tripo, { code: 2000 }, '429 Tripo is temporarily rate limited'],
+  ['tripo', SUBMIT.tripo, 403, '400 Tripo: Invalid API response'],
+  ['tripo', STATUS.tripo, { code: 0, data: { status: 'failed', error_message: 'Too dark' } }, '400 Too dark'],
+  ['tripo', STATUS.tripo, { code: 0, data: {} }, `502 Tripo returned an unknown task status${NAMES_TASK}`],
+  [
+    'hyper3d',
+    SUBMIT.hyper3d,
+    { error: 'API_INSUFFICIENT_FUNDS' },
+    '400 Your Hyper3D credits are insufficient',
+  ],
+  [
+    'hyper3d',
+    STATUS.hyper3d,
+    { jobs: [{ status: 'Done' }, { status: 'Failed' }] },
+    '400 Hyper3D could not generate this model',
+  ],
+  ['hyper3d', STATUS.hyper3d, { jobs: [] }, `502 Hyper3D returned an invalid task status${NAMES_TASK}`],
+  [
+    'hyper3d',
+    LISTING,
+    { list: [{ name: 'a.glb', url: 'http://a.test' }] },
+    `502 Hyper3D completed without a valid GLB artifact${NAMES_TASK}`,
+  ],
+])('%s: %s fails, case %#', async (vendor, line, answer, failure) => {
+  const { server, generate } = await setUp(vendor)
+  server.answer(line, answer)
+  expect(await failureOf(generate())).toBe(failure)
+})
+
+describe('Meshy', () => {
+  const RIG = 'GET /openapi/v1/rigging/task-1'
+
+  test('each operation has its own endpoint and body', async () => {
+    const { generate, paid } = await setUp('meshy')
+    const choices = { targetPolycount: 500, texture: true, pbr: true }
+    expect(await generate({ ...text, ...choices })).toMatchObject({
+      requestId: 'task-2',
+      metadata: { forwardAxis: '+Z' },
+    })
+    await generate({ ...choices, model: { provider: 'meshy', id: 'meshy-t2' }, options: { pose: 't-pose' } })
+    await generate({ operation: 'retexture', source })
+    expect(await generate({ operation: 'remesh', source })).not.toHaveProperty('metadata')
+    expect(paid()).toEqual([
+      [
+        'v2/text-to-3d',
+        {
+          mode: 'preview',
+          prompt: 'A fox',
+          ai_model: 'meshy-7.1',
+          model_type: 'standard',
+          should_remesh: true,
+          target_polycount: 500,
+          topology: 'triangle',
+        },
+      ],
+      ['v2/text-to-3d', { mode: 'refine', preview_task_id: 'task-1', enable_pbr: true }],
+      [
+        'v1/image-to-3d',
+        {
+          image_url: pngUrl,
+          pose_mode: 't-pose',
+          ai_model: 'meshy-t2',
+          should_texture: true,
+          enable_pbr: true,
+          target_polycount: 500,
+          model_type: 'smart-topology',
+        },
+      ],
+      [
+        'v1/retexture',
+        { model_url: sourceUrl, ai_model: 'latest', enable_pbr: false, image_style_url: pngUrl },
+      ],
+      [
+        'v1/remesh',
+        { model_url: sourceUrl, target_polycount: 30_000, topology: 'triangle', target_formats: ['glb'] },
+      ],
+    ])
+  })
+
+  test('a custom connection has its own base and headers', async () => {
+    const { server, clients } = await setUp('meshy')
+    const { settings } = MODEL_3D_PRESETS.meshy[0]!
+    const connection = {
+      baseUrl: `${CUSTOM_ORIGIN}/openapi/v1/`,
+      apiKey: '',
+      authentication: 'none',
+      headers: { 'X-Team': 'art' },
+      settings,
+    } as const
+    const client = clients.models3D.custom('meshy', connection, () => true)
+    await client.generate(
+      { ...text, texture: false, model: { provider: 'studio', id: 'own' } },
+      undefined,
+      settings,
+    )
+    expect(
+      server.requests.map(({ line, headers }) => [line, headers['x-team'], headers.authorization]),
+    ).toEqual([
+      ['POST /openapi/v2/text-to-3d', 'art', undefined],
+      ['GET /openapi/v2/text-to-3d/task-1', 'art', undefined],
+      [FILE, undefined, undefined],
+    ])
+  })
+
+  test('25 actions are one rig, three tasks and one valid file, and the rig serves again', async () => {
+    const { server, animate, paid } = await setUp('meshy')
+    const { bytes, requestId } = await animate({ actionIds: [...Array(25).keys()], forwardAxis: '+X' })
+    expect([requestId, glbJson(bytes).animations!.length, await glbErrors(bytes)]).toEqual([
+      'task-2,task-3,task-4',
+      25,
+      [],
+    ])
+    server.answer(RIG, 503, brokenOff)
+    await animate({ forwardAxis: '+X' })
+    expect(paid().map(([, body]) => body.action_ids?.length ?? 'rig')).toEqual(['rig', 10, 10, 5, 1])
+  })
+
+  test.each<Answer>([
+    404,
+    { id: 'another', status: 'SUCCEEDED', expires_at: 9e15 },
+    { id: 'task-1', status: 'SUCCEEDED', expires_at: Date.now() + 60_000 },
+  ])('rigs anew when the rig is gone or expiring, case %#', async (answer) => {
+    const { server, animate, paid } = await setUp('meshy')
+    await animate()
+    server.answer(RIG, answer)
+    await animate()
+    expect(paid().filter(([line]) => line === 'v1/rigging')).toHaveLength(2)
+  })
+
+  test("pays for no rig when Meshy can't say, and the job may run again", async () => {
+    const { server, animate, paid } = await setUp('meshy')
+    const execution = await newJournal()
+    await animate()
+    server.answer(RIG, 500, 500, 500)
+    expect(await failureOf(animate({ execution }))).toBe('502 Meshy 500: Meshy status request failed')
+    await animate({ execution })
+    expect(paid().map(([line]) => line)).toEqual(['v1/rigging', 'v1/animations', 'v1/animations'])
+  })
+
+  test('lists the usable entries of the library', async () => {
+    const { server, client, animate } = await setUp('meshy')
+    server.answer('GET /openapi/v1/animations/library', [
+      null,
+      { action_id: 1.5, name: 'A' },
+      { action_id: 2, name: 'Run', preview_url: 'file:///a' },
+    ])
+    expect(await client.animations!()).toEqual([
+      { id: 2, name: 'Run', category: 'Other', subCategory: 'Other' },
+    ])
+    expect(await failureOf(animate({ actionIds: ['run'] }))).toBe(
+      '400 Meshy actions must be numeric library IDs',
+    )
+  })
+})
+
+describe('Tripo', () => {
+  test('files go up first, and tasks name their tokens', async () => {
+    const { server, generate, paid } = await setUp('tripo')
+    server.answer(STATUS.tripo, { code: 2000 }, { code: 0, data: { status: 'queued' } })
+    const { metadata } = await generate({ images: [png, png], targetPolycount: 1000, texture: false })
+    await generate({ operation: 'retexture', source })
+    await generate({ operation: 'remesh', source })
+    expect(metadata).toEqual({ forwardAxis: '+X' })
+    expect(paid()).toEqual([
+      [
+        'generation/multiview-to-model',
+        {
+          model: 'P1-20260311',
+          face_limit: 1000,
+          texture: false,
+          pbr: false,
+          inputs: [{ front: 'file-1' }, { left: 'file-2' }],
+        },
+      ],
+      [
+        'models/texture',
+        {
+          input: 'file-3',
+          model: 'v3.5-20260815',
+          pbr: false,
+          texture_prompt: { image: 'file-4' },
+          texture_quality: 'standard',
+        },
+      ],
+      ['mesh/decimate', { input: 'file-5', model: 'v3.0', face_limit: 4000, quad: false, bake: true }],
+    ])
+  })
+
+  test('animates by a rig check, a rig and a retarget, and rigs nothing that the check refuses', async () => {
+    const { animate, paid } = await setUp('tripo')
+    expect((await animate({ actionIds: ['preset:biped:run'] })).requestId).toBe('task-3')
+    const quadruped = {
+      actionIds: ['preset:quadruped:walk'],
+      options: { rigModel: 'v2.5-20260210', rigType: 'quadruped' },
+    }
+    expect(await failureOf(animate(quadruped))).toBe(
+      '400 Tripo rig check requires biped; choose the matching rig type',
+    )
+    expect(await failureOf(animate({ options: { rigType: 'quadruped' } }))).toBe(
+      '400 Unsupported Tripo rig version or type',
+    )
+    expect(await failureOf(animate())).toBe("400 Choose actions from the selected Tripo rig's presets")
+    expect(paid().map(([line, { input }]) => `${line} ${input}`)).toEqual([
+      'animations/rig-check file-1',
+      'animations/rig file-1',
+      'animations/retarget task-2',
+      'animations/rig-check file-2',
+    ])
+  })
+})
+
+describe('Hyper3D', () => {
+  test('a generation and a retexture are one form each', async () => {
+    const { generate, paid } = await setUp('hyper3d')
+    await generate({ targetPolycount: 1000, texture: false, options: { pose: 'a-pose' } })
+    await generate({ operation: 'retexture', source, prompt: ' Red ', pbr: true })
+    const fields = (form: FormData) =>
+      [...form].map(([name, value]) => `${name}=${typeof value === 'string' ? value : value.name}`).join(' ')
+    expect(paid().map(([line, form]) => `${line} ${fields(form)}`)).toEqual([
+      'rodin images=reference-0.png TAPose=true tier=Gen-2.5-Medium texture_mode=medium geometry_file_format=glb mesh_mode=Raw quality_override=1000 material=None',
+      'rodin_texture_only image=reference-0.png prompt=Red model=model.glb geometry_file_format=glb material=PBR resolution=Basic',
+    ])
+  })
+
+  test('throttled status requests are waited out, for 5 to 300 seconds each', async () => {
+    const { server, generate } = await setUp('hyper3d')
+    const pause = vi.spyOn(VendorRun.prototype, 'pause').mockResolvedValue()
+    onTestFinished(() => pause.mockRestore())
+    const throttled = (seconds: string) => (response: ServerResponse) =>
+      void response.writeHead(429, { 'retry-after': seconds }).end()
+    server.answer(STATUS.hyper3d, throttled('2'), throttled('600'), throttled('7'), {
+      error: 'API_PARALLELISM_LIMIT_REACHED',
+    })
+    await generate()
+    expect(pause.mock.calls).toEqual([[], [5000], [300_000], [7000], [5000]])
+  })
+})

@@ -1,0 +1,139 @@
+import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
+import type { Model3DJournal, TaskCredentials } from '../../jobs/model3d-journal.ts'
+import type { Model3DGenerationError } from '../../media-error.ts'
+import { checkedModel3D, MAX_MODEL_BYTES } from '../../model3d/model3d.ts'
+import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts'
+import { downloadResult } from '../../requests/download.ts'
+import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
+import { namingTask, pause, pollTask, tryThreeTimes } from '../../requests/paid-task.ts'
+
+/** For one API request, sending its body included. A download has no limit of its own. */
+const REQUEST_TIMEOUT_MS = 60_000
+
+/** How a vendor's API differs from the others'. */
+export interface Model3DVendor {
+  protocol: Model3DProtocol
+  name: string
+  pollIntervalMs: number
+  /** The API base, from a custom connection's or without one. It is part of the journal's scope. */
+  baseUrl(custom: string | undefined): string
+  /** The failure that an answer stands for; `undefined` for a success. */
+  refusal(answer: ProviderAnswer, call: VendorCall): Model3DGenerationError | undefined
+  unanswered(error: NoAnswerError, call: VendorCall): Model3DGenerationError
+  /** `why` is the download's HTTP status, or the reason that it got no answer. */
+  downloadFailed(why: number | string): Model3DGenerationError
+}
+
+export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body'> {
+  path: string
+  /** In place of the run's. */
+  baseUrl?: string
+  /** Stands in for the vendor's words when a refusal has none. */
+  fallback?: string
+  /** The caller waits out a 429 itself, so it isn't tried again here. */
+  waitsOutThrottle?: boolean
+}
+
+interface RunOptions {
+  vendor: Model3DVendor
+  request: typeof fetch
+  baseUrl: string
+  headers: Record<string, string>
+  /** Identifies the connection, key included: only ever store its hash. */
+  scope: string
+  pollIntervalMs: number
+  execution: Model3DJournal | undefined
+  /** Fires on a cancel and at the operation's time limit. */
+  signal: AbortSignal
+  cancel: AbortSignal | undefined
+}
+
+/** One operation's access to its vendor. */
+export class VendorRun {
+  readonly baseUrl: string
+  readonly scope: string
+  #options: RunOptions
+
+  constructor(options: RunOptions) {
+    this.baseUrl = options.baseUrl
+    this.scope = options.scope
+    this.#options = options
+  }
+
+  /** Sends a request once, and gives the vendor's successful answer. */
+  send(call: VendorCall): Promise<ProviderAnswer> {
+    return this.#accepted(call, this.#exchange(call))
+  }
+
+  /** Like `send`, for a request that costs nothing: a passing failure is tried again. */
+  ask(call: VendorCall): Promise<ProviderAnswer> {
+    const { vendor, pollIntervalMs, signal } = this.#options
+    const attempt = async () => {
+      const answer = await this.#exchange(call)
+      // Vendors also throttle inside an answer of status 200, and gateways answer 200 with an error page.
+      if (vendor.refusal(answer, call)?.statusCode === 429)
+        return { answer, status: call.waitsOutThrottle ? 200 : 429 }
+      return { answer, status: answer.ok && answer.json === undefined ? 502 : answer.status }
+    }
+    return this.#accepted(
+      call,
+      tryThreeTimes(attempt, pollIntervalMs, signal).then(({ answer }) => answer),
+    )
+  }
+
+  /** A paid stage, through the job's journal when there is one. `input` is lazy since it may encode a whole model. */
+  submitted<Credentials extends TaskCredentials>(
+    stage: string,
+    input: () => unknown,
+    create: () => Promise<Credentials>,
+  ): Promise<Credentials> {
+    const { execution, signal } = this.#options
+    signal.throwIfAborted() // once the stage is marked, a cancel leaves it unconfirmed
+    return execution ? execution.submitted(stage, this.scope, input(), create) : create()
+  }
+
+  /** Checks a task at once, and then after every interval until `check` gives its end. */
+  poll<Task>(check: () => Promise<Task | undefined>): Promise<Task> {
+    return pollTask({ check, intervalMs: this.#options.pollIntervalMs }, this.#options.signal)
+  }
+
+  pause(ms = this.#options.pollIntervalMs): Promise<void> {
+    return pause(ms, this.#options.signal)
+  }
+
+  /** Work on a task that is paid for: a failure, the time limit included, names the task. */
+  following<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
+    return namingTask(taskId, this.#options.cancel, work)
+  }
+
+  /** Fetches a GLB, without the key or the custom headers. */
+  async download(url: string): Promise<Buffer> {
+    const { vendor, request, pollIntervalMs: retryMs, signal } = this.#options
+    const download = downloadResult(request, { url, retryMs, maxBytes: MAX_MODEL_BYTES }, signal).then(
+      ({ ok, status, bytes }) => {
+        if (!ok) throw vendor.downloadFailed(status)
+        return bytes
+      },
+      ifNoAnswer(({ message }) => vendor.downloadFailed(message)),
+    )
+    return checkedModel3D(download)
+  }
+
+  #exchange({ path, baseUrl = this.baseUrl, json, body }: VendorCall) {
+    const { request, headers, signal } = this.#options
+    const url = `${baseUrl.replace(/\/+$/, '')}/${path}`
+    return sendKeyed(
+      request,
+      { url, headers, json, body, timeoutMs: REQUEST_TIMEOUT_MS, redirect: 'error' },
+      signal,
+    )
+  }
+
+  async #accepted(call: VendorCall, sent: Promise<ProviderAnswer>) {
+    const { vendor } = this.#options
+    const answer = await sent.catch(ifNoAnswer((error) => vendor.unanswered(error, call)))
+    const refusal = vendor.refusal(answer, call)
+    if (refusal) throw refusal
+    return answer
+  }
+}

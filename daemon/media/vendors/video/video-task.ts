@@ -1,0 +1,138 @@
+import { trimmedText } from '#shared/core/outside-values.ts'
+import { asRecord } from '#shared/core/record.ts'
+import type { VideoCatalogModel } from '#shared/media/video-models.ts'
+import { refusalStatus, VideoGenerationError } from '../../media-error.ts'
+import { ifNoAnswer } from '../../requests/bounded-answer.ts'
+import { downloadResult, httpUrl } from '../../requests/download.ts'
+import {
+  endpoint,
+  keyHeaders,
+  sendKeyed,
+  type MediaConnection,
+  type ProviderAnswer,
+} from '../../requests/keyed-request.ts'
+import {
+  namingTask,
+  POLL_INTERVAL_MS,
+  POLL_REQUEST_TIMEOUT_MS,
+  pollTask,
+  tryThreeTimes,
+} from '../../requests/paid-task.ts'
+import { checkedVideo, MAX_VIDEO_BYTES } from '../../requests/result-checks.ts'
+import type { VideoTransport } from '../../video/openrouter-job.ts'
+import { MAX_WAIT_MS, type GeneratedVideo, type VideoRequest } from '../../video/video-generation.ts'
+import { videoSubmission, type VideoSubmission } from './video-submission.ts'
+
+/** What a vendor's task API has of its own. */
+export interface VideoProtocol {
+  /** Names its providers in a refusal: "MiniMax video providers". */
+  subject: string
+  submitPath: string
+  /** The task's id follows it. */
+  statusPath: string
+  body(submission: VideoSubmission): object
+  taskIdField: string
+  /** The task within a status answer. */
+  task(answer: Record<string, unknown>): Record<string, unknown>
+  /** The field of the task's `content` that names the video. */
+  videoUrlField: string
+  failedStates: string[]
+}
+
+interface VideoJob extends VideoTransport {
+  protocol: VideoProtocol
+  /** `name` is for the messages. */
+  connection: MediaConnection & { name: string }
+  signal: AbortSignal | undefined
+}
+
+/** Submits one task, once, follows it to its end and downloads the video. */
+export async function runVideoTask(
+  job: VideoJob,
+  model: VideoCatalogModel,
+  input: VideoRequest,
+): Promise<GeneratedVideo> {
+  const { protocol, connection, signal } = job
+  if (!connection.apiKey) throw new VideoGenerationError(`${connection.name} API key is not configured`, 503)
+  const taskId = await submit(job, await videoSubmission(model, input, protocol.subject))
+
+  const { state, task, answer } = await namingTask(taskId, signal, () => follow(job, taskId))
+  if (state !== 'succeeded')
+    throw new VideoGenerationError(
+      answer.withoutKeys(errorDetail(task.error)) || `${connection.name} video generation ${state}`,
+      400,
+    )
+  const url = httpUrl(asRecord(task.content)[protocol.videoUrlField])
+  return { ...(await namingTask(taskId, signal, () => download(job, url))), requestId: taskId }
+}
+
+async function submit(job: VideoJob, submission: VideoSubmission) {
+  const { protocol, connection, request, signal } = job
+  const url = endpoint(connection.baseUrl, protocol.submitPath)
+  const sent = sendKeyed(
+    request,
+    { url, headers: keyHeaders(connection), json: protocol.body(submission) },
+    signal,
+  )
+  const { body } = await accepted(job, sent, 'video generation request failed')
+  const taskId = trimmedText(body[protocol.taskIdField])
+  if (!taskId) throw new VideoGenerationError(`${connection.name} returned no video task ID`)
+  return taskId
+}
+
+function follow(job: VideoJob, taskId: string) {
+  const {
+    protocol,
+    connection,
+    request,
+    signal,
+    pollIntervalMs = POLL_INTERVAL_MS,
+    maxWaitMs = MAX_WAIT_MS,
+  } = job
+  const status = {
+    url: endpoint(connection.baseUrl, protocol.statusPath + encodeURIComponent(taskId)),
+    headers: keyHeaders(connection),
+    timeoutMs: POLL_REQUEST_TIMEOUT_MS,
+  }
+  const check = async () => {
+    const asked = tryThreeTimes(() => sendKeyed(request, status, signal), pollIntervalMs, signal)
+    const answer = await accepted(job, asked, 'video status request failed')
+    const task = protocol.task(answer.body)
+    const state = trimmedText(task.status).toLowerCase()
+    return state === 'succeeded' || protocol.failedStates.includes(state)
+      ? { state, task, answer }
+      : undefined
+  }
+  const error = () => new VideoGenerationError(`${connection.name} video generation timed out`, 504)
+  return pollTask({ check, intervalMs: pollIntervalMs, deadline: { afterMs: maxWaitMs, error } }, signal)
+}
+
+async function download(job: VideoJob, url: string | undefined) {
+  const { connection, request, signal, pollIntervalMs: retryMs = POLL_INTERVAL_MS } = job
+  if (!url) throw new VideoGenerationError(`${connection.name} completed without a video URL`)
+  const failed = (why: string | number, status?: number) =>
+    new VideoGenerationError(`${connection.name} video download failed (${why})`, status)
+  const { ok, status, bytes } = await downloadResult(
+    request,
+    { url, retryMs, maxBytes: MAX_VIDEO_BYTES },
+    signal,
+  ).catch(ifNoAnswer(({ message }) => failed(message)))
+  if (!ok) throw failed(status, status >= 400 ? status : undefined)
+  return checkedVideo(bytes)
+}
+
+async function accepted({ connection: { name } }: VideoJob, sent: Promise<ProviderAnswer>, fallback: string) {
+  const answer = await sent.catch(ifNoAnswer(() => new VideoGenerationError(`Could not reach ${name}`)))
+  const { ok, status, body } = answer
+  if (ok) return answer
+  const failure = (message: string) => new VideoGenerationError(message, refusalStatus(status))
+  if (status === 401 || status === 403) throw failure(`${name} credentials were rejected`)
+  if (status === 429) throw failure(`${name} video generation is temporarily rate limited`)
+  const detail = answer.withoutKeys(errorDetail(body.error) || trimmedText(body.message))
+  throw failure(detail ? `${name}: ${detail}` : `${name} ${fallback}`)
+}
+
+function errorDetail(error: unknown) {
+  const { message, code } = asRecord(error)
+  return trimmedText(error) || trimmedText(message) || trimmedText(code)
+}
