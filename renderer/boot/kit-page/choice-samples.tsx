@@ -4,6 +4,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { GlobalMediaDefaults } from '../../settings/global-media-defaults.tsx'
 import { SettingsIcon } from '../../ui/icons/icon-set.tsx'
 import { ChipSelect } from '../../widgets/media/choices/chip-select.tsx'
+import { presetVoiceOptions } from '../../widgets/media/choices/voice-options.ts'
 import { VoiceSampleButton } from '../../widgets/media/choices/voice-sample-button.tsx'
 import { CloudQuotaDetails, CloudQuotaSummary } from '../../widgets/media/cloud-quota-view.tsx'
 import { ProjectMediaDefaults } from '../../widgets/media/defaults/project-media-defaults.tsx'
@@ -27,6 +28,7 @@ const QUOTA: CloudQuota = {
 
 export function ChoiceSamples() {
   const [voice, setVoice] = useState('google Gull')
+  const [preset, setPreset] = useState('zh_female_vv_uranus_bigtts')
   const [board, setBoard] = useState('map')
   const [project, setProject] = useState({ id: 'sample', name: 'Tidekeeper' } as ProjectRecord)
   return (
@@ -41,6 +43,12 @@ export function ChoiceSamples() {
             onChange={setVoice}
           />
           <VoiceSampleButton url="data:audio/ogg,none" />
+          <ChipSelect
+            label="Doubao voice"
+            value={preset}
+            options={presetVoiceOptions()}
+            onChange={setPreset}
+          />
           <ChipSelect
             label="Board"
             value={board}
