@@ -111,5 +111,5 @@ async function prepare(folder: string) {
     ),
     create(tools.BROWSER, `#!/bin/sh\necho "$1" >> "${join(folder, 'opened-links')}"\n`),
   ])
-  return tools
+  return { ...tools, XDG_DATA_DIRS: folder } // or the machine's registered browser would come before `BROWSER`
 }

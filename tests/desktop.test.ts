@@ -1,0 +1,272 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer, get, type IncomingMessage, type RequestListener } from 'node:http'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
+import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
+import { closeServer, listen } from '../daemon/core/http/loopback.ts'
+import { startApplication, startDisplay, type Display } from './support/desktop.ts'
+import './support/interface-server.ts'
+import { isProcessRunning } from './support/processes.ts'
+import { startScriptedModelServer } from './support/scripted-model-server.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+
+let display: Display
+beforeAll(async () => {
+  await fetch(inject('interfaceUrl')) // waits for the run's one build
+  display = await startDisplay()
+}, 120_000)
+afterAll(() => display[Symbol.dispose]())
+
+test('closing the window saves first, a failed save keeps it open, and a reload is no close', async () => {
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  // An editor of the test's own in place of the interface, whose answer would come first.
+  await page.route('**/assets/index-*.js', (route) =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: `brivaltoDesktop.onPrepareClose(() => { console.warn('saving'); if (!document.title.includes('room')) throw new Error('Disk full') })
+        brivaltoDesktop.onCancelClose((reason) => (document.title = reason))`,
+    }),
+  )
+  await page.reload()
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')])
+  await Promise.all([page.waitForEvent('load'), display.xdotool('key', 'F5')])
+  // Neither a refused navigation nor a route may make the close that follows look like a navigation.
+  for (const address of ['http://127.0.0.1:1/', '#/a', '#/a'])
+    await page.evaluate(`location.href = '${address}'`)
+  await display.xdotool('key', 'alt+F4')
+  await expect.poll(() => page.title()).toBe('Disk full')
+
+  await page.evaluate(`document.title = 'There is room'`)
+  await display.xdotool('key', 'alt+F4')
+  expect(await app.exited).toBe(0)
+  expect((await app.log('main')).match(/saving|\[service\] stopped/g)).toEqual([
+    'saving',
+    'saving',
+    '[service] stopped',
+  ])
+})
+
+test('a crashed page comes back twice, then the person is asked; a second Ctrl+C ends a page that never answers', async () => {
+  await using app = await startApplication(await temporaryFolder(), display)
+  const first = await app.window()
+  const browser = await first.context().browser()!.newBrowserCDPSession()
+  const readyPages = async () => (await app.log('main')).match(/page is back/g)?.length
+  await first.addInitScript(`brivaltoDesktop.runtimeService.state().then(() => console.warn('page is back'))`)
+  const crash = async () => {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+    for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+  }
+  for (const count of [1, 2]) {
+    await crash()
+    await expect.poll(readyPages).toBe(count)
+  }
+  const [dialog] = await Promise.all([first.context().waitForEvent('page'), crash()])
+  await dialog.getByText('The Brivalto window stopped unexpectedly.').waitFor()
+  await display.xdotool('key', 'Return')
+  await expect.poll(readyPages).toBe(3)
+
+  const page = await app.window()
+  await Promise.all([
+    page.waitForEvent('console'),
+    page.evaluate(`setTimeout(() => { console.log('busy'); for (;;); })`),
+  ])
+  const interrupts = setInterval(() => app.shell.kill('SIGINT'), 4000)
+  app.shell.kill('SIGINT')
+  await expect
+    .poll(() => app.log('main'))
+    .toContain('[service] stopped')
+    .finally(() => clearInterval(interrupts))
+  await app.exited
+})
+
+test('a turn that ends in the background notifies once, and the chat goes on after the service is killed', async () => {
+  const model = await startScriptedModelServer({ aside: 'Leap' })
+  onTestFinished(() => model.close())
+  const folder = await temporaryFolder()
+  await using app = await startApplication(folder, display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  await ask(page, 'POST', '/settings/models/providers/custom', model.provider)
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { name: 'Leap', type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  await page.evaluate(`globalThis.shown = []; globalThis.Notification = class extends Notification {
+    constructor(...given) { super(...given); shown.push(this) }
+  }`)
+  const send = async (text: string) => {
+    await page.getByRole('textbox', { name: 'Prompt' }).fill(text)
+    await page.keyboard.press('Enter')
+  }
+  const away = Promise.withResolvers<void>()
+  model.reply({ text: 'It jumps.', until: away.promise }, { text: 'It jumps higher.' })
+  await send('Make it jump')
+  await model.request(0)
+  await page.evaluate(`location.hash = '#/projects'`)
+  await minimize(page)
+  away.resolve()
+  await expect
+    .poll(() => page.evaluate('shown.map(({ title, body }) => [title, body])'))
+    .toEqual([['Leap', 'The agent has finished']])
+  await page.evaluate(`shown[0].dispatchEvent(new Event('click'))`)
+  await page.getByText('It jumps.').waitFor()
+  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true)
+
+  const before = await serviceState(page)
+  process.kill(Number(/pid (\d+)/.exec(await app.log('daemon'))![1]), 'SIGKILL')
+  await expect.poll(() => serviceState(page)).toMatchObject({ status: 'ready', generation: 2 })
+  expect((await serviceState(page)).runtime!.url).not.toBe(before.runtime!.url)
+  await send('Higher')
+  await page.getByText('It jumps higher.').waitFor()
+  expect(await page.evaluate('shown.length')).toBe(1)
+
+  await page.evaluate(`brivaltoDesktop.removeProject('${id}')`)
+  expect(await ask(page, 'GET', '/projects')).toEqual([])
+})
+
+test('other pages find no bridge and can’t lead the window away; links and a sign-in go through the browser', async () => {
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  const site = await serve((_, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<p>A stranger'),
+  )
+  const { origin } = new URL(page.url())
+  const { token } = (await serviceState(page)).runtime!
+  for (const address of [site, site.replace('127.0.0.1', 'localhost')]) {
+    // Not even in a sandbox.
+    const element = await page.evaluateHandle(`new Promise((loaded) => document.body.append(
+      Object.assign(document.createElement('iframe'), { src: '${address}', onload: (event) => loaded(event.target) })))`)
+    const frame = (await element.asElement()!.contentFrame())!
+    expect(
+      await frame.evaluate('Object.getOwnPropertyNames(globalThis).filter((name) => /brivalto/i.test(name))'),
+    ).toEqual([])
+    for (const away of [address, 'about:blank']) await frame.evaluate(`top.location = '${away}'`)
+    await frame.evaluate(`void open('${address}/link')`)
+    await expect.poll(app.openedLinks).toContain(`${address}/link`)
+  }
+  for (const away of [site, `${origin}/?another`]) await page.evaluate(`location.href = '${away}'`)
+  await page.evaluate(`void open('${site}/plain', '_blank', 'noopener,noreferrer')`)
+  await expect.poll(app.openedLinks).toContain(`${site}/plain`)
+  await expect
+    .poll(() =>
+      page
+        .context()
+        .pages()
+        .map((open) => open.url().split('#')[0]),
+    )
+    .toEqual([`${origin}/`])
+  expect(await page.evaluate('document.querySelectorAll("iframe").length')).toBe(2)
+
+  const callback = await page.evaluate<string>('brivaltoDesktop.auth.callbackUrl()')
+  await page.evaluate('globalThis.signedIn = new Promise(brivaltoDesktop.auth.onCallback), 0')
+  const [broken] = (await once(get(callback, { path: '//[' }), 'response')) as [IncomingMessage]
+  expect([broken.resume().statusCode, (await fetch(`${callback}x`)).status]).toEqual([404, 404])
+  expect(await (await fetch(`${callback}?code=7`)).text()).toContain('Sign-in complete.')
+  const take = 'signedIn.then(() => brivaltoDesktop.auth.takeCallback())'
+  expect([await page.evaluate(take), await page.evaluate(take)]).toEqual([`${callback}?code=7`, undefined])
+
+  const picture = `brivaltoDesktop.capturePage({ x: 5, y: 5, width: 40, height: 30 })
+    .then((bytes) => createImageBitmap(new Blob([bytes]))).then(({ width, height }) => [width, height])`
+  expect(await page.evaluate(picture)).toEqual([40, 30])
+  expect(
+    await page.evaluate(
+      `['updates', 'clipboard', 'zoom', 'gpuFallback', 'windowMenu'].filter((name) => name in brivaltoDesktop)`,
+    ),
+  ).toEqual([])
+  const readable = [
+    execFileSync('ps', ['axeww'], { maxBuffer: 1e8 }).toString(),
+    await app.log('main'),
+    await app.log('daemon'),
+  ]
+  expect(readable.map((text) => text.includes(token))).toEqual([false, false, false])
+})
+
+test('a second start brings the window forward; a killed shell leaves nothing, a killed browser the plain tab', async () => {
+  const folder = await temporaryFolder()
+  await using first = await startApplication(folder, display)
+  const page = await first.window()
+  await minimize(page)
+  await using second = await startApplication(folder, display)
+  expect([await second.printed(/(open already)/), await second.exited]).toEqual(['open already', 0])
+  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true)
+
+  const started = descendants(first.shell.pid!)
+  first.shell.kill('SIGKILL')
+  await expect.poll(() => started.filter(isProcessRunning)).toEqual([])
+  await using third = await startApplication(folder, display)
+  const browser = await (await third.window()).context().browser()!.newBrowserCDPSession()
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await third.printed(/The browser stopped \(SIGKILL\)\. .*tab[^]*open at/)
+  await expect.poll(third.openedLinks).toEqual([expect.stringContaining('/#key=')])
+})
+
+test.each([
+  { enabled: false, reports: 0 },
+  { enabled: true, reports: 1 },
+])(
+  'a crash with usage data $enabled is reported $reports times; a browser that refuses gives the tab',
+  async ({ enabled, reports }) => {
+    const heard: string[] = []
+    const endpoint = await serve((request, response) => {
+      request.on('data', (chunk) => heard.push(String(chunk))).on('end', () => response.end('{}'))
+    })
+    const folder = await temporaryFolder()
+    const fault = join(folder, 'fault.cjs')
+    await writeFile(fault, `process.on('SIGUSR2', () => { throw new Error('A made-up fault') })`)
+    await mkdir(join(folder, 'shell'))
+    await writeFile(join(folder, 'shell', 'usage-data.json'), JSON.stringify({ version: 1, enabled }))
+    await using app = await startApplication(folder, display, {
+      SENTRY_DSN: `${endpoint.replace('//', '//key@')}/1`,
+      NODE_OPTIONS: `--require ${fault}`,
+      CHROMIUM_PATH: '/bin/false',
+    })
+    await app.printed(/The browser stopped \(exit code 1\)\. .*tab[^]*open at/)
+    app.shell.kill('SIGUSR2')
+    expect(await app.exited).toBe(1)
+    expect(await app.log('main')).toContain('[fatal] uncaughtException: Error: A made-up fault')
+    expect([heard.length > 0, heard.join('').match(/"type":"event"/g)?.length ?? 0]).toEqual([
+      enabled,
+      reports,
+    ])
+  },
+)
+
+async function minimize(page: Page) {
+  // Playwright makes every page believe that it has the focus. Another session can take that back once it has set it too.
+  const session = await page.context().newCDPSession(page)
+  for (const enabled of [true, false]) await session.send('Emulation.setFocusEmulationEnabled', { enabled })
+  await display.xdotool('getactivewindow', 'windowminimize', '--sync')
+  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(false)
+}
+
+function serviceState(page: Page) {
+  return page.evaluate<RuntimeServiceState>('brivaltoDesktop.runtimeService.state()')
+}
+
+async function ask<Answer>(page: Page, method: string, path: string, body?: object) {
+  const { url, token } = (await serviceState(page)).runtime!
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const response = await fetch(url + path, { method, headers, body: JSON.stringify(body) })
+  expect(response.ok).toBe(true)
+  return (await response.json()) as Answer
+}
+
+function serve(listener: RequestListener) {
+  const server = createServer(listener)
+  onTestFinished(() => closeServer(server))
+  return listen(server, 0)
+}
+
+function descendants(pid: number): number[] {
+  const rows = execFileSync('ps', ['-axo', 'pid=,ppid=']).toString().trim().split('\n')
+  const parents = rows.map((row) => row.trim().split(/\s+/).map(Number) as [number, number])
+  const below = (parent: number): number[] =>
+    parents.filter((row) => row[1] === parent).flatMap(([child]) => [child, ...below(child)])
+  return below(pid)
+}
