@@ -70,7 +70,6 @@ test('with background running the window hides behind a tray, whose Exit still s
 
 test('on macOS it stays without a window, and the dock opens one again', async () => {
   const { world, window, bridge } = await startMemoryShell('darwin')
-  bridge.onPrepareClose(async () => {})
   await Promise.all([bridge.setKeepAwake(true), bridge.setKeepAwake(true)])
   window.frame.requestClose()
   await once(window, 'closed')
@@ -117,7 +116,6 @@ test('a GPU that keeps crashing relaunches once, with software rendering', async
   for (const reason of ['crashed', 'clean-exit', 'crashed'])
     world.processes.emit('gone', { type: 'GPU', reason })
   expect(world.application.relaunches).toBe(false)
-  bridge.onPrepareClose(async () => {})
   world.processes.emit('gone', { type: 'GPU', reason: 'oom' })
   await once(world.application, 'will-quit')
   expect([world.application.relaunches, await bridge.gpuFallback.get()]).toEqual([true, { disabled: true }])

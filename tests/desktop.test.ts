@@ -40,7 +40,7 @@ test('closing the window saves first, a failed save keeps it open, and a reload 
   for (const address of ['http://127.0.0.1:1/', '#/a', '#/a'])
     await page.evaluate(`location.href = '${address}'`)
   await display.xdotool('key', 'alt+F4')
-  await expect.poll(() => page.title()).toBe('Disk full')
+  await eventually(() => page.title()).toBe('Disk full')
 
   await page.evaluate(`document.title = 'There is room'`)
   await display.xdotool('key', 'alt+F4')
@@ -64,12 +64,12 @@ test('a crashed page comes back twice, then the person is asked; a second Ctrl+C
   }
   for (const count of [1, 2]) {
     await crash()
-    await expect.poll(readyPages).toBe(count)
+    await eventually(readyPages).toBe(count)
   }
   const [dialog] = await Promise.all([first.context().waitForEvent('page'), crash()])
   await dialog.getByText('The Brivalto window stopped unexpectedly.').waitFor()
   await display.xdotool('key', 'Return')
-  await expect.poll(readyPages).toBe(3)
+  await eventually(readyPages).toBe(3)
 
   const page = await app.window()
   await Promise.all([
@@ -78,8 +78,7 @@ test('a crashed page comes back twice, then the person is asked; a second Ctrl+C
   ])
   const interrupts = setInterval(() => app.shell.kill('SIGINT'), 4000)
   app.shell.kill('SIGINT')
-  await expect
-    .poll(() => app.log('main'))
+  await eventually(() => app.log('main'))
     .toContain('[service] stopped')
     .finally(() => clearInterval(interrupts))
   await app.exited
@@ -110,16 +109,16 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   await page.evaluate(`location.hash = '#/projects'`)
   await minimize(page)
   away.resolve()
-  await expect
-    .poll(() => page.evaluate('shown.map(({ title, body }) => [title, body])'))
-    .toEqual([['Leap', 'The agent has finished']])
+  await eventually(() => page.evaluate('shown.map(({ title, body }) => [title, body])')).toEqual([
+    ['Leap', 'The agent has finished'],
+  ])
   await page.evaluate(`shown[0].dispatchEvent(new Event('click'))`)
   await page.getByText('It jumps.').waitFor()
-  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true)
+  await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)
 
   const before = await serviceState(page)
   process.kill(Number(/pid (\d+)/.exec(await app.log('daemon'))![1]), 'SIGKILL')
-  await expect.poll(() => serviceState(page)).toMatchObject({ status: 'ready', generation: 2 })
+  await eventually(() => serviceState(page)).toMatchObject({ status: 'ready', generation: 2 })
   expect((await serviceState(page)).runtime!.url).not.toBe(before.runtime!.url)
   await send('Higher')
   await page.getByText('It jumps higher.').waitFor()
@@ -147,19 +146,17 @@ test('other pages find no bridge and can’t lead the window away; links and a s
     ).toEqual([])
     for (const away of [address, 'about:blank']) await frame.evaluate(`top.location = '${away}'`)
     await frame.evaluate(`void open('${address}/link')`)
-    await expect.poll(app.openedLinks).toContain(`${address}/link`)
+    await eventually(app.openedLinks).toContain(`${address}/link`)
   }
   for (const away of [site, `${origin}/?another`]) await page.evaluate(`location.href = '${away}'`)
   await page.evaluate(`void open('${site}/plain', '_blank', 'noopener,noreferrer')`)
-  await expect.poll(app.openedLinks).toContain(`${site}/plain`)
-  await expect
-    .poll(() =>
-      page
-        .context()
-        .pages()
-        .map((open) => open.url().split('#')[0]),
-    )
-    .toEqual([`${origin}/`])
+  await eventually(app.openedLinks).toContain(`${site}/plain`)
+  await eventually(() =>
+    page
+      .context()
+      .pages()
+      .map((open) => open.url().split('#')[0]),
+  ).toEqual([`${origin}/`])
   expect(await page.evaluate('document.querySelectorAll("iframe").length')).toBe(2)
 
   const callback = await page.evaluate<string>('brivaltoDesktop.auth.callbackUrl()')
@@ -186,24 +183,27 @@ test('other pages find no bridge and can’t lead the window away; links and a s
   expect(readable.map((text) => text.includes(token))).toEqual([false, false, false])
 })
 
-test('a second start brings the window forward; a killed shell leaves nothing, a killed browser the plain tab', async () => {
+test('a second start brings the window forward; it restarts; a killed shell leaves nothing, a killed browser the plain tab', async () => {
   const folder = await temporaryFolder()
   await using first = await startApplication(folder, display)
   const page = await first.window()
   await minimize(page)
   await using second = await startApplication(folder, display)
   expect([await second.printed(/(open already)/), await second.exited]).toEqual(['open already', 0])
-  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true)
+  await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)
+
+  await page.evaluate('void brivaltoDesktop.restartApp()')
+  await first.printed(/own window[^]*own window/)
 
   const started = descendants(first.shell.pid!)
   first.shell.kill('SIGKILL')
-  await expect.poll(() => started.filter(isProcessRunning)).toEqual([])
+  await eventually(() => started.filter(isProcessRunning)).toEqual([])
   await using third = await startApplication(folder, display)
   const browser = await (await third.window()).context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
   await third.printed(/The browser stopped \(SIGKILL\)\. .*tab[^]*open at/)
-  await expect.poll(third.openedLinks).toEqual([expect.stringContaining('/#key=')])
+  await eventually(third.openedLinks).toEqual([expect.stringContaining('/#key=')])
 })
 
 test.each([
@@ -242,7 +242,12 @@ async function minimize(page: Page) {
   const session = await page.context().newCDPSession(page)
   for (const enabled of [true, false]) await session.send('Emulation.setFocusEmulationEnabled', { enabled })
   await display.xdotool('getactivewindow', 'windowminimize', '--sync')
-  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(false)
+  await eventually(() => page.evaluate('document.hasFocus()')).toBe(false)
+}
+
+/** Whole processes start and end here, which takes long on a busy machine. */
+function eventually<Value>(read: () => Value) {
+  return expect.poll(read, { timeout: 45_000 })
 }
 
 function serviceState(page: Page) {

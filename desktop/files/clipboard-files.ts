@@ -8,7 +8,7 @@ import {
   MAX_ATTACHMENT_BYTES,
   MAX_ATTACHMENT_FILES,
 } from '#shared/core/file-transfer.ts'
-import type { CopiedFile } from '#shared/desktop/bridge.ts'
+import type { ClipboardFile } from '#shared/desktop/bridge.ts'
 import type { Clipboard } from '../platform/index.ts'
 
 const MAX_VISITED_ENTRIES = 10_000
@@ -69,8 +69,8 @@ export function parseFileUrls(text: string): string[] {
 }
 
 /** The files in and below these paths. Every limit is checked before any content is read; links are never followed. */
-export async function loadClipboardFiles(paths: string[]): Promise<CopiedFile[]> {
-  const files: CopiedFile[] = []
+export async function loadClipboardFiles(paths: string[]): Promise<ClipboardFile[]> {
+  const files: ClipboardFile[] = []
   for (const [path, { relativePath, size, lastModified }] of await walk(paths)) {
     const bytes = await readFile(path)
     if (bytes.length !== size) throw new Error('A copied file changed while reading. Copy it again.')

@@ -3,11 +3,15 @@ import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { parseJson } from '#shared/core/parse-json.ts'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
-import type { ServiceDownload } from '#shared/desktop/bridge.ts'
+import type { ServiceDownloadResult } from '#shared/desktop/bridge.ts'
 import { pathBeside, replaceFile } from '../../daemon/core/files/atomic-file.ts'
 import { openServiceReply } from '../service/ask-service.ts'
+
+const COLLECT_AFTER_BYTES = 4 * 1024 * 1024
 
 interface ServiceDownloadOptions {
   /** `undefined` while the service isn't ready. */
@@ -32,7 +36,7 @@ export async function saveServiceDownload({
   version,
   fileName,
   chooseFile,
-}: ServiceDownloadOptions): Promise<ServiceDownload> {
+}: ServiceDownloadOptions): Promise<ServiceDownloadResult> {
   if (!runtime) throw new Error('The background service is not running.')
   const headers = version === undefined ? undefined : { 'x-workspace-version': version }
   const response = await openServiceReply(runtime, path, { method: 'POST', headers })
@@ -56,11 +60,25 @@ async function saveWhole(content: IncomingMessage, target: string) {
   const file = createWriteStream(partial, { flags: 'wx' })
   const closed = new Promise<void>((resolve) => file.once('close', resolve))
   try {
-    await pipeline(content, file)
+    await pipeline(content, collectingGarbage, file)
     await replaceFile(partial, target)
   } finally {
     await closed // a stream that fails at once may still be creating its file
     await rm(partial, { force: true })
+  }
+}
+
+/** Every chunk is a new buffer outside the heap, and V8 by itself lets 64 MB of spent ones pile up. */
+async function* collectingGarbage(chunks: AsyncIterable<Buffer>) {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as (options: { type: 'minor' }) => void
+  let passed = 0
+  for await (const chunk of chunks) {
+    yield chunk
+    passed += chunk.length
+    if (passed < COLLECT_AFTER_BYTES) continue
+    collect({ type: 'minor' })
+    passed = 0
   }
 }
 

@@ -6,7 +6,7 @@ import {
   type AgentResultRead,
 } from '#shared/agent/agent-notifications.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import type { NotificationPermissionState } from '#shared/desktop/bridge.ts'
+import type { NotificationPermissionStatus } from '#shared/desktop/bridge.ts'
 
 const POLL_MS = 2000
 
@@ -15,7 +15,7 @@ export interface AgentNotificationHost {
   notices(after: number): Promise<AgentNoticePage | undefined>
   /** Whether the main window is in front. */
   focused(): boolean
-  permission(): Promise<NotificationPermissionState>
+  permission(): Promise<NotificationPermissionStatus>
   /** `undefined` when the system has no notifications. */
   show(content: { title: string; body: string }, onClick: () => void): { close(): void } | undefined
   showWaiting(count: number, description: string): void
@@ -117,7 +117,7 @@ export class AgentNotifications {
     for (const notice of news) this.#announce(notice, permission)
   }
 
-  #announce(notice: AgentNotice, permission: NotificationPermissionState | undefined) {
+  #announce(notice: AgentNotice, permission: NotificationPermissionStatus | undefined) {
     const { seq, kind, projectId, conversationId, resultEventId, waitingId } = notice
     const log = (outcome: string) =>
       this.#host.log(`Agent notice ${seq} (${kind}, project ${projectId}) ${outcome}`)

@@ -1,5 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
-import type { NotificationPermissionState } from '#shared/desktop/bridge.ts'
+import type { NotificationPermissionStatus } from '#shared/desktop/bridge.ts'
 import {
   loadMacNotificationCenter,
   type NotificationCenter,
@@ -28,7 +28,7 @@ export class NotificationPermission {
     this.#options = options
   }
 
-  async status(): Promise<NotificationPermissionState> {
+  async status(): Promise<NotificationPermissionStatus> {
     if (this.#options.platform !== 'darwin') return 'unknown'
     const center = await this.#loadCenter()
     const settings = await center
@@ -38,7 +38,7 @@ export class NotificationPermission {
   }
 
   /** Shows the system's prompt, which appears only until the person has chosen. */
-  async request(): Promise<NotificationPermissionState> {
+  async request(): Promise<NotificationPermissionStatus> {
     const status = await this.status()
     if (status !== 'not-determined') return status
     const center = await this.#loadCenter()
@@ -46,7 +46,7 @@ export class NotificationPermission {
     return await this.status()
   }
 
-  requestOncePerLaunch(): Promise<NotificationPermissionState> {
+  requestOncePerLaunch(): Promise<NotificationPermissionStatus> {
     if (this.#wasAsked) return this.status()
     this.#wasAsked = true
     return this.request()
@@ -82,7 +82,7 @@ export class NotificationPermission {
 export function permissionFromSettings({
   authorizationStatus,
   alertStyle,
-}: NotificationSettings): NotificationPermissionState {
+}: NotificationSettings): NotificationPermissionStatus {
   if (authorizationStatus === 0) return 'not-determined'
   if (authorizationStatus === 1) return 'denied'
   const isProvisional = authorizationStatus === 3

@@ -5,12 +5,12 @@ import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import type { SavedGameRecording } from '../game/game-recording.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
-export type ServiceDownload =
+export type ServiceDownloadResult =
   | { status: 'saved' | 'canceled' }
   | { status: 'refused'; code: number; body: unknown }
 
 /** A file that was copied in a file manager. */
-export interface CopiedFile {
+export interface ClipboardFile {
   name: string
   /** Begins with the copied folder's name for files of a folder. */
   relativePath: string
@@ -19,7 +19,7 @@ export interface CopiedFile {
 }
 
 /** "quiet": without banners. "unavailable" and "unknown": the system doesn't tell. */
-export type NotificationPermissionState =
+export type NotificationPermissionStatus =
   | 'allowed'
   | 'quiet'
   | 'denied'
@@ -184,7 +184,7 @@ export interface DesktopBridge {
   /** Opens an address in the person's browser. */
   openExternal?(url: string): Promise<void>
   exportDiagnostics?(): Promise<Uint8Array<ArrayBuffer>>
-  saveServiceDownload?(route: string, version: string, fileName: string): Promise<ServiceDownload>
+  saveServiceDownload?(route: string, version: string, fileName: string): Promise<ServiceDownloadResult>
   openProjectFile?(projectId: string, path: string, mode?: ProjectFileOpenMode): Promise<void>
   /** Removes a project and moves its folder to the system's trash. */
   removeProject?(projectId: string): Promise<void>
@@ -205,7 +205,7 @@ export interface DesktopBridge {
   focusWindow?(): Promise<void>
   zoom?: { get(): number; set(factor: number): void }
   clipboard?: {
-    files(): Promise<CopiedFile[]>
+    files(): Promise<ClipboardFile[]>
     /** Pastes what a page may see, as the keys do. */
     paste(): Promise<void>
   }
@@ -219,10 +219,10 @@ export interface DesktopBridge {
   }
   notifications?: {
     setPreferences?(preferences: { enabled: boolean; text: Record<string, string> }): Promise<void>
-    promptSent?(): Promise<NotificationPermissionState>
-    requestPermission?(): Promise<NotificationPermissionState>
+    promptSent?(): Promise<NotificationPermissionStatus>
+    requestPermission?(): Promise<NotificationPermissionStatus>
     openSettings?(): Promise<void>
-    permission?(): Promise<NotificationPermissionState>
+    permission?(): Promise<NotificationPermissionStatus>
     /** What the window shows; null for no conversation. */
     setView?(view: AgentNotificationTarget | null): Promise<void>
     /** The conversation of a clicked notification, once. */

@@ -4,12 +4,12 @@ import type {
   AgentPlaytestView,
   BrowserCommand,
   BrowserState,
-  CopiedFile,
+  ClipboardFile,
   GamePlayerState,
   GameRecordingState,
-  NotificationPermissionState,
+  NotificationPermissionStatus,
   ProjectFileEditor,
-  ServiceDownload,
+  ServiceDownloadResult,
 } from './bridge.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
@@ -36,8 +36,8 @@ export interface BridgeAnswers {
   'brivalto:select-plugin-directory': string | undefined
   'brivalto:select-project-directory': string | undefined
   'brivalto:remove-project': void
-  'brivalto:save-service-download': ServiceDownload
-  'brivalto:clipboard-files': CopiedFile[]
+  'brivalto:save-service-download': ServiceDownloadResult
+  'brivalto:clipboard-files': ClipboardFile[]
   'brivalto:paste-native': void
 
   'brivalto:read-usage-data': boolean
@@ -55,9 +55,9 @@ export interface BridgeAnswers {
   'brivalto:notification-view': void
   'brivalto:notification-result-read': void
   'brivalto:take-notification-target': AgentNotificationTarget | undefined
-  'brivalto:notification-permission': NotificationPermissionState
-  'brivalto:request-notification-permission': NotificationPermissionState
-  'brivalto:notification-prompt-sent': NotificationPermissionState
+  'brivalto:notification-permission': NotificationPermissionStatus
+  'brivalto:request-notification-permission': NotificationPermissionStatus
+  'brivalto:notification-prompt-sent': NotificationPermissionStatus
   'brivalto:open-notification-settings': void
 
   'brivalto:update-state': DesktopUpdateState | null

@@ -44,6 +44,23 @@ export function createBridge(facts: BridgeFacts | null, transport: BridgeTranspo
   const tabAction = (action: string) => (projectId: string, tabId: string) =>
     call('brivalto:browser-tab', projectId, tabId, action)
 
+  const savers = new Set<{ save: () => Promise<void> }>()
+  on('brivalto:prepare-close')((id) => {
+    const reply = (error?: string) => call('brivalto:ready-to-close', id, error)
+    // An interface that isn't up yet, or never came up, has nothing to save and must not hold its window open.
+    if (savers.size === 0) void reply()
+    for (const { save } of savers) {
+      void Promise.resolve()
+        .then(() => save())
+        .then(
+          () => reply(),
+          // Across Electron's context bridge an error is no instance of this world's Error.
+          (error?: { message?: unknown }) =>
+            reply(typeof error?.message === 'string' ? error.message : String(error as unknown)),
+        )
+    }
+  })
+
   const bridge: DesktopBridge = {
     platform: facts.platform,
     integratedTitleBar: facts.integratedTitleBar,
@@ -55,21 +72,11 @@ export function createBridge(facts: BridgeFacts | null, transport: BridgeTranspo
     restartApp: optional('brivalto:restart-app'),
     setKeepAwake: optional('brivalto:set-keep-awake'),
     focusWindow: optional('brivalto:focus-window'),
-    onPrepareClose: (save) =>
-      on('brivalto:prepare-close')((id) => {
-        void Promise.resolve()
-          .then(() => save())
-          .then(
-            () => call('brivalto:ready-to-close', id),
-            // Across Electron's context bridge an error is no instance of this world's Error.
-            (error?: { message?: unknown }) =>
-              call(
-                'brivalto:ready-to-close',
-                id,
-                typeof error?.message === 'string' ? error.message : String(error as unknown),
-              ),
-          )
-      }),
+    onPrepareClose(save) {
+      const saver = { save }
+      savers.add(saver)
+      return () => void savers.delete(saver)
+    },
     onCancelClose: (listener) => on('brivalto:cancel-close')((_id, error) => listener(error)),
     openExternal: optional('brivalto:open-auth-url'),
     allowLibraryEmbed: optional('brivalto:library-embed'),

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { isRecord } from '#shared/core/record.ts'
-import type { NotificationPermissionState } from '#shared/desktop/bridge.ts'
+import type { NotificationPermissionStatus } from '#shared/desktop/bridge.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { readGeneralPreferences } from '../../client/general-preferences.ts'
 import { translateGroup } from '../../i18n/translate.ts'
@@ -49,7 +49,7 @@ export function notifyPromptSent() {
 
 /** What the system lets the application show. Nothing until it is known, and in a plain browser. */
 export function useNotificationPermission() {
-  const [permission, setPermission] = useState<NotificationPermissionState>()
+  const [permission, setPermission] = useState<NotificationPermissionStatus>()
   useEffect(() => {
     const notifications = desktopBridge()?.notifications
     if (!notifications?.permission) return
