@@ -52,12 +52,13 @@ export function beginClosing({ core, projects }: Services) {
 
 /** Closes the services in order. Every step runs even when an earlier one fails; the first failure is rethrown. */
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
-  const { projects, preview, models, media, game, agent } = services
+  const { projects, preview, models, media, game, canvas, agent } = services
   const steps: (() => Promise<void> | void)[] = [
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
     () => models.catalogRefresh.close(),
     () => projects.naming.close(),
+    () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
     () => agent.agents.close(),

@@ -74,7 +74,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
     conversationFolder: sessionDirectory,
     withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
-    isWorking: () => false,
+    isWorking: (projectId) => canvas.generation.isProjectBusy(projectId),
     settlePluginChanges: async () => {},
     pageToolRunning: () => false,
     later: () => ({
@@ -138,7 +138,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     invalidateSessions,
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
-    later: () => ({ agents: agent.agents }),
+    later: () => ({ agents: agent.agents, canvas: canvas.generation }),
   })
 
   const canvas = createCanvasServices({
@@ -146,7 +146,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     streams: core.streams,
     models,
     textModels: text.textModels,
+    tools: tools.runner,
+    writes: history.writes,
+    mediaTools: localMedia.mediaTools,
+    audio: media.audio,
+    warn: (message, err) => log.warn({ err }, message),
     mediaMigrations: undefined,
+    nativePlugins: undefined,
   })
   projects.manager.canvas = canvas.references
 
@@ -187,6 +193,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   async function release(project: ProjectRecord): Promise<void> {
     await preview.release(project)
     await agent.release(project)
+    await canvas.generation.cancelProject(project)
     await game.release(project)
     await history.checkpoints.settled(project)
   }

@@ -15,26 +15,39 @@ import { removeCanvasAssetReferences, renameCanvasDocumentLinks } from './canvas
 import { CanvasStore } from './canvas-workspace/index.ts'
 import type { MediaMigrations } from './canvas-workspace/opening.ts'
 import { gameDesignMetadata, gameDesignReference } from './game-design-context.ts'
+import { canvasPluginRunner, type NativeCanvasNodes } from './generation/canvas-plugin-runner.ts'
+import { CanvasGeneration, type CanvasGenerationNeeds, type JobMigrations } from './generation/index.ts'
+import type { MediaOperationServices } from './generation/media-operations.ts'
 import { registerCanvasRoutes } from './routes/index.ts'
 
-interface Needs {
+interface Needs
+  extends
+    Pick<CanvasGenerationNeeds, 'tools' | 'writes' | 'warn'>,
+    Pick<MediaOperationServices, 'mediaTools' | 'audio'> {
   projects: ProjectManager
   streams: EventStreams
   models: Pick<ModelServices, 'agentSettings' | 'providerEnabled'>
   textModels: TextModels
   /** Absent until the vendor settings migration exists. */
-  mediaMigrations: MediaMigrations | undefined
+  mediaMigrations: (MediaMigrations & JobMigrations) | undefined
+  /** Absent until plugins can run native code. */
+  nativePlugins: NativeCanvasNodes | undefined
 }
 
 export type CanvasServices = ReturnType<typeof createCanvasServices>
 
 /** Boards, documents and tables: their store, routes and event stream, and what agents and other subsystems get of them. */
-export function createCanvasServices({ projects, streams, models, textModels, mediaMigrations }: Needs) {
+export function createCanvasServices(needs: Needs) {
+  const { projects, streams, models, textModels, mediaMigrations } = needs
+  const { tools, writes, warn, mediaTools, audio, nativePlugins: native } = needs
   const store = new CanvasStore(projects, mediaMigrations)
+  const plugins = native && canvasPluginRunner({ native, projects })
+  const generation = new CanvasGeneration({ store, projects, tools, writes, warn, plugins, mediaMigrations })
   const watch = createCanvasWatches()
 
   return {
     store,
+    generation,
 
     /** For the project registry, when it deletes or renames recorded media. */
     references: {
@@ -44,7 +57,7 @@ export function createCanvasServices({ projects, streams, models, textModels, me
         store.withCanvasLock(workspacePath, () => renameCanvasDocumentLinks(workspacePath, from, to)),
     },
 
-    agentTools: (project: ProjectRecord) => createCanvasTools(project, { store, generation: undefined }),
+    agentTools: (project: ProjectRecord) => createCanvasTools(project, { store, generation }),
     designContext: gameDesignMetadata,
     designDocuments: {
       async snapshot(project: ProjectRecord, documentId?: string) {
@@ -62,7 +75,7 @@ export function createCanvasServices({ projects, streams, models, textModels, me
     },
 
     routes(server: HttpServer) {
-      registerCanvasRoutes(server, { store, projects, streams, watch })
+      registerCanvasRoutes(server, { store, generation, projects, streams, watch, mediaTools, audio })
       canvasTextRoutes(server, {
         projects,
         textModels,

@@ -16,6 +16,7 @@ import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
 import { AgentMediaModels } from './media-tools/agent-media-models.ts'
+import type { GenerationCanvas } from './media-tools/canvas-run.ts'
 import { animationRoute } from './runner/animation-route.ts'
 import { ToolRunner } from './runner/index.ts'
 import type { ToolDefinition } from './tool-definition.ts'
@@ -35,7 +36,7 @@ interface Needs {
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
-  later: () => { agents: Questionnaires & Approvals }
+  later: () => { agents: Questionnaires & Approvals; canvas: GenerationCanvas }
 }
 
 interface Questionnaires {
@@ -114,7 +115,7 @@ export function createToolServices(needs: Needs) {
           projects,
           local: localMedia.mediaTools,
           models: mediaModelsFor(project.id),
-          canvas: undefined,
+          canvas: later().canvas,
         },
         askQuestionnaire: (callId, request, signal) =>
           later().agents.askQuestionnaire(project.id, conversationId, callId, request, { signal }),

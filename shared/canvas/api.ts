@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import type { Bytes, EventStream } from '#shared/core/route-content.ts'
 import { MEDIA_CONTENT_TYPES, type MediaKind } from '#shared/media/media-files.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import { MAX_CANVAS_NAME_LENGTH } from './canvas-limits.ts'
 import type { CanvasBoard } from './schemas/asset-canvas-schema.ts'
@@ -82,6 +83,62 @@ export interface CanvasOpsEvent {
 
 /** The stream's first event names all three scopes. It has no replay, and may miss a change: clients also poll. */
 export type CanvasEvent = CanvasScope[] | CanvasOpsEvent
+
+/** The ids of the nodes that will run, in order, and the job of the first. The others show in the job list. */
+export interface CanvasChain {
+  nodes: string[]
+  job: CanvasGenerationJob
+}
+
+/** One output that a node has generated. */
+export interface CanvasNodeVersion extends Pick<CanvasGenerationJob, 'createdAt' | 'by'> {
+  jobId: string
+  assetId: string
+}
+
+export interface CanvasMediaRequest {
+  operation:
+    | 'split-image-grid'
+    | 'compose-image-layers'
+    | 'video-frame-strip'
+    | 'compose-video'
+    | 'crop-image'
+    | 'extract-gif-frames'
+    | 'compose-gif'
+    | 'transcribe-audio'
+  /** The compositions use all, in order; the other operations use the first. */
+  assetIds: string[]
+  /** The board that must have room in an Asset Canvas project; the first one when absent. */
+  boardId?: string
+  options?: CanvasMediaOptions
+}
+
+/** Each operation reads only its own. */
+export interface CanvasMediaOptions {
+  format?: 'png' | 'jpg' | 'jpeg' | 'webp' | 'mp4' | 'gif'
+  columns?: number
+  rows?: number
+  /** Ascending indices of grid cells or sampled frames; all when absent. */
+  selectedFrames?: number[]
+  fps?: number
+  /** In seconds, like `duration`. */
+  startTime?: number
+  duration?: number
+  left?: number
+  top?: number
+  /** Of the crop, or of the picture that layers are drawn on. */
+  width?: number
+  height?: number
+  /** One for each asset, the bottom one first. */
+  layers?: { x: number; y: number; scale: number; opacity: number; visible: boolean }[]
+  /** Of a transcription, such as "en-US". */
+  language?: string
+}
+
+export type CanvasMediaResult =
+  | { kind: 'text'; text: string }
+  | { kind: 'asset'; asset: CanvasAsset }
+  | { kind: 'assets'; assets: CanvasAsset[] }
 
 const FileName = Type.String({ minLength: 1, maxLength: 200 })
 const WorkspacePath = Type.String({ minLength: 1, maxLength: 1000 })
@@ -187,4 +244,16 @@ export interface CanvasApi {
     answer: Pick<CanvasOpsEvent, 'from' | 'revision'>
   }
   'PUT /projects/:projectId/canvas/boards/:boardId/view': { body: Type.Static<typeof CanvasView> }
+
+  /** Answers as soon as the run has started, and always pays for a new one. Follow the "jobs" scope for its end. */
+  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate': { answer: CanvasGenerationJob }
+  /** Also runs the nodes that depend on this one, unless their output already fits. */
+  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate': { answer: CanvasChain }
+  /** By node id, oldest first. */
+  'GET /projects/:projectId/canvas/boards/:boardId/versions': { answer: Record<string, CanvasNodeVersion[]> }
+  /** The running jobs, then the 80 newest finished ones. */
+  'GET /projects/:projectId/canvas/jobs': { answer: CanvasGenerationJob[] }
+  'POST /projects/:projectId/canvas/jobs/:jobId/cancel': { answer: CanvasGenerationJob }
+  /** Records what it makes as assets and places no node. It answers when the work is done. */
+  'POST /projects/:projectId/canvas/media': { body: CanvasMediaRequest; answer: CanvasMediaResult }
 }

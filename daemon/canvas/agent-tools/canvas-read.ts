@@ -26,8 +26,8 @@ interface Job {
 
 export interface CanvasToolServices {
   store: CanvasStore
-  /** Lists the running jobs first, then the finished ones, newest first. Absent until the canvas can generate. */
-  generation: { jobs(projectId: string): Promise<Job[]> } | undefined
+  /** Lists the running jobs first, then the finished ones, newest first. */
+  generation: { jobs(projectId: string): Promise<Job[]> }
 }
 
 interface Selection {
@@ -55,10 +55,7 @@ export async function describeCanvas(
     return 'This project has no canvas yet. canvas_edit makes one with the first node it adds, as the media tools do.'
 
   const chosen = chosenBoard(index, selection)
-  const [jobs = [], registry] = await Promise.all([
-    generation?.jobs(project.id),
-    readProjectAssets(workspacePath),
-  ])
+  const [jobs, registry] = await Promise.all([generation.jobs(project.id), readProjectAssets(workspacePath)])
   const { documents, tables = [] } = index
   const titles = new Map([...documents, ...tables].map(({ id, title }) => [id, title]))
 

@@ -4,10 +4,11 @@ import type { HttpServer } from '../../core/http/http-server.ts'
 import { WorkspaceError } from '../../projects/workspace/resolve.ts'
 import { boardRoutes } from './board-routes.ts'
 import { documentRoutes } from './document-routes.ts'
+import { generationRoutes, type GenerationRouteServices } from './generation-routes.ts'
 import { importRoutes, type ImportRouteServices } from './import-routes.ts'
 import { workspaceRoutes, type WorkspaceRouteServices } from './workspace-routes.ts'
 
-type Services = ImportRouteServices & WorkspaceRouteServices
+type Services = ImportRouteServices & WorkspaceRouteServices & GenerationRouteServices
 
 export function registerCanvasRoutes(server: HttpServer, services: Services) {
   void server.register(async (scope: HttpServer) => {
@@ -21,6 +22,7 @@ export function registerCanvasRoutes(server: HttpServer, services: Services) {
     importRoutes(scope, services)
     documentRoutes(scope, services.store)
     boardRoutes(scope, services.store)
+    generationRoutes(scope, services)
   })
 }
 

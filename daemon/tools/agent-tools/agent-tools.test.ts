@@ -15,7 +15,7 @@ const run = (tool: ToolDefinition, input: unknown) =>
 
 type OtherServices = Omit<AgentToolServices, 'media'>
 const MEDIA_TOOLS =
-  'inspect_media_models generate_image list_background_removal_models remove_image_background generate_3d_asset animate_3d_asset generate_video crop_image extract_gif_frames compose_gif image_grid_split video_frame_strip video_compose_frames generate_audio'
+  'inspect_media_models generate_image list_background_removal_models remove_image_background generate_3d_asset animate_3d_asset generate_video crop_image extract_gif_frames compose_gif image_grid_split video_frame_strip video_compose_frames generate_audio generate_canvas_media'
 /** The media tools have tests of their own; listing them touches none of their services. */
 const toolsOf = (project: ProjectRecord, services: OtherServices) =>
   createAgentTools(project, { ...services, media: {} as AgentToolServices['media'] })

@@ -1,6 +1,7 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsBrowserGameServices } from '../../agent/agent-prompts/index.ts'
-import { canvasMediaTools, mediaTools, type MediaToolServices } from '../media-tools/index.ts'
+import { generateCanvasMediaTool } from '../media-tools/canvas-media-tool.ts'
+import { mediaTools, type MediaToolServices } from '../media-tools/index.ts'
 import type { ToolDefinition } from '../tool-definition.ts'
 import { createWebFetchTool } from '../web/web-fetch.ts'
 import { gameSdkSetup, multiplayerTools, type GameSdk, type Multiplayer } from './game-service-tools.ts'
@@ -42,7 +43,7 @@ export function createAgentTools(project: ProjectRecord, services: AgentToolServ
     updatePlan,
     ...mediaTools(project, services.media, { hasAssetSearch: assets !== undefined }),
     ...(isPluginProject ? [] : (services.canvasTools ?? [])),
-    ...canvasMediaTools(project, services.media),
+    generateCanvasMediaTool(project, services.media),
     ...(services.gameUse ? [services.gameUse] : []),
   ])
 }

@@ -7,8 +7,8 @@ import type { CanvasGenerationJob, StartedJob } from '#shared/media/media-job.ts
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { defineTool, textResult } from '../tool-definition.ts'
-import type { AgentMediaModels } from './agent-media-models.ts'
-import { runCanvasNode, type GenerationCanvas } from './canvas-run.ts'
+import { runCanvasNode } from './canvas-run.ts'
+import type { MediaToolServices } from './index.ts'
 import { assertNodeOn } from './make-media.ts'
 
 const MAX_NODES = 8
@@ -32,11 +32,7 @@ interface Outcome {
 /** For each listed node, the listed nodes whose output it uses. */
 type Waits = ReadonlyMap<string, string[]>
 
-export function generateCanvasMediaTool(
-  project: ProjectRecord,
-  canvas: GenerationCanvas,
-  models: AgentMediaModels,
-) {
+export function generateCanvasMediaTool(project: ProjectRecord, { canvas, models }: MediaToolServices) {
   return defineTool({
     name: 'generate_canvas_media',
     label: 'Generate Canvas Media',

@@ -5,7 +5,6 @@ import type { ToolRunner } from '../runner/index.ts'
 import type { ToolDefinition } from '../tool-definition.ts'
 import type { AgentMediaModels } from './agent-media-models.ts'
 import { generateAudioTool } from './audio-tool.ts'
-import { generateCanvasMediaTool } from './canvas-media-tool.ts'
 import type { GenerationCanvas } from './canvas-run.ts'
 import { mediaEditingTools } from './editing-tools.ts'
 import { imageTools } from './image-tools.ts'
@@ -19,7 +18,7 @@ export interface MediaToolServices {
   projects: Pick<ProjectManager, 'addMedia' | 'addGeneratedAsset'>
   local: MediaTools
   models: AgentMediaModels
-  canvas: GenerationCanvas | undefined
+  canvas: GenerationCanvas
 }
 
 /** The tools that make and edit media, in the order in which the agent reads them. */
@@ -37,8 +36,4 @@ export function mediaTools(
     ...mediaEditingTools(project, services),
     generateAudioTool(context),
   ]
-}
-
-export function canvasMediaTools(project: ProjectRecord, { canvas, models }: MediaToolServices) {
-  return canvas ? [generateCanvasMediaTool(project, canvas, models)] : []
 }

@@ -182,10 +182,10 @@ async function makeFile<Type extends GenerationNodeType>(
   }, undefined)
   await readProjectAssets(workspacePath) // without a readable registry the paid result couldn't be saved
 
-  const recipe = await nodeRecipe(
+  const recipe = nodeRecipe(
     transientNode(type, data),
     (reference) => paths.get(reference)!,
-    async () => undefined,
+    () => undefined,
   )
   const { toolId, request } = await mediaRequest(workspacePath, recipe)
   const run = await runner.run(toolId, request, signal, project.id)

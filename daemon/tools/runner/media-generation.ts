@@ -39,32 +39,23 @@ export interface GenerationRecipe {
 /** The workspace path of the file that a reference gives. */
 type PathOf = (reference: CanvasReference) => string
 /** The text that a prompt source adds. */
-type LinkedText = (source: CanvasNodeReference) => Promise<string | undefined>
+type LinkedText = (source: CanvasNodeReference) => string | undefined
 
 /** What a generation node asks of which tool. */
-export async function nodeRecipe(
-  node: CanvasFileNode,
-  path: PathOf,
-  linked: LinkedText,
-): Promise<GenerationRecipe> {
-  const fullPrompt = async ({
-    prompt,
-    promptSource,
-  }: {
-    prompt?: string
-    promptSource?: CanvasNodeReference
-  }) => combineAssetCanvasPrompt(promptSource && (await linked(promptSource)), prompt)
+export function nodeRecipe(node: CanvasFileNode, path: PathOf, linked: LinkedText): GenerationRecipe {
+  const fullPrompt = ({ prompt, promptSource }: { prompt?: string; promptSource?: CanvasNodeReference }) =>
+    combineAssetCanvasPrompt(promptSource && linked(promptSource), prompt)
 
   switch (node.type) {
     case 'image':
       if (node.data.backgroundRemoval) return backgroundRecipe(node.data, path)
-      return imageRecipe(node.data, await fullPrompt(node.data), path)
+      return imageRecipe(node.data, fullPrompt(node.data), path)
     case 'video':
-      return videoRecipe(node.data, await fullPrompt(node.data), path)
+      return videoRecipe(node.data, fullPrompt(node.data), path)
     case 'audio':
-      return audioRecipe(node.data, await fullPrompt(node.data))
+      return audioRecipe(node.data, fullPrompt(node.data))
     case 'model-3d':
-      return model3DRecipe(node.data, await fullPrompt(node.data), path)
+      return model3DRecipe(node.data, fullPrompt(node.data), path)
     case 'animate-3d':
       return animationRecipe(node.data, path)
     default:

@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import type { CanvasChain, CanvasNodeVersion } from '#shared/canvas/api.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { definedOnly } from '#shared/core/record.ts'
+import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { CanvasError } from '../../projects/canvas-files.ts'
+import type { ProjectManager } from '../../projects/project-manager/index.ts'
+import type {
+  GenerationCanvas,
+  GenerationNodeType,
+  NodeAddress,
+  NodeSettings,
+  Placement,
+  StartOptions,
+} from '../../tools/media-tools/canvas-run.ts'
+import { readCanvasIndex } from '../canvas-workspace/files.ts'
+import type { CanvasPluginRunner } from './canvas-plugin-runner.ts'
+import { chainPlan, isRunnable, nodeTool, type RunnableNode } from './chain-plan.ts'
+import { jobAssetId, jobTitle, publicJob } from './job-history.ts'
+import { prepareMediaRun, type MediaRunNeeds } from './media-run.ts'
+import { nodeReads } from './node-inputs.ts'
+import { placeGeneration } from './placement.ts'
+import { preparePluginRun } from './plugin-run.ts'
+import { CanvasRuns, type RunNeeds } from './runs.ts'
+
+const LISTED_FINISHED_JOBS = 80
+
+export interface JobMigrations {
+  /** Gives a failed job of a vendor that has moved to a plugin that vendor's notice as its error. */
+  mediaJobNotice(job: CanvasGenerationJob): CanvasGenerationJob
+}
+
+export interface CanvasGenerationNeeds extends RunNeeds, MediaRunNeeds {
+  projects: Pick<ProjectManager, 'addMedia' | 'touch'>
+  plugins: CanvasPluginRunner | undefined
+  mediaMigrations: JobMigrations | undefined
+}
+
+/** Generation on a project's boards. A start answers at once with its job, and the run goes on in the background. */
+export class CanvasGeneration implements GenerationCanvas {
+  #needs: CanvasGenerationNeeds
+  #runs: CanvasRuns
+  /** The project of each chain that still has steps to start. */
+  #chains = new Map<AbortController, string>()
+
+  constructor(needs: CanvasGenerationNeeds) {
+    this.#needs = needs
+    this.#runs = new CanvasRuns(needs)
+  }
+
+  /** The running jobs, then the newest finished ones. */
+  jobs(projectId: string): Promise<CanvasGenerationJob[]> {
+    return this.#runs.withHistory(projectId, (history) => {
+      const finished = history.jobs
+        .filter(({ status }) => status !== 'running')
+        .slice(0, LISTED_FINISHED_JOBS)
+      return [...history.running(), ...finished].map((job) => this.#listed(job))
+    })
+  }
+
+  async finishedJob(projectId: string, jobId: string, signal?: AbortSignal) {
+    await this.#runs.finished(jobId, signal)
+    return this.#runs.withHistory(projectId, (history) => {
+      const job = history.find(jobId)
+      return job && this.#listed(job)
+    })
+  }
+
+  /** Every output of each node of a board, oldest first. */
+  versions(projectId: string, boardId: string): Promise<Record<string, CanvasNodeVersion[]>> {
+    return this.#runs.withHistory(projectId, ({ jobs }) => {
+      const versions = new Map<string, CanvasNodeVersion[]>()
+      for (const job of jobs.toReversed()) {
+        const { id: jobId, status, context, createdAt, by } = job
+        const assetId = jobAssetId(job)
+        if (status !== 'succeeded' || context?.boardId !== boardId || !assetId) continue
+        if (!versions.has(context.nodeId)) versions.set(context.nodeId, [])
+        versions.get(context.nodeId)!.push(definedOnly({ jobId, assetId, createdAt, by }))
+      }
+      return Object.fromEntries(versions)
+    })
+  }
+
+  async nodes(projectId: string, boardId: string) {
+    return (await this.#needs.store.board(projectId, boardId)).board.nodes
+  }
+
+  /** On the first board when none is named. It creates no canvas. */
+  node(projectId: string, boardId: string | undefined, nodeId: string) {
+    const { store } = this.#needs
+    return store.locked(projectId, async (project) => {
+      const index = await readCanvasIndex(project.workspacePath)
+      const listed = index?.boards.find(({ id }) => boardId === undefined || id === boardId)
+      return listed && (await store.openBoard(project, listed.id)).board.nodes.find(({ id }) => id === nodeId)
+    })
+  }
+
+  placeGeneration<Type extends GenerationNodeType>(
+    projectId: string,
+    { boardId, nodeId, title }: Placement,
+    type: Type,
+    settings: NodeSettings<Type>,
+  ) {
+    const needs = { ...this.#needs, runs: this.#runs }
+    return placeGeneration(needs, projectId, { boardId, nodeId, title, type }, settings)
+  }
+
+  async generateNode(
+    { projectId, boardId, nodeId }: NodeAddress,
+    options: StartOptions = {},
+  ): Promise<StartedJob> {
+    const { store, plugins } = this.#needs
+    const nodes = await this.nodes(projectId, boardId)
+    const reads = nodeReads(nodes, nodeId)
+    if (options.reads !== undefined && options.reads !== reads)
+      throw new CanvasError(
+        `Node ${nodeId} was changed by another call before it started. Read the board and call again.`,
+        409,
+      )
+    const node = nodes.find(({ id }) => id === nodeId)
+    if (!node || !isRunnable(node)) throw new CanvasError('Choose a media generation node')
+
+    const project = store.project(projectId)
+    const prepare = async () => {
+      if (node.type !== 'plugin') return prepareMediaRun(this.#needs, { project, nodes, node }, options.by)
+      if (!plugins) throw new CanvasError("Plugin nodes can't run here", 409)
+      return preparePluginRun(plugins, { project, nodes, node })
+    }
+    return this.#runs.start({ projectId, boardId, nodeId }, prepare, { ...options, reads })
+  }
+
+  /** Runs a node again, and then one after the other the nodes that depend on it. The first failure ends the chain. */
+  async regenerateFrom(from: NodeAddress): Promise<CanvasChain> {
+    const [first, ...rest] = chainPlan(await this.nodes(from.projectId, from.boardId), from.nodeId)
+    const job = await this.generateNode({ ...from, nodeId: first.id })
+
+    const chain = new AbortController()
+    this.#chains.set(chain, from.projectId)
+    const driving = this.#drive(from, job, rest, chain.signal).catch((error: unknown) => {
+      if (!chain.signal.aborted) this.#needs.warn('A chain of canvas nodes stopped', error)
+    })
+    this.#runs.track(
+      from.projectId,
+      driving.finally(() => this.#chains.delete(chain)),
+    )
+    return { nodes: [first, ...rest].map(({ id }) => id), job }
+  }
+
+  cancel(projectId: string, jobId: string): Promise<CanvasGenerationJob> {
+    return this.#runs.cancel(projectId, jobId)
+  }
+
+  /** Ends a project's chains and runs, and waits until none of them can write to it any more. */
+  async cancelProject(project: ProjectRecord): Promise<void> {
+    // Chains first: one between two steps has no running job, and would pay for its next.
+    for (const [chain, projectId] of this.#chains) if (projectId === project.id) chain.abort()
+    await this.#runs.cancelProject(project)
+    await this.#runs.waitForProject(project.id)
+  }
+
+  isProjectBusy(projectId: string): boolean {
+    return this.#runs.isProjectBusy(projectId)
+  }
+
+  /** Running jobs end as interrupted, and nothing starts any more. */
+  close(): Promise<void> {
+    for (const chain of this.#chains.keys()) chain.abort()
+    return this.#runs.close()
+  }
+
+  async #drive(from: NodeAddress, first: CanvasGenerationJob, rest: RunnableNode[], signal: AbortSignal) {
+    const { projectId } = from
+    let previous = first
+    for (const node of rest) {
+      if ((await this.finishedJob(projectId, previous.id, signal))?.status !== 'succeeded') return
+      const address = { ...from, nodeId: node.id }
+      // A run that is already going may have read the old inputs.
+      const going = await this.#runs.withHistory(projectId, (history) => history.runningOn(address))
+      if (going) await this.#runs.finished(going.id, signal)
+      try {
+        previous = await this.generateNode(address, { reuse: true, signal })
+      } catch (error) {
+        signal.throwIfAborted()
+        return this.#recordFailedStep(address, node, error)
+      }
+    }
+  }
+
+  /** Nobody waits for a later step's refusal, so the node shows it as a failed job. */
+  #recordFailedStep(context: NodeAddress, node: RunnableNode, error: unknown) {
+    return this.#runs.withHistory(context.projectId, (history) =>
+      history.add({
+        id: randomUUID(),
+        toolId: nodeTool(node),
+        createdAt: new Date().toISOString(),
+        status: 'failed',
+        error: errorMessage(error),
+        title: jobTitle(node.title?.trim() || node.type),
+        context,
+      }),
+    )
+  }
+
+  #listed(job: MediaJob) {
+    const shown = publicJob(job)
+    return this.#needs.mediaMigrations?.mediaJobNotice(shown) ?? shown
+  }
+}

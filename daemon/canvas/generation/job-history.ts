@@ -1,0 +1,88 @@
+import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
+import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
+import { ensureCanvasIndex } from '../canvas-workspace/creation.ts'
+
+export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
+const MAX_TITLE_LENGTH = 200
+
+/** One project's jobs, read once and then kept in memory. Its caller holds the project's canvas lock. */
+export class JobHistory {
+  #workspace: string
+  #jobs: MediaJob[]
+  /** Jobs whose last write failed. The next save writes them first, so one refused write loses no success. */
+  #unsaved = new Set<MediaJob>()
+
+  private constructor(workspace: string, jobs: MediaJob[]) {
+    this.#workspace = workspace
+    this.#jobs = jobs
+  }
+
+  static async load({ id, workspacePath }: ProjectRecord): Promise<JobHistory> {
+    await ensureCanvasIndex(workspacePath)
+    const jobs = await readMediaJobs(workspacePath)
+    for (const job of jobs) {
+      if (job.context) job.context.projectId = id // a copied folder has the id of its source
+      if (job.status !== 'running') continue
+      // The process that ran it is gone.
+      job.status = 'cancelled'
+      job.error = INTERRUPTED
+      await writeMediaJob(workspacePath, job)
+    }
+    return new JobHistory(workspacePath, jobs)
+  }
+
+  /** Newest first. */
+  get jobs(): readonly MediaJob[] {
+    return this.#jobs
+  }
+
+  find(jobId: string): MediaJob | undefined {
+    return this.#jobs.find(({ id }) => id === jobId)
+  }
+
+  running(): MediaJob[] {
+    return this.#jobs.filter(({ status }) => status === 'running')
+  }
+
+  /** Newest first. */
+  ofNode({ boardId, nodeId }: NodeAddress): MediaJob[] {
+    return this.#jobs.filter(({ context }) => context?.boardId === boardId && context.nodeId === nodeId)
+  }
+
+  runningOn(node: NodeAddress): MediaJob | undefined {
+    return this.ofNode(node).find(({ status }) => status === 'running')
+  }
+
+  /** A job that can't be written is forgotten: it never runs. */
+  async add(job: MediaJob): Promise<void> {
+    try {
+      await this.save(job)
+    } finally {
+      this.#unsaved.delete(job)
+    }
+    this.#jobs = await pruneMediaJobs(this.#workspace, [job, ...this.#jobs])
+  }
+
+  async save(job: MediaJob): Promise<void> {
+    for (const unsaved of this.#unsaved.add(job)) {
+      await writeMediaJob(this.#workspace, unsaved)
+      this.#unsaved.delete(unsaved)
+    }
+  }
+}
+
+export function publicJob(job: MediaJob): CanvasGenerationJob {
+  const { recoveryId: _recoveryId, inputRevision: _revision, pluginOutput: _output, ...shown } = job
+  return structuredClone(shown)
+}
+
+export function jobTitle(text: string): string {
+  return text.slice(0, MAX_TITLE_LENGTH)
+}
+
+/** The asset that a media job made. The reader doesn't check `run`, so a foreign file may hold anything there. */
+export function jobAssetId({ run }: MediaJob): string | undefined {
+  return run?.files?.[0]?.assetId
+}

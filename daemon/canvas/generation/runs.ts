@@ -1,0 +1,271 @@
+import { randomUUID } from 'node:crypto'
+import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { definedOnly } from '#shared/core/record.ts'
+import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { untilAborted } from '../../core/until-aborted.ts'
+import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
+import { CanvasError } from '../../projects/canvas-files.ts'
+import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
+import { readCanvasBoard } from '../canvas-workspace/board-loader.ts'
+import { readCanvasIndex } from '../canvas-workspace/files.ts'
+import type { CanvasStore } from '../canvas-workspace/index.ts'
+import { writeCanvasBoard } from '../canvas-workspace/writes.ts'
+import { INTERRUPTED, JobHistory, publicJob } from './job-history.ts'
+import { nodeReads } from './node-inputs.ts'
+
+const MAX_RUNNING_JOBS = 20
+/** Their providers offer no way to stop a task. */
+const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
+
+export interface RunNeeds {
+  store: CanvasStore
+  writes: { write<T>(projectId: string, operation: () => Promise<T>, signal: AbortSignal): Promise<T> }
+  warn: (message: string, error: unknown) => void
+}
+
+/** A node's run, prepared but not yet paid for. */
+export interface NodeRun {
+  job: Pick<MediaJob, 'toolId' | 'inputRevision' | 'title' | 'upstream' | 'model' | 'by'>
+  /** Whether the node still shows what this earlier job made. */
+  isShown(job: MediaJob): boolean
+  /** The slow part. The function that it returns saves the result, under the write gate and the canvas lock. */
+  generate(recoveryId: string, signal: AbortSignal): Promise<() => Promise<SavedOutput>>
+}
+
+export interface SavedOutput {
+  job: Pick<MediaJob, 'run' | 'pluginOutput'>
+  /** The node showing the output, or `undefined` when it has become another kind of node meanwhile. */
+  show(node: AssetCanvasNode): AssetCanvasNode | undefined
+}
+
+interface LiveRun {
+  controller: AbortController
+  /** Resolves when the job stops running. After a cancel that is before its provider call has returned. */
+  finished: PromiseWithResolvers<void>
+}
+
+/** Decides which runs start, and sees each to its end. A run's failure reaches no caller: it becomes the job's error. */
+export class CanvasRuns {
+  #needs: RunNeeds
+  #histories = new Map<string, JobHistory>()
+  #live = new Map<string, LiveRun>()
+  /** The runs and chains of each project that have not settled. */
+  #executions = new Map<string, Set<Promise<void>>>()
+  #isClosed = false
+
+  constructor(needs: RunNeeds) {
+    this.#needs = needs
+  }
+
+  /** Runs an operation on a project's jobs, under its canvas lock. */
+  withHistory<T>(
+    projectId: string,
+    operation: (history: JobHistory, project: ProjectRecord) => Promise<T> | T,
+  ) {
+    return this.#needs.store.locked(projectId, async (project) => {
+      const history = this.#histories.get(projectId) ?? (await JobHistory.load(project))
+      this.#histories.set(projectId, history)
+      return operation(history, project)
+    })
+  }
+
+  /** `prepare` asks catalogs and plugins, so it runs outside the lock and the node is checked again afterwards. */
+  async start(
+    node: NodeAddress,
+    prepare: () => Promise<NodeRun>,
+    { reads, reuse, signal }: StartOptions,
+  ): Promise<StartedJob> {
+    const going = await this.withHistory(node.projectId, (history) => this.#goingRun(history, node, reuse))
+    if (going) return going
+    const run = await prepare()
+
+    return this.withHistory(node.projectId, async (history, project) => {
+      const { board } = await this.#needs.store.openBoard(project, node.boardId)
+      if (nodeReads(board.nodes, node.nodeId) !== reads)
+        throw new CanvasError(
+          'The node settings changed before generation. Read the current board and try again.',
+          409,
+        )
+      signal?.throwIfAborted()
+      const existing =
+        this.#goingRun(history, node, reuse) ?? (reuse && (await currentOutput(history, node, run)))
+      if (existing) return existing
+      if (history.running().length >= MAX_RUNNING_JOBS)
+        throw new CanvasError('Too many active generation jobs', 409)
+      return this.#begin({ project, history, node }, run)
+    })
+  }
+
+  /** Resolves at once for a job that isn't running. */
+  async finished(jobId: string, signal: AbortSignal | undefined): Promise<void> {
+    signal?.throwIfAborted()
+    const finished = this.#live.get(jobId)?.finished.promise
+    if (finished) await (signal ? untilAborted(finished, signal) : finished)
+  }
+
+  cancel(projectId: string, jobId: string): Promise<CanvasGenerationJob> {
+    return this.withHistory(projectId, async (history) => {
+      const job = history.find(jobId)
+      if (!job) throw new CanvasError('Generation job not found', 404)
+      if (job.status === 'running') await this.#cancel(history, job)
+      return publicJob(job)
+    })
+  }
+
+  /** For a project that is being removed, whose folder may be gone already. */
+  cancelProject({ id, workspacePath }: ProjectRecord): Promise<void> {
+    return this.#needs.store.withCanvasLock(workspacePath, async () => {
+      const history = this.#histories.get(id)
+      if (!history) return
+      for (const job of history.running()) await this.#cancel(history, job).catch(this.#unsaved)
+      this.#histories.delete(id)
+    })
+  }
+
+  /** Counts background work, which must not reject, as work on the project. */
+  track(projectId: string, work: Promise<void>) {
+    const executions = this.#executions.get(projectId) ?? new Set()
+    const tracked = work.finally(() => {
+      if (executions.delete(tracked) && executions.size === 0) this.#executions.delete(projectId)
+    })
+    this.#executions.set(projectId, executions.add(tracked))
+  }
+
+  isProjectBusy(projectId: string): boolean {
+    return this.#executions.has(projectId)
+  }
+
+  async waitForProject(projectId: string): Promise<void> {
+    while (this.isProjectBusy(projectId)) await Promise.all(this.#executions.get(projectId)!)
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    for (const { controller } of this.#live.values()) controller.abort(new GenerationShutdown())
+    await Promise.all([...this.#executions.keys()].map((projectId) => this.waitForProject(projectId)))
+  }
+
+  #goingRun(history: JobHistory, node: NodeAddress, reuse: boolean | undefined): StartedJob | undefined {
+    if (this.#isClosed) throw new CanvasError('Generation is shutting down', 503)
+    const job = history.runningOn(node)
+    if (job && !reuse) throw alreadyGenerating()
+    return job && { ...publicJob(job), reused: 'running' }
+  }
+
+  async #begin(place: Place, run: NodeRun) {
+    const { inputRevision, toolId, title, ...facts } = run.job
+    const job: RunningJob = definedOnly({
+      recoveryId: randomUUID(),
+      inputRevision,
+      id: randomUUID(),
+      toolId,
+      createdAt: new Date().toISOString(),
+      status: 'running',
+      title,
+      context: place.node,
+      ...facts,
+    })
+    await place.history.add(job)
+
+    const live = { controller: new AbortController(), finished: Promise.withResolvers<void>() }
+    if (this.#isClosed) live.controller.abort(new GenerationShutdown()) // while the job was being written
+    this.#live.set(job.id, live)
+    const { signal } = live.controller
+    const execution = this.#execute(place, job, run, signal).catch((error: unknown) =>
+      this.#fail(place, job, signal.aborted ? signal.reason : error),
+    )
+    this.track(
+      place.project.id,
+      execution.finally(() => {
+        this.#live.delete(job.id)
+        live.finished.resolve()
+      }),
+    )
+    return publicJob(job)
+  }
+
+  async #execute({ project, history, node }: Place, job: RunningJob, run: NodeRun, signal: AbortSignal) {
+    const { store, writes, warn } = this.#needs
+    signal.throwIfAborted()
+    const saveOutput = await run.generate(job.recoveryId, signal)
+
+    const save = async () => {
+      signal.throwIfAborted()
+      const output = await saveOutput()
+      // The result is paid for and in the project: it stays among the node's versions when the board can't take it.
+      await showOnBoard(project.workspacePath, node, output).catch((error: unknown) =>
+        warn('Could not put a generated output on its board', error),
+      )
+      Object.assign(job, output.job, { status: 'succeeded' })
+      await history.save(job).catch(this.#unsaved)
+    }
+    await writes.write(project.id, () => store.withCanvasLock(project.workspacePath, save), signal)
+  }
+
+  #fail({ project, history }: Place, job: MediaJob, reason: unknown) {
+    return this.#needs.store.withCanvasLock(project.workspacePath, async () => {
+      if (job.status !== 'running') return // it was cancelled, and keeps that message
+      const isShutdown = reason instanceof GenerationShutdown
+      job.status = isShutdown ? 'cancelled' : 'failed'
+      job.error = isShutdown ? INTERRUPTED : errorMessage(reason)
+      await history.save(job).catch(this.#unsaved)
+    })
+  }
+
+  async #cancel(history: JobHistory, job: MediaJob) {
+    job.status = 'cancelled'
+    job.error = UNSTOPPABLE_TOOLS.includes(job.toolId)
+      ? 'Stopped waiting locally. The provider task may still be running.'
+      : 'Generation cancelled'
+    const live = this.#live.get(job.id)
+    live?.controller.abort()
+    live?.finished.resolve()
+    await history.save(job)
+  }
+
+  #unsaved = (error: unknown) => this.#needs.warn('Could not save a generation job', error)
+}
+
+type RunningJob = MediaJob & { recoveryId: string }
+
+interface Place {
+  project: ProjectRecord
+  history: JobHistory
+  node: NodeAddress
+}
+
+export function alreadyGenerating() {
+  return new CanvasError('This node is already generating', 409)
+}
+
+/** The node's last job, when it was asked for the same and the node still shows its output. */
+async function currentOutput(
+  history: JobHistory,
+  node: NodeAddress,
+  run: NodeRun,
+): Promise<StartedJob | undefined> {
+  const { inputRevision, upstream } = run.job
+  const job = history.ofNode(node).find(({ status }) => status !== 'cancelled')
+  if (job?.status !== 'succeeded' || job.inputRevision !== inputRevision || !run.isShown(job))
+    return undefined
+  // A source can change without changing the request. The output would otherwise count as stale for good.
+  if (JSON.stringify(job.upstream ?? {}) !== JSON.stringify(upstream)) {
+    job.upstream = upstream
+    await history.save(job)
+  }
+  return { ...publicJob(job), reused: 'output' }
+}
+
+async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {
+  const isListed = (await readCanvasIndex(workspace))?.boards.some(({ id }) => id === boardId)
+  const board = isListed ? (await readCanvasBoard(workspace, boardId))?.board : undefined
+  const node = board?.nodes.find(({ id }) => id === nodeId)
+  const shown = node && output.show(node)
+  if (!board || !shown) return
+  await writeCanvasBoard(workspace, {
+    ...board,
+    nodes: board.nodes.map((each) => (each === node ? shown : each)),
+  })
+}
