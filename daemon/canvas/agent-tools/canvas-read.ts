@@ -4,6 +4,7 @@ import { canvasTablePath } from '#shared/canvas/canvas-table/index.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { ownEntry } from '#shared/core/record.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import type { ProjectAssets } from '#shared/projects/project-assets.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
@@ -17,17 +18,10 @@ const BOARD_LINES = 120
 const EXCERPT_LENGTH = 80
 const ERROR_EXCERPT_LENGTH = 160
 
-interface Job {
-  status: 'running' | 'succeeded' | 'failed' | 'cancelled'
-  error?: string
-  context?: { boardId?: string; nodeId?: string }
-  upstream?: CanvasUpstream
-}
-
 export interface CanvasToolServices {
   store: CanvasStore
   /** Lists the running jobs first, then the finished ones, newest first. */
-  generation: { jobs(projectId: string): Promise<Job[]> }
+  generation: { jobs(projectId: string): Promise<CanvasGenerationJob[]> }
 }
 
 interface Selection {
@@ -37,7 +31,7 @@ interface Selection {
 
 /** What node lines say beside the node itself. */
 interface Surroundings {
-  jobs: Job[]
+  jobs: CanvasGenerationJob[]
   registry: ProjectAssets
   /** Of documents and tables, by id. */
   titles: Map<string, string>
@@ -118,7 +112,7 @@ function fileList(heading: string, entries: CanvasIndex['documents'], pathOf: (i
 }
 
 function nodeLines(nodes: AssetCanvasNode[], markdown: Map<string, string>, around: Surroundings): LineOf {
-  const latest = new Map<string, Job>()
+  const latest = new Map<string, CanvasGenerationJob>()
   const upstream = new Map<string, CanvasUpstream | undefined>()
   for (const job of around.jobs) {
     const nodeId = job.context?.nodeId
@@ -178,7 +172,7 @@ function output({ data }: AssetCanvasNode, { assets }: ProjectAssets) {
   return ` → ${ownEntry(assets, data.assetId)?.path ?? `asset ${data.assetId} (not recorded)`}`
 }
 
-function jobState(job: Job | undefined) {
+function jobState(job: CanvasGenerationJob | undefined) {
   if (job?.status === 'running') return ' [generating]'
   return job?.status === 'failed'
     ? ` [last run failed: ${excerpt(job.error ?? '', ERROR_EXCERPT_LENGTH)}]`

@@ -2,23 +2,21 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AssetCanvasEdge, AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import { boardFile, edge, libraryRef, node, nodeRef } from '../../../tests/support/canvas-boards.ts'
 import { startCanvasStore } from '../../../tests/support/canvas-service.ts'
-import type { CanvasToolServices } from './canvas-read.ts'
 import type { CanvasEdit } from './edit-schema.ts'
 import { createCanvasTools } from './index.ts'
-
-type Jobs = Awaited<ReturnType<NonNullable<CanvasToolServices['generation']>['jobs']>>
 
 const at = (x: number, y: number, more = {}) => ({ position: { x, y }, ...more })
 const NEW_DOCUMENT: CanvasEdit = { op: 'add', type: 'document', title: 'Design' }
 
-async function start(nodes?: AssetCanvasNode[], jobs: Jobs = []) {
+async function start(nodes?: AssetCanvasNode[], jobs: object[] = []) {
   const canvas = await startCanvasStore()
   if (nodes) await canvas.writeBoard(nodes)
   const tools = createCanvasTools(canvas.project, {
     store: canvas.store,
-    generation: { jobs: async () => jobs },
+    generation: { jobs: async () => jobs as CanvasGenerationJob[] },
   })
   const call = async (tool: number, input: object) => {
     const { content } = await tools[tool]!.execute('call', input, undefined, undefined, undefined as never)
@@ -168,7 +166,7 @@ test.each<[string, ...CanvasEdit[]]>([
 })
 
 test('a read tells what each node made, how its last run went and whether it is out of date', async () => {
-  const job = (nodeId: string, status: Jobs[0]['status'], more = {}) => ({
+  const job = (nodeId: string, status: CanvasGenerationJob['status'], more = {}) => ({
     status,
     context: { boardId: 'main', nodeId },
     ...more,

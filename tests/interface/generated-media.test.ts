@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { sharedInterface } from '../support/browser.ts'
+import { startMediaProviders, testPicture } from '../support/media-providers.ts'
+import { openProjectWindow } from '../support/project-window.ts'
+
+const app = sharedInterface()
+const PICTURE = '.brivalto/media/generated/An-orange-fox.png'
+const GAME = `<!doctype html><title>Fox</title>
+  <img alt="" src="${PICTURE}" onload="document.body.append('The fox is ' + naturalWidth + ' wide')">`
+
+test('a prompt becomes a picture that the conversation shows and the game loads', async () => {
+  const providers = await startMediaProviders()
+  providers.results.image = await testPicture({ width: 96, height: 64 })
+  const { page, prompt, errors, ask } = await openProjectWindow(app, {
+    steps: [
+      { calls: [{ name: 'generate_image', args: { prompt: 'An orange fox' } }] },
+      { calls: [{ name: 'write', args: { path: 'index.html', content: GAME } }] },
+      { text: 'The fox is in the game.' },
+    ],
+  })
+  await ask('/settings/models/providers/custom', providers.customProvider)
+  await prompt.fill('Draw a fox and put it in the game')
+  await prompt.press('Enter')
+
+  await page.getByText('The fox is in the game.').waitFor()
+  await page.frameLocator('iframe').getByText('The fox is 96 wide').waitFor()
+  const shown = page.locator('img[src^="blob:"]').first()
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(96)
+  expect([providers.paid().length, errors]).toEqual([1, []])
+})
