@@ -2,22 +2,14 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as delay } from 'node:timers/promises'
 import { inspectModel3D } from '../daemon/media/model3d/glb/index.ts'
 import { MAX_MODEL_BYTES } from '../daemon/media/model3d/model3d.ts'
-import { makeGlb } from '../tests/support/glb.ts'
+import { largeGlb } from '../tests/support/glb.ts'
 import type { Bench } from './run.ts'
 
 const RUNS = 5
-const TRIANGLE_BYTES = 36
 
 /** A text delta crosses the service on its event loop, so it waits as long as that is held up. */
 const bench: Bench = async () => {
-  const model = await makeGlb(undefined, (document) => {
-    const triangles = Math.floor((MAX_MODEL_BYTES - 2048) / TRIANGLE_BYTES)
-    const primitive = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!
-    primitive
-      .setIndices(null)
-      .getAttribute('POSITION')!
-      .setArray(new Float32Array(triangles * 9).fill(1))
-  })
+  const model = await largeGlb(MAX_MODEL_BYTES)
   const stalls: number[] = []
   for (let run = 0; run < RUNS; run++) stalls.push(await longestStall(() => inspectModel3D(model)))
   return [

@@ -75,3 +75,22 @@ export async function glbErrors(glb: Uint8Array): Promise<string[]> {
   const { issues } = await validator.validateBytes(new Uint8Array(glb))
   return issues.messages.filter(({ severity }) => severity === 0).map(({ message }) => message)
 }
+
+/** A model that a vendor will rig. */
+export function texturedGlb(): Promise<Buffer> {
+  return makeGlb(undefined, (document) =>
+    document.createTexture().setMimeType('image/png').setImage(new Uint8Array(8)),
+  )
+}
+
+/** A model of just under `bytes`. */
+export function largeGlb(bytes: number): Promise<Buffer> {
+  const triangles = Math.floor((bytes - 2048) / 36)
+  return makeGlb(undefined, (document) => {
+    const primitive = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!
+    primitive
+      .setIndices(null)
+      .getAttribute('POSITION')!
+      .setArray(new Float32Array(triangles * 9).fill(1))
+  })
+}

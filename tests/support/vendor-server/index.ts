@@ -9,6 +9,7 @@ import undici from 'undici'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
+import { NetworkSettingsStore } from '../../../daemon/core/network/network-settings.ts'
 import { makeGlb } from '../glb.ts'
 import type { Answer, MediaRequest } from '../media-providers.ts'
 import { ffmpeg, solidImage, writeSampleVideo } from '../sample-media.ts'
@@ -103,10 +104,11 @@ export async function startVendorServer(furtherHosts: string[] = []) {
     beforeAnswer: (hook: typeof beforeAnswer) => void (beforeAnswer = hook),
     /** A `fetch` that reaches the vendors from this process. */
     request,
-    /** For the network settings. The service also needs `environment.NODE_EXTRA_CA_CERTS`. */
-    proxyUrl,
-    /** The variables that lead a service here. */
-    environment: { HTTPS_PROXY: proxyUrl, NODE_EXTRA_CA_CERTS: authorityFile },
+    /** Sets the proxy in a data folder's network settings, and gives the options of a service that comes here. */
+    async serviceOptions(dataDirectory: string) {
+      await new NetworkSettingsStore(dataDirectory).update({ mode: 'manual', proxyUrl, noProxy: '' })
+      return { dataDirectory, environment: { NODE_EXTRA_CA_CERTS: authorityFile } }
+    },
     async [Symbol.asyncDispose]() {
       await agent.destroy()
       for (const tunnel of tunnels) tunnel.destroy()
