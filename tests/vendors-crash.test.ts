@@ -58,24 +58,33 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>(
     await runner.call('connect', VENDOR_KEY)
     await runner.call('addFile', 'fox.glb', await texturedGlb())
 
-    const run = (recoveryId: string) => runner.call('generate', tool, request, recoveryId).catch(errorMessage)
-    const killRun = async (recoveryId: string, isThePoint: (request: VendorRequest) => boolean) => {
+    /** Each job has a height of its own, so that none reuses another's rig. */
+    const run = (job: number) =>
+      runner
+        .call(
+          'generate',
+          tool,
+          { ...request, ...(tool === 'animate-3d' && { heightMeters: job + 1 }) },
+          `job-${job}`,
+        )
+        .catch(errorMessage)
+    const killRun = async (job: number, isThePoint: (request: VendorRequest) => boolean) => {
       vendors.beforeAnswer((request) => isThePoint(request) && runner.kill())
-      expect(await run(recoveryId)).toBe('Killed')
+      expect(await run(job)).toBe('Killed')
       vendors.beforeAnswer(() => {})
       runner = await start()
     }
 
     // While each task is being polled: the job goes on from there.
     for (let stage = 1; stage <= stages; stage++)
-      await killRun('followed', ({ isPaid }) => !isPaid && vendors.paid().length === stage)
-    expect([await run('followed'), vendors.paid().length]).toEqual(['Saved', stages])
+      await killRun(0, ({ isPaid }) => !isPaid && vendors.paid().length === stage)
+    expect([await run(0), vendors.paid().length]).toEqual(['Saved', stages])
 
     // Before each submission is answered: nobody knows its task, so the job stops.
     for (let stage = 1; stage <= stages; stage++) {
       const paid = vendors.paid().length + stage
-      await killRun(`lost-${stage}`, () => vendors.paid().length === paid)
-      expect([await run(`lost-${stage}`), vendors.paid().length]).toEqual([UNCONFIRMED, paid])
+      await killRun(stage, () => vendors.paid().length === paid)
+      expect([await run(stage), vendors.paid().length]).toEqual([UNCONFIRMED, paid])
     }
   },
 )

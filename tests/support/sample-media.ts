@@ -39,3 +39,18 @@ export async function probeVideo(path: string) {
   const [codec, width, height, frames] = stdout.trim().split(',')
   return { codec, width: Number(width), height: Number(height), frames: Number(frames) }
 }
+
+/** What `ffprobe` reads of a file's audio stream. */
+export async function probeAudio(path: string) {
+  const { stdout } = await run('ffprobe', [
+    '-v',
+    'error',
+    '-show_entries',
+    'stream=codec_name,duration',
+    '-of',
+    'csv=p=0',
+    path,
+  ])
+  const [codec, seconds] = stdout.trim().split(',')
+  return { codec, seconds: Number(seconds) }
+}

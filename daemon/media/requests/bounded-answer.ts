@@ -19,18 +19,28 @@ export class AnswerTooLargeError extends MediaError {
 
 /** The whole body. Stops reading as soon as it is known to be too large. */
 export async function readAnswer({ body, headers }: Response, maxBytes: number): Promise<Buffer> {
-  if (Number(headers.get('content-length')) > maxBytes) {
+  const announced = Number(headers.get('content-length'))
+  if (announced > maxBytes) {
     await body?.cancel()
     throw new AnswerTooLargeError(maxBytes)
   }
-  const chunks: Uint8Array[] = []
+  // Filled in place, so that a large file isn't held twice. A compressed or chunked body overflows into `further`.
+  const start = Buffer.allocUnsafe(announced > 0 ? announced : 0)
+  const further: Uint8Array[] = []
+  let filled = 0
   let size = 0
   for await (const chunk of body ?? []) {
     size += chunk.length
     if (size > maxBytes) throw new AnswerTooLargeError(maxBytes)
-    chunks.push(chunk)
+    if (size > start.length) further.push(chunk)
+    else {
+      start.set(chunk, filled)
+      filled = size
+    }
   }
-  return Buffer.concat(chunks, size)
+  return further.length === 0
+    ? start.subarray(0, size)
+    : Buffer.concat([start.subarray(0, filled), ...further], size)
 }
 
 /** Runs one request and the reading of its answer, and tells a cancel from a lost answer. */
