@@ -97,7 +97,9 @@ export function gameViewHandlers(
 }
 
 export function recordingHandlers(bridge: BridgeHost, recordings: PersonRecordings, recorder: GameRecorder) {
-  handleForProject(bridge, 'brivalto:start-game-recording', (projectId) => recordings.start(projectId))
+  handleForProject(bridge, 'brivalto:start-game-recording', (projectId) =>
+    recordings.startGameRecording(projectId),
+  )
   handleForProject(bridge, 'brivalto:stop-game-recording', (projectId) => recorder.stop(projectId))
   handleForProject(bridge, 'brivalto:game-recording-state', (projectId) => recordings.state(projectId))
 }

@@ -118,7 +118,7 @@ class Recording {
   #bytes = 0
   #recorder: Recorder | undefined
   #isStarted = false
-  #isStopRequested = false
+  #stopRequested = false
   #isFinished = false
   #isReleased = false
   /** The start limit, then the time limit, then the finish limit. */
@@ -137,14 +137,14 @@ class Recording {
     const starting = this.#startPage(options)
     const container = await Promise.race([starting, this.#finished.promise.then(() => starting)])
     this.#isStarted = true
-    if (this.#isStopRequested) this.#askToFinish()
+    if (this.#stopRequested) this.#askToFinish()
     else this.#setTimer(maxSeconds * 1000, () => this.stop())
     return container
   }
 
   stop() {
-    if (this.#isStopRequested) return
-    this.#isStopRequested = true
+    if (this.#stopRequested) return
+    this.#stopRequested = true
     this.#onSaving()
     if (this.#isStarted) this.#askToFinish()
   }

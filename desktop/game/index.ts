@@ -121,6 +121,7 @@ function playtestService(
   return {
     handlePlaytestRequest: (request, signal) => playtests.request(request as GameUseRequest, signal),
     serviceLost: () => playtests.close(),
+    mainWindowClosed: () => void playtests.setVisible(false),
     close: () => playtests.close(),
   }
 }

@@ -14,20 +14,20 @@ interface Needs {
 export class PersonRecordings {
   #needs: Needs
   /** A project without an entry is idle. */
-  #states = new Map<string, GameRecordingState>()
-  #starts = new Set<string>()
+  #gameRecordings = new Map<string, GameRecordingState>()
+  #gameRecordingStarts = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
   state(projectId: string): GameRecordingState {
-    return this.#states.get(projectId) ?? { projectId, status: 'idle' }
+    return this.#gameRecordings.get(projectId) ?? { projectId, status: 'idle' }
   }
 
   /** Resolves once frames are being recorded. How the recording ends is published as a state. */
-  async start(projectId: string) {
-    if (this.#starts.has(projectId)) return
+  async startGameRecording(projectId: string) {
+    if (this.#gameRecordingStarts.has(projectId)) return
     if (this.#needs.recorder.isRecording(projectId)) throw new Error('This game is already recording.')
     const { outcome } = await this.#startRecorder(projectId)
     if (this.state(projectId).status !== 'saving') {
@@ -50,17 +50,18 @@ export class PersonRecordings {
   toggle(projectId: string) {
     const { recorder } = this.#needs
     if (recorder.isRecording(projectId)) recorder.stop(projectId)
-    else this.start(projectId).catch((error: unknown) => this.#failed(projectId, error))
+    else this.startGameRecording(projectId).catch((error: unknown) => this.#failed(projectId, error))
   }
 
   /** The recorder stops a recording. An agent's has an id that is no project's, and isn't published. */
   saving(id: string) {
-    if (this.#states.has(id) || this.#starts.has(id)) this.#publish({ projectId: id, status: 'saving' })
+    if (this.#gameRecordings.has(id) || this.#gameRecordingStarts.has(id))
+      this.#publish({ projectId: id, status: 'saving' })
   }
 
   async #startRecorder(projectId: string) {
     const { recorder, player } = this.#needs
-    this.#starts.add(projectId)
+    this.#gameRecordingStarts.add(projectId)
     try {
       const { contents, title } = await player.recordingTarget(projectId)
       await player.setRecording(projectId, true)
@@ -71,10 +72,10 @@ export class PersonRecordings {
       })
     } catch (error) {
       void player.setRecording(projectId, false)
-      if (this.#states.has(projectId)) this.#publish({ projectId, status: 'idle' })
+      if (this.#gameRecordings.has(projectId)) this.#publish({ projectId, status: 'idle' })
       throw error
     } finally {
-      this.#starts.delete(projectId)
+      this.#gameRecordingStarts.delete(projectId)
     }
   }
 
@@ -83,8 +84,8 @@ export class PersonRecordings {
   }
 
   #publish(state: GameRecordingState) {
-    if (state.status === 'idle') this.#states.delete(state.projectId)
-    else this.#states.set(state.projectId, state)
+    if (state.status === 'idle') this.#gameRecordings.delete(state.projectId)
+    else this.#gameRecordings.set(state.projectId, state)
     this.#needs.onState(state)
   }
 }

@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { DesktopBridge } from '#shared/desktop/bridge.ts'
+import { writeFileAtomic } from '../../daemon/core/files/atomic-file.ts'
 import { openShellLogs } from '../../desktop/logs/shell-logs.ts'
 import { createMemoryPlatform } from '../../desktop/platform/memory.ts'
 import { initializeCrashReporting } from '../../desktop/preferences/crash-reporting.ts'
@@ -34,7 +35,7 @@ export async function startMemoryShell(os: NodeJS.Platform, files: Record<string
   const folder = await temporaryFolder()
   const write = async (name: string, text: string) => {
     await mkdir(dirname(join(folder, name)), { recursive: true })
-    await writeFile(join(folder, name), text)
+    await writeFileAtomic(join(folder, name), text) // the service may read it at any moment
   }
   const given = {
     'dist/service/main.js': SERVICE,

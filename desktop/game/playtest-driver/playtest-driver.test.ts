@@ -178,15 +178,18 @@ test('dialogs, floods, huge states, popups, downloads and other sites leave a se
     '/': `<a href="/file" download>Save</a><a href="/away">Leave</a><a href="http://localhost:9/">Other</a><button onclick="window.open('/')">Popup</button>
       ${withState(`'x'.repeat(50_000_000)`, `for (let line = 0; line < 10_000; line++) console.log(line); alert('Hello')`)}`,
     '/file': 'bytes',
+    '/leaving': `Stays<script>location = 'http://localhost:9/'</script>`,
     '/away': (_, response) => response.writeHead(302, { location: 'file:///etc/passwd' }).end(),
   })
   const game = await open()
   expect(game.logs).toHaveLength(100)
   expect(game.logs.at(-1)!.message).toBe("Dismissed the page's alert(): Hello")
   expect(game.gameState).toMatchObject({ truncated: true })
+  expect((await open('/leaving', {}, AbortSignal.timeout(20_000))).text).toBe('Stays')
+  await expect(open('/away')).rejects.toThrow('net::ERR_')
   const click = (text: string): PlaytestAction => ({ type: 'click', target: { text } })
   expect((await act(game, click('Save'), click('Popup'), click('Other'))).url).toBe(game.url)
-  expect((await act(game, click('Leave'), { type: 'wait', milliseconds: 100 })).text).not.toContain('root')
+  expect((await act(game, click('Leave'), { type: 'wait', milliseconds: 100 })).url).not.toMatch(/^file:/)
 })
 
 test('refuses what it must, and leaves no session behind', async () => {

@@ -53,7 +53,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       devtools.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
       devtools.send('Page.addScriptToEvaluateOnNewDocument', { source: WATCH_SCRIPT, worldName: WORLD }),
       useContentSize
-        ? this.#setContentSize({ width, height })
+        ? this.#setContentSize({ width, height }, { left: x, top: y })
         : this.#setBounds({ left: x, top: y, width, height }),
       title && this.#showTitle(title),
       this.#bridge?.install(),
@@ -89,12 +89,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     return evaluate(this.page.devtools, `document.title = ${JSON.stringify(title)}`)
   }
 
-  async #setContentSize(size: Size) {
+  async #setContentSize(size: Size, place: Protocol.Browser.Bounds) {
     const { windowId } = await this.#browser.send('Browser.getWindowForTarget', {
       targetId: this.page.targetId,
     })
     // The window may have taken the state of the one before it. As with its bounds, a refusal leaves it usable.
     await this.#setBounds({ windowState: 'normal' })
+    await this.#setBounds(place)
     await this.#browser.send('Browser.setContentsSize', { windowId, ...size }).catch(() => {})
   }
 

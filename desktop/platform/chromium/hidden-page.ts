@@ -1,12 +1,12 @@
-import type { HiddenPage, Windows } from '../index.ts'
+import type { HiddenPage } from '../index.ts'
 import type { Size } from '../window.ts'
 import type { Browser } from './browser.ts'
-import { watchInWindow } from './watch-window.ts'
+import type { WatchWindows } from './watch-window.ts'
 
 interface HiddenPageOptions {
   size: Size
   browserContextId?: string
-  windows: Windows | undefined
+  windows: WatchWindows | undefined
 }
 
 /** A page of a headless browser. In a window of its own and with the focus, it draws at full speed. */
@@ -37,7 +37,7 @@ export async function openHiddenPage(
     show(title: string, onClose: () => void) {
       if (watching || !windows) return
       const { signal } = (watching = new AbortController())
-      void watchInWindow(hidden, windows, title, signal).then(() => signal.aborted || onClose())
+      void windows.show(hidden, title, signal).then(() => signal.aborted || onClose())
     },
     hide() {
       watching?.abort()

@@ -67,8 +67,15 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     const crashed = () => loaded.resolve('The page crashed while it loaded.')
     const stopListening = this.devtools.on('Page.frameNavigated', ({ frame }) => {
       // The document before this one may still finish loading.
-      if (frame.id === this.targetId)
-        stops.push(this.devtools.on('Page.loadEventFired', () => loaded.resolve(undefined)))
+      if (frame.id !== this.targetId) return
+      stops.push(
+        this.devtools.on('Page.loadEventFired', () => loaded.resolve(undefined)),
+        // A page that tries to leave while it loads, and is refused, never fires its load event.
+        this.devtools.on(
+          'Page.frameStoppedLoading',
+          ({ frameId }) => frameId === frame.id && loaded.resolve(undefined),
+        ),
+      )
     })
     const stops = [stopListening]
     this.once('closed', closed).once('process-gone', crashed)

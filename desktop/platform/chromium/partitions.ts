@@ -4,6 +4,7 @@ import { ignoreClosedTarget } from '../devtools.ts'
 import type { Partition, Partitions, Windows } from '../index.ts'
 import { Browser, type BrowserSetup } from './browser.ts'
 import { openHiddenPage } from './hidden-page.ts'
+import { WatchWindows } from './watch-window.ts'
 
 /** The profile of the browser whose contexts are the partitions that keep nothing. */
 const TEMPORARY = 'temporary'
@@ -24,12 +25,12 @@ const HEADLESS_FLAGS = [
 export class ChromiumPartitions implements Partitions {
   #setup: BrowserSetup
   #folder: string
-  #windows: Windows | undefined
+  #windows: WatchWindows | undefined
   #browsers = new Map<string, Browser>()
 
   /** `windows` show a page to a person who wants to watch it. */
   constructor(setup: BrowserSetup, folder: string, windows?: Windows) {
-    this.#windows = windows
+    this.#windows = windows && new WatchWindows(windows)
     this.#setup = setup
     this.#folder = folder
   }

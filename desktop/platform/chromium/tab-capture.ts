@@ -5,7 +5,11 @@ import type { PageCapture } from '../index.ts'
 import type { ChromiumPage } from './page.ts'
 
 /** A game that hangs must not hold up the recordings of others. */
-const TITLE_TIMEOUT = 5000
+const SCRIPT_TIMEOUT = 5000
+/** The browser puts this bar above a captured page. The window grows by as much, so that the game keeps its size. */
+const SHARING_BAR_HEIGHT = 56
+const SHARING_BAR_SLIDE = 700
+const SHAPE_TIMEOUT = 4000
 
 /** Keeps the game from seeing the title, and from replacing it: many show their frame rate there. */
 const lendTitle = (title: string) => `{
@@ -16,30 +20,68 @@ const lendTitle = (title: string) => `{
 }`
 const RESTORE_TITLE = '{ const own = document.title; delete document.title; document.title = own }'
 
+/**
+ * Holds the recorder's stream back until its frames have the game's shape again, or the time is up: a video keeps
+ * the size of its first frame, and the bar slides in only after that.
+ */
+const awaitShape = (aspectRatio: number, timeout: number) => `{
+  const { mediaDevices } = navigator
+  const ask = mediaDevices.getDisplayMedia.bind(mediaDevices)
+  mediaDevices.getDisplayMedia = async (options) => {
+    const stream = await ask(options)
+    const track = stream.getVideoTracks()[0].clone()
+    const timer = setTimeout(() => track.stop(), ${timeout})
+    for await (const frame of new MediaStreamTrackProcessor({ track }).readable) {
+      const offBy = Math.abs(frame.displayWidth / ${aspectRatio} - frame.displayHeight)
+      frame.close()
+      if (offBy < 1.5) break
+    }
+    clearTimeout(timer)
+    track.stop()
+    return stream
+  }
+}`
+
 /** A browser captures, without a question, the one tab that has its `captureTitle`. So captures start one at a time. */
 export function tabCapture(): PageCapture {
   const starts = new KeyedQueue()
   return {
-    async openRecorder(target) {
-      const { browser } = target as ChromiumPage
+    async openRecorder(page) {
+      const target = page as ChromiumPage
+      const { browser } = target
       // A hidden target can't capture; a minimised window can.
-      const page = await browser.openPage({ newWindow: true, background: true, windowState: 'minimized' })
-      const inTarget = (script: string) =>
-        untilAborted(target.run(script), AbortSignal.timeout(TITLE_TIMEOUT))
+      const recorder = await browser.openPage({ newWindow: true, background: true, windowState: 'minimized' })
       return {
-        page,
-        allowCapture: (ask) =>
-          starts.run(browser.captureTitle, async () => {
-            try {
-              await inTarget(lendTitle(browser.captureTitle)).catch((cause: unknown) => {
-                throw new Error('The recording could not be started.', { cause })
-              })
-              return await ask()
-            } finally {
-              await inTarget(RESTORE_TITLE).catch(ignoreClosedTarget)
-            }
-          }),
+        page: recorder,
+        allowCapture: (ask) => starts.run(browser.captureTitle, () => capture(target, recorder, ask)),
       }
     },
   }
+}
+
+async function capture<Result>(target: ChromiumPage, recorder: ChromiumPage, ask: () => Promise<Result>) {
+  const inTarget = (script: string) =>
+    untilAborted(target.run(script), AbortSignal.timeout(SCRIPT_TIMEOUT)).catch((cause: unknown) => {
+      throw new Error('The recording could not be started.', { cause })
+    })
+  try {
+    const aspectRatio = Number(await inTarget('innerWidth / innerHeight'))
+    const hasGrown = await growWindow(target, SHARING_BAR_HEIGHT)
+    if (hasGrown) recorder.once('closed', () => void growWindow(target, -SHARING_BAR_HEIGHT))
+    await recorder.run(awaitShape(aspectRatio, hasGrown ? SHAPE_TIMEOUT : SHARING_BAR_SLIDE))
+    await inTarget(lendTitle(target.browser.captureTitle))
+    return await ask()
+  } finally {
+    await inTarget(RESTORE_TITLE).catch(ignoreClosedTarget)
+  }
+}
+
+/** Resolves to whether it did: a window that is maximised, fullscreen or gone stays as it is. */
+async function growWindow({ browser, targetId }: ChromiumPage, pixels: number) {
+  const { root } = browser.connection
+  const window = await root.send('Browser.getWindowForTarget', { targetId }).catch(ignoreClosedTarget)
+  if (window?.bounds.windowState !== 'normal') return false
+  const bounds = { height: window.bounds.height! + pixels }
+  await root.send('Browser.setWindowBounds', { windowId: window.windowId, bounds }).catch(ignoreClosedTarget)
+  return true
 }

@@ -1,12 +1,13 @@
 import { once } from 'node:events'
 import { errorMessage } from '#shared/core/error-message.ts'
+import type { WindowArea } from '#shared/desktop/bridge.ts'
 import { ignoreClosedTarget } from '../devtools.ts'
 import type { HiddenPage, Windows } from '../index.ts'
-import type { Page } from '../window.ts'
+import type { Page, Size } from '../window.ts'
 
 const JPEG_QUALITY = 80
-/** Of the work area: up to four of these stand beside the interface. */
-const LARGEST_SHARE = 0.5
+/** Of the work area, so that four fit with their frames. */
+const LARGEST_SHARE = 0.45
 const PAGE = `<!doctype html><meta name="color-scheme" content="dark">
 <body style="margin: 0; background: #000"><canvas style="display: block; width: 100vw; height: 100vh; object-fit: contain"></canvas>
 <script>
@@ -18,33 +19,52 @@ const PAGE = `<!doctype html><meta name="color-scheme" content="dark">
   }
 </script>`
 
-/** Shows a headless page's screencast, without sound or input. Resolves when the window has closed; `signal` closes it. */
-export async function watchInWindow(
-  source: HiddenPage,
-  windows: Windows,
-  title: string,
-  signal: AbortSignal,
-) {
-  let viewer: Page | undefined
-  try {
-    const area = await windows.workArea()
-    const { width, height } = source.size
-    const scale = Math.min(1, (area.width * LARGEST_SHARE) / width, (area.height * LARGEST_SHARE) / height)
-    const window = await windows.create({
-      width: Math.round(width * scale),
-      height: Math.round(height * scale),
-      useContentSize: true,
-    })
-    viewer = window.page
-    window.setTitle(title)
-    await viewer.load(`data:text/html,${encodeURIComponent(PAGE)}`)
-    signal.throwIfAborted()
-    await stream(source, viewer, signal)
-  } catch (error) {
-    if (!signal.aborted && !viewer?.isClosed)
-      console.warn(`Could not show the playtest: ${errorMessage(error)}`)
-  } finally {
-    viewer?.destroy()
+/** Shows the screencasts of headless pages, without sound or input, each in a corner of the screen. */
+export class WatchWindows {
+  #windows: Windows
+  #takenCorners = new Set<number>()
+
+  constructor(windows: Windows) {
+    this.#windows = windows
+  }
+
+  /** Resolves when the window has closed; `signal` closes it. */
+  async show(source: HiddenPage, title: string, signal: AbortSignal) {
+    const corner = [0, 1, 2].find((free) => !this.#takenCorners.has(free)) ?? 3
+    let viewer: Page | undefined
+    this.#takenCorners.add(corner)
+    try {
+      const bounds = cornerBounds(await this.#windows.workArea(), corner, source.size)
+      const window = await this.#windows.create({ ...bounds, useContentSize: true })
+      viewer = window.page
+      window.setTitle(title)
+      await viewer.load(`data:text/html,${encodeURIComponent(PAGE)}`)
+      signal.throwIfAborted()
+      await stream(source, viewer, signal)
+    } catch (error) {
+      if (!signal.aborted && !viewer?.isClosed)
+        console.warn(`Could not show the playtest: ${errorMessage(error)}`)
+    } finally {
+      this.#takenCorners.delete(corner)
+      viewer?.destroy()
+    }
+  }
+}
+
+/** The lower corners come first, so that the button that hides the windows stays free. */
+function cornerBounds(area: WindowArea, corner: number, size: Size): WindowArea {
+  const scale = Math.min(
+    1,
+    (area.width * LARGEST_SHARE) / size.width,
+    (area.height * LARGEST_SHARE) / size.height,
+  )
+  const [width, height] = [Math.round(size.width * scale), Math.round(size.height * scale)]
+  const [isRight, isLow] = [corner === 0 || corner === 3, corner < 2]
+  return {
+    x: area.x + (isRight ? area.width - width : 0),
+    y: area.y + (isLow ? Math.round(area.height / 2) : 0),
+    width,
+    height,
   }
 }
 

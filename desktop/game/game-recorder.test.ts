@@ -1,0 +1,104 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { GameRecordingState } from '#shared/desktop/bridge.ts'
+import { MemoryPage } from '../platform/memory.ts'
+import { GameRecorder, type RecordingFile } from './game-recorder.ts'
+import { PersonRecordings } from './person-recordings.ts'
+
+/** A person's recordings with a recorder page that writes "film" and ends after three seconds of it. */
+function setUp(saveFailure?: string) {
+  const [game, page] = [new MemoryPage(), new MemoryPage()]
+  let post = (_event: object) => {}
+  const tell = (name: string, value: unknown) =>
+    post({
+      name: 'brivaltoRecorderPost',
+      payload: JSON.stringify({ channel: `brivalto:game-recorder-${name}`, value }),
+    })
+  Object.assign(page.devtools, {
+    send: async () => {},
+    on: (_name: string, listener: typeof post) => (post = listener),
+  })
+  page.run = async (script) => {
+    if (script === 'stopRecording()') tell('chunk', btoa('film'))
+    if (script.startsWith('brivaltoRecorderReply')) tell('finished', 3)
+    return { mediaType: 'video/webm', extension: 'webm' }
+  }
+  const files: (RecordingFile & { text: string })[] = []
+  const states: GameRecordingState[] = []
+  const recorder = new GameRecorder({
+    capture: { openRecorder: async () => ({ page, allowCapture: (ask) => ask() }) },
+    hostUrl: '',
+    onSaving: (id) => recordings.saving(id),
+    async save(file) {
+      files.push({ ...file, text: readFileSync(file.path, 'utf8') })
+      if (saveFailure) throw new Error(saveFailure)
+      return { path: 'a.webm', name: 'a.webm', duration: file.duration, bytes: file.bytes }
+    },
+  })
+  const player = {
+    recordingTarget: async () => ({ contents: game, title: 'Snake' }),
+    setRecording: vi.fn(async () => {}),
+  }
+  const recordings = new PersonRecordings({ recorder, player, onState: (state) => states.push(state) })
+  const ended = () => vi.waitUntil(() => states.find(({ status }) => status === 'idle'), 10_000)
+  return {
+    game,
+    page,
+    tell,
+    recorder,
+    recordings,
+    player,
+    files,
+    ended,
+    statuses: () => states.map(({ status }) => status),
+  }
+}
+
+test('a second start is refused, and closing the game saves what was recorded', async () => {
+  const { game, page, recordings, player, files, ended, statuses } = setUp()
+  await Promise.all([recordings.startGameRecording('p'), recordings.startGameRecording('p')])
+  await expect(recordings.startGameRecording('p')).rejects.toThrow('This game is already recording.')
+  expect([recordings.state('p').status, player.setRecording.mock.calls]).toEqual(['recording', [['p', true]]])
+  game.destroy()
+  expect((await ended()).saved).toMatchObject({ duration: 3, bytes: 4 })
+  expect([statuses(), files[0]!.text, existsSync(files[0]!.path), page.isClosed]).toEqual([
+    ['recording', 'saving', 'idle'],
+    'film',
+    false,
+    true,
+  ])
+})
+
+test('a stop while the page starts is carried out, and a file that the project refuses stays', async () => {
+  const { page, recorder, recordings, files, ended, statuses } = setUp('The disk is full.')
+  page.once('document-changed', () => recorder.stop('p'))
+  await recordings.startGameRecording('p')
+  const { error } = await ended()
+  const { path } = files[0]!
+  expect([statuses(), error, existsSync(path)]).toEqual([
+    ['saving', 'idle'],
+    `The disk is full. The recording is still at ${path}.`,
+    true,
+  ])
+  rmSync(dirname(path), { recursive: true })
+})
+
+type Scene = ReturnType<typeof setUp>
+test.each([
+  [
+    'The recorder stopped unexpectedly.',
+    ({ page }: Scene) => page.emit('process-gone', { reason: 'crashed' }),
+  ],
+  ['The recording failed.', ({ tell }: Scene) => tell('failed', null)],
+  ['The app closed while recording.', ({ recorder }: Scene) => void recorder.close()],
+])('%s', async (error, happen) => {
+  const scene = setUp()
+  await scene.recordings.startGameRecording('p')
+  happen(scene)
+  expect([await scene.ended(), scene.files, scene.recorder.isRecording('p')]).toEqual([
+    { projectId: 'p', status: 'idle', error },
+    [],
+    false,
+  ])
+})
