@@ -1,0 +1,253 @@
+import type { Route, RouteAnswer, RouteInput } from '#shared/api.ts'
+import type {
+  CanvasBoardDetail,
+  CanvasDocumentDetail,
+  CanvasMediaRequest,
+  CanvasTableDetail,
+} from '#shared/canvas/api.ts'
+import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
+import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
+import type { ResourceRequest, TextRequest } from '#shared/canvas/text-api.ts'
+import { ApiError } from '../../client/api-error.ts'
+import { request } from '../../client/request.ts'
+import { t } from '../../i18n/translate.ts'
+import '../texts.ts'
+
+// A write takes the workspace version that its editor was made with, so that it can't land on a restored workspace.
+
+const CANVAS_TIMEOUT = 10_000
+
+/** An ordinary read or write. What waits for a model or a media tool uses `request` and has no time limit. */
+async function canvasRequest<R extends Route>(
+  route: R,
+  input: RouteInput<R> & { workspaceVersion?: string },
+): Promise<RouteAnswer<R>> {
+  const signal = AbortSignal.timeout(CANVAS_TIMEOUT)
+  const send = request as (route: R, input: object) => Promise<RouteAnswer<R>>
+  try {
+    return await send(route, { ...input, signal })
+  } catch (cause) {
+    throw signal.aborted ? new Error(t('canvas.timeout'), { cause }) : cause
+  }
+}
+
+/** Whether a save was refused because the file has changed, so that merging and saving again may succeed. */
+export function isRevisionConflict(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code !== 'workspace_stale'
+}
+
+/** Gives `undefined` when `knownRevision` is still current. */
+export function getCanvasWorkspace(projectId: string, knownRevision?: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/workspace', {
+    params: { projectId },
+    query: { knownRevision },
+  })
+}
+
+export function setMainDocument(projectId: string, documentId: string, workspaceVersion: string) {
+  return canvasRequest('PUT /projects/:projectId/canvas/main-document', {
+    params: { projectId },
+    body: { documentId },
+    workspaceVersion,
+  })
+}
+
+/** Gives `undefined` when `knownRevision` is still current. */
+export function getBoard(projectId: string, boardId: string): Promise<CanvasBoardDetail>
+export function getBoard(
+  projectId: string,
+  boardId: string,
+  knownRevision?: string,
+): Promise<CanvasBoardDetail | undefined>
+export function getBoard(projectId: string, boardId: string, knownRevision?: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/boards/:boardId', {
+    params: { projectId, boardId },
+    query: { knownRevision },
+  })
+}
+
+export function putBoard(projectId: string, detail: CanvasBoardDetail, workspaceVersion: string) {
+  return canvasRequest('PUT /projects/:projectId/canvas/boards/:boardId', {
+    params: { projectId, boardId: detail.board.id },
+    body: detail,
+    workspaceVersion,
+  })
+}
+
+export function postBoardOps(
+  projectId: string,
+  boardId: string,
+  body: { ops: CanvasOp[]; batch?: string },
+  workspaceVersion: string,
+) {
+  return canvasRequest('POST /projects/:projectId/canvas/boards/:boardId/ops', {
+    params: { projectId, boardId },
+    body,
+    workspaceVersion,
+  })
+}
+
+export function putBoardView(projectId: string, boardId: string, view: EditorViewport) {
+  return canvasRequest('PUT /projects/:projectId/canvas/boards/:boardId/view', {
+    params: { projectId, boardId },
+    body: view,
+  })
+}
+
+export function listBoardVersions(projectId: string, boardId: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/boards/:boardId/versions', {
+    params: { projectId, boardId },
+  })
+}
+
+/** The new board is the last of the index. */
+export function createBoard(projectId: string, name: string, workspaceVersion: string) {
+  return canvasRequest('POST /projects/:projectId/canvas/boards', {
+    params: { projectId },
+    body: { name },
+    workspaceVersion,
+  })
+}
+
+export function patchBoard(
+  projectId: string,
+  boardId: string,
+  change: { name: string } | { direction: -1 | 1 },
+  workspaceVersion: string,
+) {
+  return canvasRequest('PATCH /projects/:projectId/canvas/boards/:boardId', {
+    params: { projectId, boardId },
+    body: change,
+    workspaceVersion,
+  })
+}
+
+export function deleteBoard(projectId: string, boardId: string, workspaceVersion: string) {
+  return canvasRequest('DELETE /projects/:projectId/canvas/boards/:boardId', {
+    params: { projectId, boardId },
+    workspaceVersion,
+  })
+}
+
+export function postCanvasDocument(projectId: string, title: string, workspaceVersion: string) {
+  return canvasRequest('POST /projects/:projectId/canvas/documents', {
+    params: { projectId },
+    body: { title },
+    workspaceVersion,
+  })
+}
+
+/** Without a `documentId`, the main document. */
+export function getCanvasDocument(projectId: string, documentId?: string) {
+  return canvasRequest('GET /projects/:projectId/canvas', { params: { projectId }, query: { documentId } })
+}
+
+export function putCanvasDocument(
+  projectId: string,
+  detail: CanvasDocumentDetail,
+  documentId: string | undefined,
+  workspaceVersion: string,
+) {
+  return canvasRequest('PUT /projects/:projectId/canvas', {
+    params: { projectId },
+    query: { documentId },
+    body: detail,
+    workspaceVersion,
+  })
+}
+
+export function insertDocumentImage(
+  projectId: string,
+  documentId: string,
+  assetId: string,
+  workspaceVersion: string,
+) {
+  return canvasRequest('POST /projects/:projectId/canvas/documents/:documentId/images', {
+    params: { projectId, documentId },
+    body: { assetId },
+    workspaceVersion,
+  })
+}
+
+export function postCanvasTable(projectId: string, title: string, workspaceVersion: string) {
+  return canvasRequest('POST /projects/:projectId/canvas/tables', {
+    params: { projectId },
+    body: { title },
+    workspaceVersion,
+  })
+}
+
+export function getCanvasTable(projectId: string, tableId: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/tables/:tableId', { params: { projectId, tableId } })
+}
+
+export function putCanvasTable(projectId: string, detail: CanvasTableDetail, workspaceVersion: string) {
+  return canvasRequest('PUT /projects/:projectId/canvas/tables/:tableId', {
+    params: { projectId, tableId: detail.table.id },
+    body: detail,
+    workspaceVersion,
+  })
+}
+
+/** The running jobs first, then the newest finished ones. */
+export function listCanvasJobs(projectId: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/jobs', { params: { projectId } })
+}
+
+export function cancelCanvasJob(projectId: string, jobId: string) {
+  return canvasRequest('POST /projects/:projectId/canvas/jobs/:jobId/cancel', {
+    params: { projectId, jobId },
+  })
+}
+
+export function generateNode(projectId: string, boardId: string, nodeId: string, workspaceVersion: string) {
+  return request('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', {
+    params: { projectId, boardId, nodeId },
+    workspaceVersion,
+  })
+}
+
+export function regenerateNode(projectId: string, boardId: string, nodeId: string, workspaceVersion: string) {
+  return request('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate', {
+    params: { projectId, boardId, nodeId },
+    workspaceVersion,
+  })
+}
+
+export function generateCanvasText(projectId: string, body: TextRequest, workspaceVersion: string) {
+  return request('POST /projects/:projectId/canvas/text/generate', {
+    params: { projectId },
+    body,
+    workspaceVersion,
+  })
+}
+
+export function generateCanvasDocument(
+  projectId: string,
+  documentId: string,
+  body: ResourceRequest,
+  workspaceVersion: string,
+) {
+  return request('POST /projects/:projectId/canvas/documents/:id/generate', {
+    params: { projectId, id: documentId },
+    body,
+    workspaceVersion,
+  })
+}
+
+export function generateCanvasTable(
+  projectId: string,
+  tableId: string,
+  body: ResourceRequest,
+  workspaceVersion: string,
+) {
+  return request('POST /projects/:projectId/canvas/tables/:id/generate', {
+    params: { projectId, id: tableId },
+    body,
+    workspaceVersion,
+  })
+}
+
+export function runCanvasMedia(projectId: string, body: CanvasMediaRequest) {
+  return request('POST /projects/:projectId/canvas/media', { params: { projectId }, body })
+}

@@ -1,0 +1,92 @@
+import { readStored, writeStored } from '../../local-storage.ts'
+import { draftEntries, draftKey, keepAside, noteDraftRefused, type DraftPlace } from './found-drafts.ts'
+
+interface DraftFormat<Draft> {
+  /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
+  parse: (entry: unknown) => Draft | undefined
+  /** The id of the document or table that an entry is about. The entry may be another window's, and unchecked. */
+  idOf: (entry: unknown) => unknown
+}
+
+/**
+ * One editor's drafts in local storage. Documents and tables store a list of entries, a board stores its one entry.
+ * All windows of a project share the key, so this removes only entries that it wrote or took over.
+ */
+export class DraftStorage<Draft> {
+  readonly #place: DraftPlace
+  readonly #key: string
+  readonly #format: DraftFormat<Draft>
+  /** The JSON texts of this editor's entries, as last written or taken over. */
+  #own = new Set<string>()
+  /** The stored text while it holds no foreign entry; it spares parsing on every keystroke. */
+  #onlyOwn: string | undefined
+
+  constructor(place: DraftPlace, format: DraftFormat<Draft>) {
+    this.#place = place
+    this.#key = draftKey(place)
+    this.#format = format
+  }
+
+  /** Reads the stored drafts. From now on they are this editor's: `write` drops those that it isn't given again. */
+  takeOver(): Draft[] {
+    const stored = draftEntries(readStored(this.#key))
+    const drafts: Draft[] = []
+    const usable: string[] = []
+    const unusable: string[] = []
+    for (const entry of stored) {
+      const text = JSON.stringify(entry)
+      const draft = this.#parse(entry)
+      if (draft === undefined) {
+        unusable.push(text)
+        continue
+      }
+      drafts.push(draft)
+      usable.push(text)
+    }
+    this.#own = new Set(usable)
+    if (unusable.length > 0) {
+      // Removed first: storage may have no room for both copies.
+      this.#store(usable)
+      if (!keepAside(this.#place, unusable)) this.#store([...usable, ...unusable])
+    }
+    return drafts
+  }
+
+  /** Replaces this editor's entries. Tells whether storage took them. */
+  write(drafts: readonly Draft[]): boolean {
+    const { idOf } = this.#format
+    const stored = readStored(this.#key)
+    const ids = new Set(drafts.map(idOf))
+    const foreign = (stored === this.#onlyOwn ? [] : draftEntries(stored))
+      .filter((entry) => !ids.has(idOf(entry)))
+      .map((entry) => JSON.stringify(entry))
+      .filter((text) => !this.#own.has(text))
+    const own = drafts.map((draft) => JSON.stringify(draft))
+
+    const text = this.#text([...own, ...foreign])
+    const written = text === stored || writeStored(this.#key, text)
+    if (written) {
+      this.#own = new Set(own)
+      this.#onlyOwn = foreign.length === 0 ? text : undefined
+    }
+    noteDraftRefused(this.#place, !written && drafts.length > 0)
+    return written
+  }
+
+  #parse(entry: unknown) {
+    try {
+      return this.#format.parse(entry)
+    } catch {
+      return undefined
+    }
+  }
+
+  #store(entries: string[]) {
+    writeStored(this.#key, this.#text(entries))
+  }
+
+  #text(entries: string[]) {
+    if (entries.length === 0) return undefined
+    return this.#place.kind === 'board' ? entries[0] : `[${entries.join(',')}]`
+  }
+}

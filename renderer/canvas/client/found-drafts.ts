@@ -1,0 +1,113 @@
+import { createStore } from 'zustand/vanilla'
+import { asRecord } from '#shared/core/record.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
+
+export type DraftKind = 'board' | 'documents' | 'tables'
+
+export interface DraftPlace {
+  kind: DraftKind
+  projectId: string
+  /** Of kind "board". */
+  boardId?: string
+  /** The workspace version that the editor was made with. */
+  version: string
+}
+
+/** Unsaved work that no editor can restore. */
+export interface FoundDraft {
+  key: string
+  kind: DraftKind
+  reason: 'invalid' | 'restored' | 'deleted'
+}
+
+interface DraftStatus {
+  /** The keys whose last draft storage refused, with their project. */
+  refused: ReadonlyMap<string, string>
+  /** Rises when this window sets a draft aside or discards one. */
+  changes: number
+}
+
+export const draftStatus = createStore<DraftStatus>(() => ({ refused: new Map(), changes: 0 }))
+
+const KEY_PATTERN = /^canvas-(board|documents|tables|unsaved):([^:]+)(?::(.*))?$/
+
+export function draftKey({ kind, projectId, boardId, version }: DraftPlace): string {
+  return [`canvas-${kind}`, projectId, boardId, version === '0' ? undefined : version]
+    .filter((part) => part !== undefined)
+    .join(':')
+}
+
+/** Text that isn't JSON counts as one entry, so that it is kept too. */
+export function draftEntries(text: string | undefined): unknown[] {
+  if (text === undefined) return []
+  try {
+    const value: unknown = JSON.parse(text)
+    return Array.isArray(value) ? value : [value]
+  } catch {
+    return [text]
+  }
+}
+
+/** Stores entries under a key of their own, where no editor overwrites them. */
+export function keepAside({ kind, projectId }: DraftPlace, entries: string[]): boolean {
+  const key = `canvas-unsaved:${projectId}:${kind}:${crypto.randomUUID()}`
+  const kept = writeStored(key, `[${entries.join(',')}]`)
+  announceChange()
+  return kept
+}
+
+export function noteDraftRefused(place: DraftPlace, isRefused: boolean) {
+  const key = draftKey(place)
+  const refused = new Map(draftStatus.getState().refused)
+  if (refused.has(key) === isRefused) return
+  if (isRefused) refused.set(key, place.projectId)
+  else refused.delete(key)
+  draftStatus.setState({ refused })
+}
+
+/** The project's drafts that were set aside, are of another workspace version, or whose board is gone. */
+export function findDrafts(projectId: string, version: string, boardIds: readonly string[]): FoundDraft[] {
+  return storedKeys().flatMap((key): FoundDraft[] => {
+    const [, name, project, rest] = KEY_PATTERN.exec(key) ?? []
+    if (project !== projectId) return []
+    const [first = ''] = rest?.split(':') ?? []
+    if (name === 'unsaved') return [{ key, kind: first as DraftKind, reason: 'invalid' }]
+
+    const kind = name as DraftKind
+    const boardId = kind === 'board' ? first : undefined
+    if (key !== draftKey({ kind, projectId, boardId, version })) return [{ key, kind, reason: 'restored' }]
+    return boardId === undefined || boardIds.includes(boardId) ? [] : [{ key, kind, reason: 'deleted' }]
+  })
+}
+
+/** What the person had written: a document as Markdown, anything else as JSON. */
+export function foundDraftText({ key }: FoundDraft): string {
+  return draftEntries(readStored(key))
+    .map((entry) => {
+      if (typeof entry === 'string') return entry
+      const { local = entry } = asRecord(entry)
+      const { title, markdown } = asRecord(local)
+      if (typeof title === 'string' && typeof markdown === 'string') return `# ${title}\n\n${markdown}`
+      return JSON.stringify(local, undefined, 2)
+    })
+    .join('\n\n')
+}
+
+export function discardFoundDraft({ key }: FoundDraft) {
+  writeStored(key, undefined)
+  announceChange()
+}
+
+/** Makes the notices look at storage again. */
+export function announceChange() {
+  // Later, because an editor takes its drafts over while React renders it.
+  queueMicrotask(() => draftStatus.setState(({ changes }) => ({ changes: changes + 1 })))
+}
+
+function storedKeys() {
+  try {
+    return Object.keys(localStorage).sort()
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,19 @@
+import type { XYPosition } from '@xyflow/react'
+import { createContext } from 'react'
+
+/** What a board editor offers to the ports, edges and composers of its nodes. */
+export interface CanvasInteraction {
+  /** The canvas is out of sight, so open editors close. */
+  hidden: boolean
+  portsDisabled: boolean
+  openPort?: (nodeId: string, side: 'source' | 'target', screenPosition: XYPosition, handle?: string) => void
+  canPickReferences?: (nodeId: string) => boolean
+  pickReferences?: (nodeId: string, handle?: string) => void
+  disconnect?: (edgeId: string) => void
+  canDisconnect?: (targetId: string) => boolean
+}
+
+export const CanvasInteractionContext = createContext<CanvasInteraction>({
+  hidden: false,
+  portsDisabled: false,
+})
