@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { boardFileValidator } from '#shared/canvas/canvas-validators.ts'
 import { fitCanvasLayout } from '#shared/canvas/canvas-workspace.ts'
 import { resolveAssetCanvasAssetId } from '#shared/canvas/generation-nodes.ts'
 import type {
@@ -70,6 +71,7 @@ export async function placeGeneration<Type extends GenerationNodeType>(
     const now = await open(store, project, history, { ...target, boardId })
     if (!sameJson(basis(now), basis(seen))) return undefined
     const node = placedNode(target, data as CanvasNodeData<GenerationNodeType>, now.existing)
+    checkNode(now.board, node)
     const { board } = await writeCanvasBoard(project.workspacePath, withNode(now, node))
     await projects.touch(projectId)
     return { boardId, nodeId: node.id, reads: nodeReads(board.nodes, node.id) }
@@ -134,6 +136,13 @@ function placedNode(
       assetId: current.assetId ?? data.assetId,
     }),
   } as AssetCanvasNode
+}
+
+/** A tool accepts more than a node holds, such as any dialect. The board's own refusal wouldn't say which setting. */
+function checkNode({ id, version, viewport }: CanvasBoard, node: AssetCanvasNode) {
+  const [issue] = boardFileValidator.issues({ id, version, viewport, nodes: [node], edges: [] })
+  if (issue)
+    throw new CanvasError(`Invalid canvas board: ${issue.pointer.replace('/nodes/0', '')} ${issue.message}`)
 }
 
 function withNode({ board, existing }: Opened, node: AssetCanvasNode): CanvasBoard {

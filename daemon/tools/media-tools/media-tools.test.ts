@@ -113,6 +113,7 @@ test('a call that can be refused places nothing and pays nothing', async () => {
       'tell the user it is off. To make another kind this model makes, set kind.',
     ],
     ['generate_3d_asset', { imagePath: 'hero.png', targetPolycount: 48 }, 'targetPolycount 48 is outside'],
+    ['generate_audio', { prompt: 'A', kind: 'music', dialect: 'elvish' }, '/data/params/dialect must be'],
     ['animate_3d_asset', { modelPath: 'hero.png' }, 'Only GLB models can be animated'],
     [
       'animate_3d_asset',
