@@ -12,7 +12,7 @@ import type { NodeRun } from './runs.ts'
 
 export interface MediaRunNeeds {
   projects: MediaProjects
-  tools: Pick<ToolRunner, 'prepare' | 'runPrepared' | 'file' | 'keptFailure' | 'removeRun'>
+  tools: Pick<ToolRunner, 'prepare' | 'runPrepared' | 'locate' | 'keptFailure' | 'removeRun'>
 }
 
 /** A node of a board, with the nodes that it may read. */

@@ -18,14 +18,18 @@ export class AnswerTooLargeError extends MediaError {
 }
 
 /** The whole body. Stops reading as soon as it is known to be too large. */
-export async function readAnswer({ body, headers }: Response, maxBytes: number): Promise<Buffer> {
+export async function readAnswer(
+  { body, headers }: Response,
+  maxBytes: number,
+  allocate: (size: number) => Buffer = (size) => Buffer.allocUnsafe(size),
+): Promise<Buffer> {
   const announced = Number(headers.get('content-length'))
   if (announced > maxBytes) {
     await body?.cancel()
     throw new AnswerTooLargeError(maxBytes)
   }
   // Filled in place, so that a large file isn't held twice. A compressed or chunked body overflows into `further`.
-  const start = Buffer.allocUnsafe(announced > 0 ? announced : 0)
+  const start = allocate(announced > 0 ? announced : 0)
   const further: Uint8Array[] = []
   let filled = 0
   let size = 0

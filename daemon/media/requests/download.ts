@@ -11,6 +11,8 @@ interface DownloadRequest {
   retryMs: number
   /** For each try. */
   timeoutMs?: number
+  /** Gives the memory for a body of the announced size. */
+  allocate?: (size: number) => Buffer
   /** Sent only while the download stays at the origin of `baseUrl`. */
   keyed?: { baseUrl: string; headers: Record<string, string> }
 }
@@ -36,7 +38,13 @@ export function downloadResult(
     withinTimeout(download.timeoutMs, signal, async (limit) => {
       const response = await followRedirects(request, download, limit)
       const { ok, status, headers } = response
-      if (ok) return { ok, status, headers, bytes: await readAnswer(response, download.maxBytes) }
+      if (ok)
+        return {
+          ok,
+          status,
+          headers,
+          bytes: await readAnswer(response, download.maxBytes, download.allocate),
+        }
       await response.body?.cancel()
       return { ok, status, headers, bytes: Buffer.alloc(0) }
     })

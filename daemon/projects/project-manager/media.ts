@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, readFile, rm } from 'node:fs/promises'
+import { copyFile, open, readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
 import type { AudioCompanion } from '#shared/media/audio.ts'
@@ -203,10 +203,17 @@ async function copyWhole(file: string, target: string) {
   const temporary = pathBeside(target, 'tmp')
   try {
     await copyFile(file, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    await flush(temporary)
     await replaceFile(temporary, target)
   } finally {
     await rm(temporary, { force: true })
   }
+}
+
+/** The original of generated media is removed once it is copied. A read-only copy can't be flushed, but is an import. */
+async function flush(path: string) {
+  await using file = await open(path, 'r+').catch(() => undefined)
+  await file?.sync()
 }
 
 /** Keeps beside a sound what is known of it, also when it is copied from another project. */

@@ -147,6 +147,10 @@ export class ToolRunner {
     return this.#runs.file(runId, name)
   }
 
+  locate(runId: string, name: string) {
+    return this.#runs.locate(runId, name)
+  }
+
   /** The failure of a run that was paid for, with a sentence that says where its files are. */
   keptFailure({ id, files }: ToolRun, cause: unknown): ToolRunError {
     const paths = files.filter(({ role }) => role !== 'metadata').map(({ name }) => this.#runs.path(id, name))

@@ -90,22 +90,22 @@ export function projectMedia(workspace: string, file: string) {
  */
 export async function saveGeneratedMedia(
   project: ProjectRecord,
-  { projects, tools }: { projects: MediaProjects; tools: Pick<ToolRunner, 'file' | 'keptFailure'> },
+  { projects, tools }: { projects: MediaProjects; tools: Pick<ToolRunner, 'locate' | 'keptFailure'> },
   { run, prompt }: { run: ToolRun; prompt: string | undefined },
   signal?: AbortSignal,
 ) {
   const kept = (error: unknown) => Promise.reject(tools.keptFailure(run, error))
   const output = runOutput(run)
-  const file = output && (await tools.file(run.id, output.name).catch(kept))
+  const file = output && (await tools.locate(run.id, output.name).catch(kept))
   if (!file) throw new ToolRunError('Generation returned no file', 502)
   signal?.throwIfAborted()
 
-  const { bytes, preview } = file
+  const { path, preview } = file
   const { id, asset } = await addCanvasAsset(
     project,
     projects,
     output.title ?? output.name,
-    { bytes },
+    { file: path },
     {
       origin: 'generated',
       prompt: run.prompt ?? prompt,

@@ -86,8 +86,16 @@ export class RunStore {
   }
 
   /** Returns `undefined` for a run or file that is missing, half removed or invalid. */
-  file(runId: string, name: string): Promise<(MediaBytes & { preview?: MediaBytes }) | undefined> {
-    return this.#read(runId, name).catch(ifMissing(undefined))
+  async file(runId: string, name: string): Promise<(MediaBytes & { preview?: MediaBytes }) | undefined> {
+    const located = await this.locate(runId, name)
+    if (!located) return undefined
+    const { path, ...facts } = located
+    return readFile(path).then((bytes) => ({ bytes, ...facts }), ifMissing(undefined))
+  }
+
+  /** Like `file`, with the file's path in place of its bytes. */
+  locate(runId: string, name: string) {
+    return this.#locate(runId, name).catch(ifMissing(undefined))
   }
 
   /** Where a file of a run lies on this computer. */
@@ -99,7 +107,7 @@ export class RunStore {
     if (RUN_ID.test(runId)) await rm(join(this.#folder, runId), { recursive: true, force: true })
   }
 
-  async #read(runId: string, name: string) {
+  async #locate(runId: string, name: string) {
     if (!RUN_ID.test(runId) || !isToolRunFileName(name)) return undefined
     const stored = parseJson(await readFile(this.path(runId, RECORD_FILE), 'utf8'))
     const { value: record } = checkRecord(migrateLegacyAudioJob(stored))
@@ -111,8 +119,7 @@ export class RunStore {
       bytes: await readFile(this.path(runId, record.preview.fileName)),
       mediaType: record.preview.mediaType,
     }
-    const bytes = await readFile(this.path(runId, name))
-    return { bytes, mediaType: entry.mediaType, ...(preview && { preview }) }
+    return { path: this.path(runId, name), mediaType: entry.mediaType, ...(preview && { preview }) }
   }
 }
 

@@ -11,10 +11,16 @@ const threads = new Threads<GlbWork>(new URL('thread.ts', import.meta.url))
 
 /** Proves that the bytes are a GLB with triangles, and reports what it holds. */
 export async function inspectModel3D(bytes: Uint8Array): Promise<Model3DInspection> {
-  const file = await copyForThread(bytes)
-  return threads.run('inspect', file, [file]).catch((cause: unknown) => {
+  const isShared = bytes.buffer instanceof SharedArrayBuffer && bytes.length === bytes.buffer.byteLength
+  const file = isShared ? bytes.buffer : await copyForThread(bytes)
+  return threads.run('inspect', file, file instanceof ArrayBuffer ? [file] : []).catch((cause: unknown) => {
     throw new Model3DGenerationError(`Invalid GLB model: ${errorMessage(cause)}`, 400, { cause })
   })
+}
+
+/** Memory for a model that `inspectModel3D` reads without a copy. `Blob` and `fetch` don't take it. */
+export function sharedModelBuffer(size: number): Buffer {
+  return Buffer.from(new SharedArrayBuffer(size))
 }
 
 /** Only a new parent node turns, so a rigged or animated model stays intact. */

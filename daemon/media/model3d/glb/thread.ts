@@ -22,7 +22,7 @@ const io = new WebIO()
   })
 
 const work = {
-  async inspect(file: ArrayBuffer): Promise<Model3DInspection> {
+  async inspect(file: ArrayBufferLike): Promise<Model3DInspection> {
     const root = (await read(file)).getRoot()
     const primitives = root.listMeshes().flatMap((mesh) => mesh.listPrimitives())
     const triangles = primitives.reduce((sum, primitive) => sum + countTriangles(primitive), 0)
@@ -62,7 +62,7 @@ const work = {
 export type GlbWork = typeof work
 serveThread(work)
 
-async function read(file: ArrayBuffer): Promise<Document> {
+async function read(file: ArrayBufferLike): Promise<Document> {
   const parsed = await io.binaryToJSON(new Uint8Array(file))
   checkClaims(parsed)
   return io.readJSON(parsed)

@@ -1,6 +1,7 @@
 import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
 import type { Model3DJournal, TaskCredentials } from '../../jobs/model3d-journal.ts'
 import type { Model3DGenerationError } from '../../media-error.ts'
+import { sharedModelBuffer } from '../../model3d/glb/index.ts'
 import { checkedModel3D, MAX_MODEL_BYTES } from '../../model3d/model3d.ts'
 import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts'
 import { downloadResult } from '../../requests/download.ts'
@@ -109,7 +110,11 @@ export class VendorRun {
   /** Fetches a GLB, without the key or the custom headers. */
   async download(url: string): Promise<Buffer> {
     const { vendor, request, pollIntervalMs: retryMs, signal } = this.#options
-    const download = downloadResult(request, { url, retryMs, maxBytes: MAX_MODEL_BYTES }, signal).then(
+    const download = downloadResult(
+      request,
+      { url, retryMs, maxBytes: MAX_MODEL_BYTES, allocate: sharedModelBuffer },
+      signal,
+    ).then(
       ({ ok, status, bytes }) => {
         if (!ok) throw vendor.downloadFailed(status)
         return bytes
