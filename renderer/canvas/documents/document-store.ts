@@ -1,0 +1,396 @@
+import { replaceEqualDeep } from '@tanstack/react-query'
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { CanvasAsset, CanvasDocumentDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
+import { canvasDocumentPath, isCanvasDocument } from '#shared/canvas/canvas-document.ts'
+import { mergeCanvasDocumentContent } from '#shared/canvas/merge/document-merge.ts'
+import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { asRecord, ownEntry } from '#shared/core/record.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
+import { agentErrorInline } from '../../i18n/agent-error.ts'
+import { t } from '../../i18n/translate.ts'
+import { writeStored } from '../../local-storage.ts'
+import { isWindowClosing } from '../../shell/window/close-guard.ts'
+import * as canvasRequests from '../client/canvas-requests.ts'
+import { DraftStorage } from '../client/draft-storage.ts'
+import { saveMerging } from '../client/save-merging.ts'
+import { SerialQueue } from '../client/serial-queue.ts'
+import type { ReferenceSource } from '../model/workspace-actions.ts'
+import {
+  isGenerationBusy,
+  readGenerationStates,
+  type GenerationEffort,
+  type GenerationState,
+  type GenerationStates,
+} from './generation-states.ts'
+import '../texts.ts'
+import './texts.ts'
+
+export type ListedDocument = CanvasWorkspace['documents'][number]
+
+export interface DocumentConflict {
+  local: CanvasDocument
+  remote: CanvasDocumentDetail
+}
+
+export interface DocumentState {
+  /** The listing, with the person's unsaved edits in its documents. What didn't change keeps its identity. */
+  workspace?: CanvasWorkspace
+  saving: boolean
+  /** Why the last save failed. */
+  error?: string
+  loadError?: string
+  conflict?: DocumentConflict
+  generations: GenerationStates<string>
+}
+
+interface DocumentDraft {
+  base: CanvasDocumentDetail
+  local: CanvasDocument
+}
+
+export type DocumentRequests = Pick<
+  typeof canvasRequests,
+  | 'getCanvasWorkspace'
+  | 'getCanvasDocument'
+  | 'putCanvasDocument'
+  | 'postCanvasDocument'
+  | 'insertDocumentImage'
+  | 'setMainDocument'
+  | 'generateCanvasDocument'
+>
+
+/** A project's workspace listing and its documents. The operations are bound, so views can pass them on. */
+export class CanvasDocumentStore {
+  readonly projectId: string
+  readonly state: StoreApi<DocumentState>
+  readonly #api: DocumentRequests
+  readonly #version: string
+  readonly #drafts: DraftStorage<DocumentDraft>
+  readonly #queue = new SerialQueue()
+  /** The last content known to be saved, by document id. */
+  readonly #bases = new Map<string, CanvasDocumentDetail>()
+
+  constructor(projectId: string, api: DocumentRequests = canvasRequests) {
+    this.projectId = projectId
+    this.#api = api
+    this.#version = getWorkspaceVersion(projectId)
+    this.#drafts = new DraftStorage(
+      { kind: 'documents', projectId, version: this.#version },
+      { parse: parseDraft, idOf: (entry) => asRecord(asRecord(entry).local).id },
+    )
+    this.state = createStore<DocumentState>(() => ({
+      saving: false,
+      generations: loadDocumentGenerations(projectId),
+    }))
+  }
+
+  refresh = (): Promise<void> => this.#queue.run(() => this.#load())
+
+  /** Like `refresh`, but an unchanged listing isn't sent again. */
+  follow = (): Promise<void> => this.#queue.run(() => this.#load(this.#current.workspace?.revision))
+
+  addAssets = (assets: readonly CanvasAsset[]) => {
+    const { workspace } = this.#current
+    if (!workspace) return
+    const byId = new Map([...workspace.assets, ...assets].map((asset) => [asset.id, asset]))
+    this.#commit({ ...workspace, assets: [...byId.values()] })
+  }
+
+  update = (documentId: string, patch: Partial<Omit<CanvasDocument, 'id'>>) => {
+    const { conflict } = this.#current
+    if (conflict?.local.id === documentId)
+      this.state.setState({ conflict: { ...conflict, local: { ...conflict.local, ...patch } } })
+    this.#patch(documentId, patch)
+  }
+
+  /** Gives the new document's id. */
+  create = async (): Promise<string> => {
+    await this.flush()
+    const title = t('canvasDocs.untitled')
+    const { document } = await this.#api.postCanvasDocument(this.projectId, title, this.#version)
+    await this.refresh()
+    return document.id
+  }
+
+  insertImage = async (documentId: string, assetId: string) => {
+    await this.flush()
+    await this.#api.insertDocumentImage(this.projectId, documentId, assetId, this.#version)
+    await this.refresh()
+  }
+
+  setMain = async (documentId: string) => {
+    await this.flush()
+    await this.#api.setMainDocument(this.projectId, documentId, this.#version)
+    await this.refresh()
+  }
+
+  flush = (): Promise<void> =>
+    this.#queue.run(async () => {
+      if (!this.#current.workspace) return
+      try {
+        await this.#saveAll()
+        this.state.setState({ saving: false, error: undefined })
+      } catch (error) {
+        this.state.setState({ saving: false, error: errorMessage(error) })
+        throw error
+      }
+    })
+
+  resolve = (choice: 'local' | 'remote') => {
+    const { conflict } = this.#current
+    if (!conflict) return
+    const { local, remote } = conflict
+    this.#bases.set(local.id, remote)
+    this.state.setState({ conflict: undefined, error: undefined })
+    this.#patch(local.id, { ...(choice === 'local' ? local : remote.document), revision: remote.revision })
+  }
+
+  /** Gives up the unsaved text of a document whose file is gone, so that saving works again. */
+  discard = (documentId: string) => {
+    const workspace = this.#current.workspace!
+    this.#bases.delete(documentId)
+    this.state.setState({ error: undefined })
+    this.#commit({
+      ...workspace,
+      documents: workspace.documents.filter(({ id }) => id !== documentId),
+      documentIssues: workspace.documentIssues.filter(
+        ({ id, message }) => id !== documentId || message !== t('canvasDocs.removed'),
+      ),
+    })
+  }
+
+  changeGeneration = (documentId: string, patch: Partial<GenerationState<string>>) => {
+    const state = { instruction: '', ...this.#generation(documentId), ...patch }
+    const generations = { ...this.#current.generations, [documentId]: state }
+    this.state.setState({ generations })
+    writeStored(generationsKey(this.projectId), JSON.stringify(generations))
+  }
+
+  /** Never rejects: a failure goes into the generation state. */
+  generate = async (
+    documentId: string,
+    model: ModelRef,
+    { reasoningLevel, nativeReasoningLevel }: GenerationEffort,
+    referenceSource?: ReferenceSource,
+    beforeSave?: () => Promise<unknown>,
+  ) => {
+    const before = this.#generation(documentId)
+    const instruction = before?.instruction.trim()
+    if (!instruction || isGenerationBusy(before)) return
+    const change = (patch: Partial<GenerationState<string>>) => this.changeGeneration(documentId, patch)
+    const settings = { model, reasoningLevel, nativeReasoningLevel }
+    change({ ...settings, generating: true, error: undefined })
+
+    let isAccepted = false
+    try {
+      await beforeSave?.()
+      await this.flush()
+      const source = this.#listed(documentId)
+      if (!source) throw new Error(t('canvas.documentNotFound'))
+      const body = { ...settings, instruction, referenceSource, revision: source.revision }
+      const answer = await this.#api.generateCanvasDocument(this.projectId, documentId, body, this.#version)
+      const error =
+        answer.status === 'complete' ? undefined : (agentErrorInline(answer.errorCode) ?? answer.error)
+      if (answer.status === 'empty') return change({ error })
+
+      change({ proposal: answer.markdown, proposalStatus: answer.status, model: answer.model, error })
+      if (answer.status !== 'complete' || before?.proposal !== undefined) return
+      isAccepted = (await this.#isUnchanged(source)) && answer.revision === source.revision
+      if (!isAccepted) change({ error: t('canvasDocs.changedDuringGeneration') })
+    } catch (error) {
+      change({ error: errorMessage(error) })
+    } finally {
+      change({ generating: false })
+    }
+    if (isAccepted) await this.applyGeneration(documentId)
+  }
+
+  /** Never rejects: a failure goes into the generation state. */
+  applyGeneration = async (documentId: string) => {
+    const state = this.#generation(documentId)
+    if (state?.proposal === undefined || isGenerationBusy(state)) return
+    this.changeGeneration(documentId, { applying: true })
+    try {
+      if (this.#current.conflict) throw new Error(t('canvasDocs.resolveFirst'))
+      if (!this.#listed(documentId) || this.#hasIssue(documentId))
+        throw new Error(t('canvasDocs.restoreFirst'))
+      this.update(documentId, { markdown: state.proposal })
+      await this.flush()
+      this.changeGeneration(documentId, { proposal: undefined, proposalStatus: undefined, error: undefined })
+    } catch (error) {
+      this.changeGeneration(documentId, { error: errorMessage(error) })
+    } finally {
+      this.changeGeneration(documentId, { applying: false })
+    }
+  }
+
+  get #current() {
+    return this.state.getState()
+  }
+
+  async #load(knownRevision?: string) {
+    const answer = await this.#api.getCanvasWorkspace(this.projectId, knownRevision).catch((error) => {
+      if (!isWindowClosing()) this.state.setState({ loadError: errorMessage(error) })
+      throw error
+    })
+    if (this.#current.loadError !== undefined) this.state.setState({ loadError: undefined })
+    if (!answer) return
+
+    const locals = this.#localContents()
+    const documents = answer.documents.map((listed) => this.#takeIn(listed, locals.get(listed.id)))
+    const documentIssues = [...answer.documentIssues]
+    for (const { id } of documents) locals.delete(id)
+    for (const [id, local] of locals) {
+      if (this.#current.conflict?.local.id === id) this.state.setState({ conflict: undefined })
+      if (!this.#isDirty(local)) {
+        this.#bases.delete(id)
+        continue
+      }
+      const source = canvasDocumentPath(id)
+      const { revision } = this.#bases.get(id)!
+      documents.push({ ...local, revision, source, main: id === answer.mainDocumentId })
+      if (!documentIssues.some((issue) => issue.id === id))
+        documentIssues.push({ id, title: local.title, source, message: t('canvasDocs.removed') })
+    }
+    this.#commit({ ...answer, documents, documentIssues })
+  }
+
+  /** What the person has of each document. Before the first listing, that is the stored drafts. */
+  #localContents() {
+    const { workspace } = this.#current
+    if (workspace) return new Map(workspace.documents.map((listed) => [listed.id, contentOf(listed)]))
+    const drafts = this.#drafts.takeOver()
+    for (const { base, local } of drafts) this.#bases.set(local.id, base)
+    return new Map(drafts.map(({ local }) => [local.id, local]))
+  }
+
+  #takeIn(listed: ListedDocument, local: CanvasDocument | undefined): ListedDocument {
+    const remote = { document: contentOf(listed), revision: listed.revision }
+    const { conflict } = this.#current
+    if (conflict?.local.id === listed.id) {
+      if (conflict.remote.revision !== remote.revision)
+        this.state.setState({ conflict: { ...conflict, remote } })
+      return { ...listed, ...conflict.local }
+    }
+
+    const base = this.#bases.get(listed.id)
+    const merged =
+      base && local ? mergeCanvasDocumentContent(base.document, local, remote.document) : remote.document
+    if (merged) this.#bases.set(listed.id, remote)
+    else
+      this.state.setState({
+        conflict: conflict ?? { local: local!, remote },
+        error: t('canvasDocs.editedElsewhere'),
+      })
+    return { ...listed, ...(merged ?? local) }
+  }
+
+  async #saveAll() {
+    if (this.#current.conflict) throw new Error('Resolve the document conflict before saving.')
+    for (;;) {
+      const dirty = this.#current.workspace!.documents.filter((listed) => this.#isDirty(listed))
+      const next = dirty.find(({ id }) => !this.#hasIssue(id))
+      if (!next && dirty[0]) throw new Error(t('canvasDocs.saveBlocked', { title: dirty[0].title }))
+      if (!next) return
+      this.state.setState({ saving: true })
+      await this.#save(contentOf(next))
+    }
+  }
+
+  async #save(sent: CanvasDocument) {
+    const { id } = sent
+    const outcome = await saveMerging({
+      base: this.#bases.get(id)!,
+      content: sent,
+      put: (document, { revision }) =>
+        this.#api.putCanvasDocument(this.projectId, { document, revision }, id, this.#version),
+      get: () => this.#api.getCanvasDocument(this.projectId, id),
+      merge: (base, document, latest) => mergeCanvasDocumentContent(base.document, document, latest.document),
+    })
+    if (outcome.status === 'keeps-changing') throw new Error(t('canvasDocs.keepsChanging'))
+
+    const local = contentOf(this.#listed(id) ?? sent) // the person may have typed on meanwhile
+    if (outcome.status === 'conflict') {
+      this.state.setState({ conflict: { local, remote: outcome.remote } })
+      throw new Error(t('canvasDocs.editedElsewhere'))
+    }
+    const merged = mergeCanvasDocumentContent(sent, local, outcome.saved.document)
+    if (!merged) {
+      this.state.setState({ conflict: { local, remote: outcome.saved } })
+      throw new Error('Review the document changes before saving.')
+    }
+    this.#bases.set(id, outcome.saved)
+    this.#patch(id, { ...merged, revision: outcome.saved.revision })
+  }
+
+  async #isUnchanged({ id, markdown }: ListedDocument) {
+    await this.refresh()
+    const file = await this.#api.getCanvasDocument(this.projectId, id)
+    const isSame = this.#listed(id)?.markdown === markdown && file?.document.markdown === markdown
+    return isSame && !this.#current.conflict
+  }
+
+  #patch(documentId: string, patch: Partial<ListedDocument>) {
+    const { workspace } = this.#current
+    if (!workspace) return
+    const documents = workspace.documents.map((listed) =>
+      listed.id === documentId ? { ...listed, ...patch } : listed,
+    )
+    this.#commit({ ...workspace, documents })
+  }
+
+  #commit(next: CanvasWorkspace) {
+    const workspace = replaceEqualDeep(this.#current.workspace, next)
+    if (workspace !== this.#current.workspace) this.state.setState({ workspace })
+    this.#drafts.write(
+      workspace.documents
+        .filter((listed) => this.#isDirty(listed))
+        .map((listed) => ({ base: this.#bases.get(listed.id)!, local: contentOf(listed) })),
+    )
+  }
+
+  #isDirty({ id, title, markdown }: CanvasDocument) {
+    const saved = this.#bases.get(id)?.document
+    return saved !== undefined && (saved.title !== title || saved.markdown !== markdown)
+  }
+
+  #listed(documentId: string) {
+    return this.#current.workspace?.documents.find(({ id }) => id === documentId)
+  }
+
+  #hasIssue(documentId: string) {
+    return this.#current.workspace!.documentIssues.some(({ id }) => id === documentId)
+  }
+
+  #generation(documentId: string) {
+    return ownEntry(this.#current.generations, documentId)
+  }
+}
+
+export function loadDocumentGenerations(projectId: string): GenerationStates<string> {
+  return readGenerationStates(generationsKey(projectId), {
+    isProposal: (value) => typeof value === 'string',
+    interrupted: {
+      generating: t('canvasDocs.generationInterrupted'),
+      applying: t('canvasDocs.savingInterrupted'),
+    },
+  })
+}
+
+function generationsKey(projectId: string) {
+  return `canvas-document-generations:${projectId}`
+}
+
+function contentOf({ id, title, markdown }: CanvasDocument): CanvasDocument {
+  return { id, title, markdown }
+}
+
+function parseDraft(entry: unknown): DocumentDraft | undefined {
+  const { base, local } = asRecord(entry)
+  const { document, revision } = asRecord(base)
+  if (typeof revision !== 'string' || !isCanvasDocument(document) || !isCanvasDocument(local))
+    return undefined
+  return document.id === local.id ? { base: { document, revision }, local } : undefined
+}
