@@ -1,0 +1,194 @@
+import type { AudioNodeParams } from '#shared/canvas/canvas-node-params.ts'
+import type { PluginParamValue } from '#shared/canvas/canvas-plugin-nodes.ts'
+import type {
+  AssetCanvasDocument,
+  AssetCanvasEdge,
+  AssetCanvasNode,
+  CanvasNodeData,
+  CanvasNodeReference,
+  CanvasNodeType,
+  CanvasPosition,
+  CanvasReference,
+} from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import { definedOnly, isRecord } from '#shared/core/record.ts'
+import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { Model3DConfig } from '#shared/media/generation-config.ts'
+import type { Model3DCatalogEntry, Model3DOptions } from '#shared/media/model3d-catalog.ts'
+import type { VideoReferenceMode } from '#shared/media/video-models.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { boardNodeToEditorData, editorNodeToBoardData, type FittingCatalogs } from './node-conversion.ts'
+
+export type TextEffort = { reasoningLevel?: AgentReasoningLevel; nativeReasoningLevel?: string }
+
+type Prompted = { prompt: string; promptSource?: CanvasNodeReference; assetId?: string }
+
+interface EditorData {
+  group: CanvasNodeData<'group'>
+  table: CanvasNodeData<'table'>
+  file: CanvasNodeData<'file'>
+  document: CanvasNodeData<'document'>
+  asset: CanvasNodeData<'asset'>
+  plugin: CanvasNodeData<'plugin'>
+  text: TextEffort & {
+    text: string
+    instruction: string
+    references?: CanvasNodeReference[]
+    textModel?: ModelRef
+  }
+  image: Omit<CanvasNodeData<'image'>, 'params'> & {
+    resolution: string
+    aspectRatio: string
+    /** The model's own settings that differ from their defaults. */
+    modelParams?: Record<string, PluginParamValue>
+  }
+  video: Prompted & {
+    videoModel?: ModelRef
+    videoResolution: string
+    videoAspectRatio: string
+    duration: number
+    references: CanvasReference[]
+    referenceMode?: VideoReferenceMode
+    referenceMentions?: Record<string, CanvasReference>
+  }
+  audio: Prompted & AudioNodeParams & { audioModel?: ModelRef; audioKind?: AudioKind }
+  'model-3d': Prompted & {
+    model3DOperation?: CanvasNodeData<'model-3d'>['operation']
+    model3DSource?: CanvasReference
+    model3DOptions?: Model3DOptions
+    model3DConfig: Model3DConfig
+    images: CanvasReference[]
+  }
+  'animate-3d': {
+    /** The source model, as a list of at most one. */
+    images: CanvasReference[]
+    animationModel?: ModelRef
+    model3DOptions?: Model3DOptions
+    heightMeters?: number
+    actionIds: (number | string)[]
+    assetId?: string
+  }
+}
+
+/** A node's data under the names that its view uses. Replace it, never change it in place. */
+export type EditorNodeData<T extends CanvasNodeType = CanvasNodeType> = EditorData[T]
+
+/** `EditorNode<'image'>` is an image node. */
+export type EditorNode<T extends CanvasNodeType = CanvasNodeType> = {
+  [Name in T]: {
+    id: string
+    type: Name
+    position: CanvasPosition
+    data: EditorData[Name]
+    parentId?: string
+    width?: number
+    height?: number
+    title?: string
+    description?: string
+    deletable?: boolean
+    selected?: boolean
+    dragging?: boolean
+    resizing?: boolean
+    measured?: { width?: number; height?: number }
+    /** The board node that this one was made from, and the `data` that it was given then. */
+    origin?: { node: AssetCanvasNode; data: object }
+  }
+}[T]
+
+const ENVELOPE_KEYS = ['parentId', 'width', 'height', 'title', 'description'] as const
+
+/** `previous` is the node that this one replaces: its measured size is kept, and its `data` when nothing changed. */
+export function toEditorNode(
+  node: AssetCanvasNode,
+  catalogs: FittingCatalogs,
+  previous?: EditorNode,
+): EditorNode {
+  const kept = previous?.id === node.id && previous.type === node.type ? previous : undefined
+  const converted = boardNodeToEditorData(node, catalogs)
+  const data = kept && JSON.stringify(kept.data) === JSON.stringify(converted) ? kept.data : converted
+  return definedOnly({
+    ...node,
+    data,
+    deletable: true,
+    measured: kept?.measured,
+    origin: { node, data },
+  }) as EditorNode
+}
+
+/** While `data` is what `toEditorNode` gave, the stored data comes back, without the values that were fitted. */
+export function toBoardNode(node: EditorNode, model3DModels?: readonly Model3DCatalogEntry[]): AssetCanvasNode {
+  const { id, type, position, origin } = node
+  const isAsRead = origin?.data === node.data
+  if (isAsRead && hasSameEnvelope(node, origin.node)) return origin.node
+  return definedOnly({
+    ...origin?.node, // for the order of its keys
+    id,
+    type,
+    position,
+    data: isAsRead ? origin.node.data : editorNodeToBoardData(node, model3DModels),
+    ...Object.fromEntries(ENVELOPE_KEYS.map((key) => [key, node[key]])),
+  }) as AssetCanvasNode
+}
+
+/** The node, to be saved with the settings that it shows. Generate does this first. */
+export function asShown<Node extends EditorNode>(node: Node): Node {
+  return { ...node, data: { ...node.data } }
+}
+
+/** The node's output, or the file that an asset node shows. */
+export function nodeAssetId(node: { data: object } | undefined): string | undefined {
+  return node && 'assetId' in node.data ? (node.data.assetId as string | undefined) : undefined
+}
+
+interface BoardParts extends Pick<AssetCanvasDocument, 'viewport' | 'editorLayout'> {
+  nodes: readonly EditorNode[]
+  edges: readonly (Omit<AssetCanvasEdge, 'sourceHandle'> & { sourceHandle?: string | null })[]
+  model3DModels?: readonly Model3DCatalogEntry[]
+}
+
+/** The board to save. The nodes keep the order given, so that showing a board doesn't reorder its file. */
+export function buildBoardValue(parts: BoardParts): AssetCanvasDocument {
+  return {
+    version: 2,
+    editorLayout: parts.editorLayout,
+    viewport: parts.viewport,
+    nodes: parts.nodes.map((node) => toBoardNode(node, parts.model3DModels)),
+    edges: parts.edges.map(({ id, source, target, sourceHandle }) => ({
+      id,
+      source,
+      target,
+      ...(sourceHandle && { sourceHandle }),
+    })),
+  }
+}
+
+/** Equal for two boards of the same content, whatever their view and the order of their keys. */
+export function boardFingerprint({ viewport, nodes, edges }: Omit<AssetCanvasDocument, 'version' | 'editorLayout'>) {
+  return `{"edges":${sortedJson(edges)},"nodes":[${nodes.map(nodeFingerprint).join()}],"viewport":${sortedJson(viewport)}}`
+}
+
+/** Nodes are immutable and an edit replaces few of them, so a keystroke serialises one node, not 2,000. */
+const nodeFingerprints = new WeakMap<AssetCanvasNode, string>()
+
+function nodeFingerprint(node: AssetCanvasNode) {
+  const text = nodeFingerprints.get(node) ?? sortedJson(node)
+  nodeFingerprints.set(node, text)
+  return text
+}
+
+function sortedJson(value: unknown) {
+  return JSON.stringify(value, (_, each: unknown) =>
+    isRecord(each)
+      ? Object.fromEntries(Object.entries(each).sort(([one], [other]) => (one < other ? -1 : 1)))
+      : each,
+  )
+}
+
+function hasSameEnvelope(node: EditorNode, stored: AssetCanvasNode) {
+  return (
+    node.id === stored.id &&
+    node.position.x === stored.position.x &&
+    node.position.y === stored.position.y &&
+    ENVELOPE_KEYS.every((key) => node[key] === stored[key])
+  )
+}
