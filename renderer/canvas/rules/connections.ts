@@ -1,12 +1,11 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { MAX_TEXT_NODE_REFERENCES } from '#shared/canvas/canvas-limits.ts'
-import type { CanvasNodeInputKind, PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
+import type { CanvasNodeInputKind } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { CanvasNodeReference, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
-import type { ImageModel } from '#shared/media/image-models.ts'
 import type { MediaKind } from '#shared/media/media-files.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
-import { nodeAssetId, type EditorNode } from './editor-node.ts'
+import type { CanvasCatalogs, PluginCanvasNode } from '../model/catalogs.ts'
+import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { imageReferenceCapacity, isProcessing3D, model3DReferenceCapacity } from './model-choices.ts'
 
 type PluginInput = `plugin-input:${string}`
@@ -29,14 +28,12 @@ export type ReferenceRelation =
   | 'video-reference'
   | 'text-reference'
 
-export type LibraryAsset = Pick<CanvasAsset, 'id' | 'name' | 'mediaType' | 'contentType' | 'duration'>
+export type LibraryAsset = Pick<CanvasAsset, 'id' | 'name' | 'mediaType' | 'contentType' | 'audio'>
 
 export interface ConnectionContext {
   nodes: readonly EditorNode[]
   assets: readonly LibraryAsset[]
-  imageModels: readonly ImageModel[]
-  model3DModels: readonly Model3DCatalogEntry[]
-  pluginNodes: readonly PluginCanvasNode[]
+  catalogs: CanvasCatalogs
 }
 
 export const REFERENCE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
@@ -52,7 +49,7 @@ export function connectionHandleFor(
   input?: string | null,
 ): ConnectionHandle | undefined {
   if (source.id === target.id) return undefined
-  const { nodes, assets } = context
+  const { nodes, assets, catalogs } = context
   const isNew = (...held: (CanvasReference | undefined)[]) => !held.some((each) => namesNode(each, source.id))
 
   if (target.type === 'plugin') return pluginInputFor(source, target, context, input)
@@ -64,8 +61,8 @@ export function connectionHandleFor(
   if ((target.type === 'image' || target.type === 'model-3d') && givesReferenceImage(source, assets)) {
     const capacity =
       target.type === 'image'
-        ? imageReferenceCapacity(target, context.imageModels)
-        : model3DReferenceCapacity(target, context.model3DModels)
+        ? imageReferenceCapacity(target, catalogs.image.models)
+        : model3DReferenceCapacity(target, catalogs.model3D.models)
     const { images } = target.data
     return images.length < capacity && isNew(...images) ? 'image-reference' : undefined
   }
@@ -85,20 +82,26 @@ export function connectionHandleFor(
 function pluginInputFor(
   source: EditorNode,
   target: EditorNode<'plugin'>,
-  { assets, pluginNodes }: ConnectionContext,
+  { assets, catalogs: { pluginNodes } }: ConnectionContext,
   asked: string | null | undefined,
 ): PluginInput | undefined {
   const kind = nodeOutputKind(source, assets, pluginNodes)
   const input = pluginDefinitionOf(target, pluginNodes)?.inputs.find(({ id, accepts, multiple }) => {
     const held = ownEntry(target.data.inputs, id) ?? []
     const hasRoom = held.length < (multiple ? MAX_PLUGIN_INPUT_SOURCES : 1)
-    return (!asked || id === asked) && accepts === kind && hasRoom && !held.some((each) => namesNode(each, source.id))
+    return (
+      (!asked || id === asked) &&
+      accepts === kind &&
+      hasRoom &&
+      !held.some((each) => namesNode(each, source.id))
+    )
   })
   return input && `${PLUGIN_INPUT}${input.id}`
 }
 
 function givesTextReference(source: EditorNode, target: EditorNode, assets: readonly LibraryAsset[]) {
-  if (source.type === 'document') return target.type !== 'document' || target.data.documentId !== source.data.documentId
+  if (source.type === 'document')
+    return target.type !== 'document' || target.data.documentId !== source.data.documentId
   return source.type === 'text' || givesImageOf(source, assets, [...REFERENCE_IMAGE_TYPES, 'image/gif'])
 }
 
@@ -135,7 +138,9 @@ export function acceptsVideoReference(
   const kind = videoReferenceSourceKind(source, assets)
   if (video.type !== 'video' || !kind) return false
   const { references } = video.data
-  const ofKind = references.filter((each) => videoReferenceKind(referencedAsset(each, nodes, assets)) === kind)
+  const ofKind = references.filter(
+    (each) => videoReferenceKind(referencedAsset(each, nodes, assets)) === kind,
+  )
   return ofKind.length < MAX_VIDEO_IMAGES && !references.some((each) => namesNode(each, source.id))
 }
 
@@ -150,7 +155,10 @@ export function referencedAsset(
   assets: readonly LibraryAsset[],
 ): LibraryAsset | undefined {
   if (reference.type === 'library') return assets.find(({ id }) => id === reference.assetId)
-  return assetOf(nodes.find(({ id }) => id === reference.nodeId), assets)
+  return assetOf(
+    nodes.find(({ id }) => id === reference.nodeId),
+    assets,
+  )
 }
 
 function assetOf(node: EditorNode | undefined, assets: readonly LibraryAsset[]) {
@@ -213,7 +221,9 @@ export function connectNodeReference<Node extends EditorNode>(
     if (handle.startsWith(PLUGIN_INPUT)) {
       const input = handle.slice(PLUGIN_INPUT.length)
       const declared = Object.entries(inputs).filter(([id]) => inputIds?.includes(id) ?? true)
-      return { inputs: { ...Object.fromEntries(declared), [input]: [...(ownEntry(inputs, input) ?? []), reference] } }
+      return {
+        inputs: { ...Object.fromEntries(declared), [input]: [...(ownEntry(inputs, input) ?? []), reference] },
+      }
     }
     if (handle === 'image-reference') return { images: [...images, reference] }
     if (handle === 'prompt') return { promptSource: reference }
@@ -238,7 +248,10 @@ export function disconnectNodeReference<Node extends EditorNode>(
 }
 
 /** The nodes that remain. One that read none of the removed is returned as it is. */
-export function dropReferencesTo<Node extends EditorNode>(nodes: readonly Node[], removed: ReadonlySet<string>): Node[] {
+export function dropReferencesTo<Node extends EditorNode>(
+  nodes: readonly Node[],
+  removed: ReadonlySet<string>,
+): Node[] {
   const isGone = (reference?: CanvasReference) => reference?.type === 'node' && removed.has(reference.nodeId)
   const clean = (list: CanvasReference[]) => list.filter((each) => !isGone(each))
   return nodes
@@ -262,7 +275,9 @@ function changeNode<Node extends EditorNode>(
   id: string,
   change: (held: Readings, type: EditorNode['type']) => Readings,
 ) {
-  return nodes.map((node) => (node.id === id ? withReadings(node, change(readingsOf(node), node.type)) : node))
+  return nodes.map((node) =>
+    node.id === id ? withReadings(node, change(readingsOf(node), node.type)) : node,
+  )
 }
 
 function withReadings<Node extends EditorNode>(node: Node, changes: Readings): Node {

@@ -35,7 +35,11 @@ export async function coverThumbnail(file: Blob, kind: 'image' | 'video'): Promi
 
 async function firstFrame(file: Blob): Promise<ImageBitmap> {
   const release = new AbortController()
-  const video = Object.assign(document.createElement('video'), { muted: true, playsInline: true, preload: 'metadata' })
+  const video = Object.assign(document.createElement('video'), {
+    muted: true,
+    playsInline: true,
+    preload: 'metadata',
+  })
   const next = (event: string) =>
     new Promise((resolve, reject) => {
       video.addEventListener(event, resolve, { once: true })

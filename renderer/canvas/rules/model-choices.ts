@@ -19,7 +19,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { audioUsageCatalog, type ChipNote } from '../../widgets/media/media-choices.ts'
 import { isSameModel as isSameModelRef } from '../../widgets/models/recent-models.ts'
-import type { EditorNode, EditorNodeData } from './editor-node.ts'
+import type { EditorNode, EditorData } from '../model/editor-node.ts'
 import './texts.ts'
 
 type Typed = { [T in EditorNode['type']]: Pick<EditorNode<T>, 'type' | 'data'> }[EditorNode['type']]
@@ -110,7 +110,7 @@ export function defaultAudioModel(
 }
 
 /** Retexturing and remeshing work on an existing model, through a provider's processing connection. */
-export function isProcessing3D({ model3DOperation }: EditorNodeData<'model-3d'>): boolean {
+export function isProcessing3D({ model3DOperation }: EditorData<'model-3d'>): boolean {
   return model3DOperation === 'retexture' || model3DOperation === 'remesh'
 }
 

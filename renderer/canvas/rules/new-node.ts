@@ -2,44 +2,31 @@ import { audioNodeParams } from '#shared/canvas/canvas-node-params.ts'
 import { createAssetGenerationNode, preferredImageOption } from '#shared/canvas/generation-nodes.ts'
 import type { CanvasNodeType, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCatalogModel, AudioDefaults } from '#shared/media/audio-catalog.ts'
 import {
   DEFAULT_ANIMATION_ACTION_IDS,
   DEFAULT_CHARACTER_HEIGHT_METERS,
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
-import type { CatalogModel } from '../../widgets/models/catalog-model.ts'
-import { asShown, toEditorNode, type EditorNode, type EditorNodeData } from './editor-node.ts'
+import type { CanvasCatalogs } from '../model/catalogs.ts'
+import type { EditorData, EditorNode } from '../model/editor-node.ts'
+import { asShown, toEditorNode } from './board-form.ts'
 import { defaultAudioModel, findModel, imageOptionFor, modelRef, offered } from './model-choices.ts'
-import type { FittingCatalogs } from './node-conversion.ts'
-
-/** The defaults are the project's choice, else the catalog's. */
-export interface NewNodeCatalogs extends FittingCatalogs {
-  defaultVideoModel?: ModelRef
-  audioModels: readonly AudioCatalogModel[]
-  defaultAudioModels?: AudioDefaults
-  model3DModels: readonly Model3DCatalogEntry[]
-  textModels: readonly CatalogModel[]
-  defaultTextModel?: ModelRef
-}
 
 /** The settings of the last edited node of a type, which the next new one starts from. */
 export type RememberedSettings = Partial<
-  EditorNodeData<'text'> &
-    EditorNodeData<'image'> &
-    EditorNodeData<'video'> &
-    EditorNodeData<'audio'> &
-    EditorNodeData<'model-3d'>
+  EditorData<'text'> &
+    EditorData<'image'> &
+    EditorData<'video'> &
+    EditorData<'audio'> &
+    EditorData<'model-3d'>
 >
 
 /** Any type that generates no media gives a text node: documents and tables need their file first. */
 export function createNewNode(
   type: CanvasNodeType,
   position: CanvasPosition,
-  catalogs: FittingCatalogs & Pick<NewNodeCatalogs, 'defaultTextModel'>,
+  catalogs: CanvasCatalogs,
 ): EditorNode {
   const envelope = { id: crypto.randomUUID(), position, deletable: true }
   switch (type) {
@@ -47,19 +34,26 @@ export function createNewNode(
     case 'model-3d':
       return asShown(toEditorNode(createAssetGenerationNode<typeof type>(type, position), catalogs))
     case 'video': {
-      const [model] = catalogs.videoModels
+      const [model] = catalogs.video.models
       const options = { videoModel: model && modelRef(model), videoReferenceMode: model?.imageReferenceMode }
-      const node = toEditorNode(createAssetGenerationNode(type, position, options), catalogs) as EditorNode<'video'>
+      const node = toEditorNode(
+        createAssetGenerationNode(type, position, options),
+        catalogs,
+      ) as EditorNode<'video'>
       return { ...node, data: { ...node.data, videoAspectRatio: model?.aspectRatios[0] ?? 'adaptive' } }
     }
     case 'audio':
       return { ...envelope, type, data: { prompt: '' } }
     case 'animate-3d': {
       const actionIds = [...DEFAULT_ANIMATION_ACTION_IDS]
-      return { ...envelope, type, data: { images: [], heightMeters: DEFAULT_CHARACTER_HEIGHT_METERS, actionIds } }
+      return {
+        ...envelope,
+        type,
+        data: { images: [], heightMeters: DEFAULT_CHARACTER_HEIGHT_METERS, actionIds },
+      }
     }
     default: {
-      const textModel = catalogs.defaultTextModel && modelRef(catalogs.defaultTextModel)
+      const textModel = catalogs.text.defaultModel && modelRef(catalogs.text.defaultModel)
       return { ...envelope, type: 'text', data: definedOnly({ text: '', instruction: '', textModel }) }
     }
   }
@@ -92,13 +86,17 @@ export function rememberedNodeSettings({ type, data }: EditorNode): RememberedSe
 export function applyRememberedSettings(
   node: EditorNode,
   remembered: RememberedSettings | undefined,
-  catalogs: NewNodeCatalogs,
+  catalogs: CanvasCatalogs,
 ): EditorNode {
   const changes = startingSettings(node, remembered, catalogs)
   return changes ? ({ ...node, data: definedOnly({ ...node.data, ...changes }) } as EditorNode) : node
 }
 
-function startingSettings(node: EditorNode, remembered: RememberedSettings | undefined, catalogs: NewNodeCatalogs) {
+function startingSettings(
+  node: EditorNode,
+  remembered: RememberedSettings | undefined,
+  catalogs: CanvasCatalogs,
+) {
   switch (node.type) {
     case 'image':
       return imageSettings(remembered ?? { ...node.data, model: undefined }, catalogs)
@@ -109,29 +107,32 @@ function startingSettings(node: EditorNode, remembered: RememberedSettings | und
     case 'audio': {
       const audioKind = remembered ? remembered.audioKind : 'speech'
       const audioModel =
-        remembered?.audioModel ?? defaultAudioModel(catalogs.audioModels, catalogs.defaultAudioModels, audioKind)
+        remembered?.audioModel ??
+        defaultAudioModel(catalogs.audio.models, catalogs.audio.defaultModels, audioKind)
       return { ...remembered, audioKind, audioModel }
     }
     case 'text': {
-      const model = findModel(catalogs.textModels, remembered?.textModel)
+      const model = findModel(catalogs.text.models, remembered?.textModel)
       const level = remembered?.reasoningLevel
-      return model && { ...remembered, reasoningLevel: level && clampReasoningLevel(level, model.reasoningLevels) }
+      return (
+        model && { ...remembered, reasoningLevel: level && clampReasoningLevel(level, model.reasoningLevels) }
+      )
     }
     default:
       return undefined
   }
 }
 
-function imageSettings(wanted: RememberedSettings, { imageModels, defaultImageModel }: NewNodeCatalogs) {
-  const model = findModel(imageModels, defaultImageModel ?? wanted.model)
-  if (!model) return defaultImageModel && { model: defaultImageModel }
+function imageSettings(wanted: RememberedSettings, { image }: CanvasCatalogs) {
+  const model = findModel(image.models, image.defaultModel ?? wanted.model)
+  if (!model) return image.defaultModel && { model: image.defaultModel }
   const option = imageOptionFor(model, wanted) ?? preferredImageOption(model, wanted.aspectRatio)
   return { model: modelRef(model), ...option }
 }
 
-function videoSettings(wanted: EditorNodeData<'video'>, { videoModels, defaultVideoModel }: NewNodeCatalogs) {
-  const model = findModel(videoModels, defaultVideoModel ?? wanted.videoModel)
-  if (!model) return defaultVideoModel && { videoModel: defaultVideoModel }
+function videoSettings(wanted: EditorData<'video'>, { video }: CanvasCatalogs) {
+  const model = findModel(video.models, video.defaultModel ?? wanted.videoModel)
+  if (!model) return video.defaultModel && { videoModel: video.defaultModel }
   const mode = wanted.referenceMode ?? model.imageReferenceMode
   return {
     videoModel: modelRef(model),
@@ -142,9 +143,12 @@ function videoSettings(wanted: EditorNodeData<'video'>, { videoModels, defaultVi
   }
 }
 
-function model3DSettings({ model3DConfig }: RememberedSettings, { model3DModels, defaultModel3D }: NewNodeCatalogs) {
-  const wanted = defaultModel3D ?? model3DConfig?.model
-  const entry = wanted ? findModel(model3DModels, wanted) : model3DModels[0]
+function model3DSettings(
+  { model3DConfig }: RememberedSettings,
+  { model3D }: CanvasCatalogs,
+) {
+  const wanted = model3D.defaultModel ?? model3DConfig?.model
+  const entry = wanted ? findModel(model3D.models, wanted) : model3D.models[0]
   const model = entry ? modelRef(entry) : wanted
   if (!model && !model3DConfig) return undefined
   return { model3DConfig: normalizeModel3DConfig({ ...model3DConfig, model }, entry) }

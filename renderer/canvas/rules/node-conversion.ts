@@ -14,22 +14,12 @@ import {
   MODEL_3D_MAX_REFERENCE_IMAGES,
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
-import type { ImageModel } from '#shared/media/image-models.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
-import type { VideoCatalogModel } from '#shared/media/video-models.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { EditorNode, EditorNodeData } from './editor-node.ts'
+import type { CanvasCatalogs } from '../model/catalogs.ts'
+import type { EditorNode, EditorData } from '../model/editor-node.ts'
 import { findModel, imageOptionFor, model3DSettingsOf, modelRef, offered } from './model-choices.ts'
 
-/** What a node's stored settings are fitted to. The defaults are the project's, else the catalog's. */
-export interface FittingCatalogs {
-  imageModels: readonly ImageModel[]
-  videoModels: readonly VideoCatalogModel[]
-  defaultImageModel?: ModelRef
-  defaultModel3D?: ModelRef
-}
-
-export function boardNodeToEditorData(node: AssetCanvasNode, catalogs: FittingCatalogs): EditorNodeData {
+export function boardNodeToEditorData(node: AssetCanvasNode, catalogs: CanvasCatalogs): EditorData {
   switch (node.type) {
     case 'text': {
       const { model, params, ...rest } = node.data
@@ -60,21 +50,23 @@ export function boardNodeToEditorData(node: AssetCanvasNode, catalogs: FittingCa
   }
 }
 
-function shownImage({ params, ...data }: CanvasNodeData<'image'>, catalogs: FittingCatalogs) {
+function shownImage({ params, ...data }: CanvasNodeData<'image'>, { image }: CanvasCatalogs) {
   const own = imageModelParams(params)
   const { resolution, aspectRatio } = params
   const shown = { ...data, resolution, aspectRatio, ...(Object.keys(own).length > 0 && { modelParams: own }) }
-  const model = findModel(catalogs.imageModels, catalogs.defaultImageModel) ?? catalogs.imageModels[0]
+  const model = findModel(image.models, image.defaultModel) ?? image.models[0]
   if (data.model || data.backgroundRemoval || !model) return shown
   const option = imageOptionFor(model, shown) ?? preferredImageOption(model, aspectRatio)
   return { ...shown, model: modelRef(model), ...option }
 }
 
-function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { videoModels }: FittingCatalogs) {
-  const entry = findModel(videoModels, model)
+function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { video }: CanvasCatalogs) {
+  const entry = findModel(video.models, model)
   const ratios = entry && [
     ...entry.aspectRatios,
-    ...(data.references.length > 0 ? [...(entry.frameAspectRatios ?? []), ...(entry.imageAspectRatios ?? [])] : []),
+    ...(data.references.length > 0
+      ? [...(entry.frameAspectRatios ?? []), ...(entry.imageAspectRatios ?? [])]
+      : []),
   ]
   return definedOnly({
     ...data,
@@ -85,10 +77,10 @@ function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { video
   })
 }
 
-function shownModel3D(data: CanvasNodeData<'model-3d'>, { defaultModel3D }: FittingCatalogs) {
+function shownModel3D(data: CanvasNodeData<'model-3d'>, { model3D }: CanvasCatalogs) {
   const { operation, params } = data
   const generates = operation !== 'retexture' && operation !== 'remesh'
-  const model = data.model ?? (generates ? defaultModel3D : undefined)
+  const model = data.model ?? (generates ? model3D.defaultModel : undefined)
   return definedOnly({
     prompt: data.prompt ?? '',
     promptSource: data.promptSource,
@@ -102,7 +94,10 @@ function shownModel3D(data: CanvasNodeData<'model-3d'>, { defaultModel3D }: Fitt
 }
 
 /** Picks the stored fields one by one: the editor's `data` also carries what only views need. */
-export function editorNodeToBoardData(node: EditorNode, model3DModels?: readonly Model3DCatalogEntry[]): object {
+export function editorNodeToBoardData(
+  node: EditorNode,
+  model3DModels?: readonly Model3DCatalogEntry[],
+): object {
   return definedOnly(storedFields(node, model3DModels))
 }
 
@@ -140,7 +135,11 @@ function storedFields({ type, data }: EditorNode, model3DModels?: readonly Model
         prompt: fullImagePrompt(data),
         promptSource: data.promptSource,
         model: data.model && modelRef(data.model),
-        params: { resolution: data.resolution, aspectRatio: data.aspectRatio, ...(data.model && data.modelParams) },
+        params: {
+          resolution: data.resolution,
+          aspectRatio: data.aspectRatio,
+          ...(data.model && data.modelParams),
+        },
         images: data.images,
         assetId: data.assetId,
       }
@@ -149,7 +148,11 @@ function storedFields({ type, data }: EditorNode, model3DModels?: readonly Model
         prompt: data.prompt,
         promptSource: data.promptSource,
         model: data.videoModel && modelRef(data.videoModel),
-        params: { resolution: data.videoResolution, aspectRatio: data.videoAspectRatio, duration: data.duration },
+        params: {
+          resolution: data.videoResolution,
+          aspectRatio: data.videoAspectRatio,
+          duration: data.duration,
+        },
         references: data.references,
         referenceMode: data.referenceMode,
         referenceMentions: data.referenceMentions,
@@ -201,8 +204,9 @@ export function nodeReferencesOf(node: { data: { references?: CanvasReference[] 
 }
 
 /** Older boards chose a mode instead of holding its prompt. */
-function fullImagePrompt({ generationMode, prompt }: EditorNodeData<'image'>) {
-  if (generationMode === 'character-asset') return canvasImagePresetPrompt('character-sheet', prompt, 'pixel', 1)
+function fullImagePrompt({ generationMode, prompt }: EditorData<'image'>) {
+  if (generationMode === 'character-asset')
+    return canvasImagePresetPrompt('character-sheet', prompt, 'pixel', 1)
   if (generationMode === 'continuous-actions') return continuousActionsPrompt(prompt)
   return generationMode === 'all-actions' ? allActionsPrompt(prompt) : prompt
 }

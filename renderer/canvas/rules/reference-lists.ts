@@ -1,23 +1,18 @@
 import { combineAssetCanvasPrompt } from '#shared/canvas/generation-nodes.ts'
 import type { CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import type { MediaKind } from '#shared/media/media-files.ts'
+import type { ReferenceEntry } from '../model/node-views.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import { t } from '../../i18n/translate.ts'
-import { nodeMediaKind, readingsOf, referencedAsset, videoReferenceKind, type LibraryAsset } from './connections.ts'
-import { nodeAssetId, type EditorNode } from './editor-node.ts'
+import {
+  nodeMediaKind,
+  readingsOf,
+  referencedAsset,
+  videoReferenceKind,
+  type LibraryAsset,
+} from './connections.ts'
+import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { model3DOf, referenceSlotLabels } from './model-choices.ts'
 import './texts.ts'
-
-/** One reference of a node as its view shows it. What is missing is named as missing. */
-export interface ReferenceEntry {
-  /** Unique in its list. */
-  key: string
-  name: string
-  label: string
-  type: MediaKind
-  assetId?: string
-  duration?: number
-}
 
 type Nodes = readonly EditorNode[]
 type Assets = readonly LibraryAsset[]
@@ -41,7 +36,8 @@ export function imageReferenceList(
       return { ...entry, assetId: reference.assetId, name: assetName ?? t('assetCanvas.missingImage') }
     }
     const source = sourceOf(reference, nodes)
-    if (!source || nodeMediaKind(source) !== 'image') return { ...entry, name: t('assetCanvas.missingImageNode') }
+    if (!source || nodeMediaKind(source) !== 'image')
+      return { ...entry, name: t('assetCanvas.missingImageNode') }
     const name = source.type === 'image' ? source.data.prompt.trim() : assetName
     return { ...entry, assetId: nodeAssetId(source), name: name || t('assetCanvas.connectedImage') }
   })
@@ -77,7 +73,7 @@ export function videoReferenceList(node: EditorNode, nodes: Nodes, assets: Asset
       name: asset?.name ?? (prompt || t(`assetCanvas.ref.${type}.${source ? 'connected' : 'missing'}`)),
       label: t(`assetCanvas.ref.${type}.label`, { number: ++counts[type] }),
       type,
-      duration: asset?.duration,
+      duration: asset?.audio?.metadata && asset.audio.metadata.durationMs / 1000,
     }
   })
 }

@@ -1,0 +1,80 @@
+import { useState } from 'react'
+import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { t } from '../../i18n/translate.ts'
+import { GalleryIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { useViewCenter } from '../flow/viewport.ts'
+import type { PluginCanvasNode } from '../model/catalogs.ts'
+import { LibraryPicker, type LibraryFile } from '../transfer/library-picker.tsx'
+import {
+  addNodeMenuItems,
+  pluginBoardCommandInput,
+  pluginCommandItems,
+  uploadMenuItem,
+  type AddNodeActionItem,
+  type CanvasPluginCommand,
+} from './add-node-catalog.tsx'
+import './texts.ts'
+
+interface AddNodeMenuProps {
+  projectId: string
+  boardId: string
+  pluginNodes: readonly PluginCanvasNode[]
+  /** Of the slot "canvas.add". */
+  pluginCommands?: readonly CanvasPluginCommand[]
+  importing: boolean
+  /** Each is given the board point at the centre of the view. */
+  onAdd: (item: AddNodeActionItem, point: CanvasPosition) => void
+  onAddAsset: (file: LibraryFile, point: CanvasPosition) => void
+  onUpload: (files: File[], point: CanvasPosition) => void
+}
+
+export function AddNodeMenu({
+  projectId,
+  boardId,
+  pluginNodes,
+  pluginCommands = [],
+  importing,
+  onAdd,
+  onAddAsset,
+  onUpload,
+}: AddNodeMenuProps) {
+  const viewCenter = useViewCenter()
+  const [picking, setPicking] = useState(false)
+  const atCenter = <Value,>(add: (value: Value, point: CanvasPosition) => void, value: Value) => {
+    const point = viewCenter()
+    if (point) add(value, point)
+  }
+  const items: MenuItem[] = [
+    ...addNodeMenuItems(pluginNodes, (item) => atCenter(onAdd, item)),
+    { heading: t('assetCanvas.group.assets') },
+    uploadMenuItem(importing, (files) => atCenter(onUpload, files)),
+    { label: t('assetCanvas.fromLibrary'), icon: <GalleryIcon />, onSelect: () => setPicking(true) },
+    ...pluginCommandItems(pluginCommands, pluginBoardCommandInput(boardId)),
+  ]
+  return (
+    <>
+      <PopoverMenu
+        items={items}
+        placement="top-start"
+        trigger={(trigger) => (
+          <IconButton {...trigger} label={t('assetCanvas.addNode')} active={trigger['aria-expanded']}>
+            <PlusIcon />
+          </IconButton>
+        )}
+      />
+      {picking && (
+        <LibraryPicker
+          title={t('assetCanvas.addFromLibrary')}
+          projectId={projectId}
+          onSelect={(file) => {
+            setPicking(false)
+            atCenter(onAddAsset, file)
+          }}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </>
+  )
+}
