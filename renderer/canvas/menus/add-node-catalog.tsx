@@ -20,7 +20,9 @@ export interface AddNodeActionItem {
   action: AddNodeAction
 }
 
-export type AddNodeItem = AddNodeActionItem | { label: string; icon: ComponentType; children: AddNodeActionItem[] }
+export type AddNodeItem =
+  | AddNodeActionItem
+  | { label: string; icon: ComponentType; children: AddNodeActionItem[] }
 
 /** The built-in entries. Their labels are translation keys; `addNodeMenuGroups` gives them translated. */
 export const ADD_NODE_CATALOG: readonly AddNodeItem[] = [
@@ -33,7 +35,10 @@ export const ADD_NODE_CATALOG: readonly AddNodeItem[] = [
   {
     label: 'assetCanvas.node.threeD',
     icon: BoxIcon,
-    children: [builtIn('model-3d', 'assetCanvas.node.model3d'), builtIn('animate-3d', 'assetCanvas.node.animate3d')],
+    children: [
+      builtIn('model-3d', 'assetCanvas.node.model3d'),
+      builtIn('animate-3d', 'assetCanvas.node.animate3d'),
+    ],
   },
 ]
 
@@ -45,7 +50,9 @@ export function isCatalogAction(item: AddNodeItem): item is AddNodeActionItem {
   return 'action' in item
 }
 
-export function addNodeMenuGroups(pluginNodes: readonly PluginCanvasNode[] = []): { label: string; items: AddNodeItem[] }[] {
+export function addNodeMenuGroups(
+  pluginNodes: readonly PluginCanvasNode[] = [],
+): { label: string; items: AddNodeItem[] }[] {
   const translated = <Item extends AddNodeItem>(item: Item): Item => ({ ...item, label: t(item.label) })
   const items = ADD_NODE_CATALOG.map((item) =>
     translated(isCatalogAction(item) ? item : { ...item, children: item.children.map(translated) }),
@@ -74,7 +81,10 @@ export function addNodeMenuItems(
       ? { tooltip: item.description, onSelect: () => onAdd(item) }
       : { items: item.children.map(menuItem) }),
   })
-  return addNodeMenuGroups(pluginNodes).flatMap(({ label, items }) => [{ heading: label }, ...items.map(menuItem)])
+  return addNodeMenuGroups(pluginNodes).flatMap(({ label, items }) => [
+    { heading: label },
+    ...items.map(menuItem),
+  ])
 }
 
 export function uploadMenuItem(importing: boolean, onUpload: (files: File[]) => void): MenuItem {
@@ -97,7 +107,12 @@ export function pluginCommandItems(
   argument: { input: object },
   disabled = false,
 ): MenuItem[] {
-  return commands.map(({ title, run }) => ({ label: title, icon: <PlugIcon />, disabled, onSelect: () => run(argument) }))
+  return commands.map(({ title, run }) => ({
+    label: title,
+    icon: <PlugIcon />,
+    disabled,
+    onSelect: () => run(argument),
+  }))
 }
 
 export function pluginBoardCommandInput(boardId: string) {

@@ -32,6 +32,7 @@ import {
   type AddNodeActionItem,
   type CanvasPluginCommand,
 } from './add-node-catalog.tsx'
+import '../../widgets/composer/menu/texts.ts'
 import './texts.ts'
 
 type Action = () => void
@@ -76,7 +77,10 @@ export interface NodeContextMenuProps {
 }
 
 const MENUS = {
-  add: { label: 'assetCanvas.addNode', sections: (props) => [addNodeMenuItems(props.pluginNodes, props.onAdd)] },
+  add: {
+    label: 'assetCanvas.addNode',
+    sections: (props) => [addNodeMenuItems(props.pluginNodes, props.onAdd)],
+  },
   pane: { label: 'assetCanvas.canvasActions', sections: paneSections },
   node: { label: 'assetCanvas.nodeActions', sections: nodeSections },
 } satisfies Record<string, { label: string; sections: (props: NodeContextMenuProps) => MenuItem[][] }>
@@ -87,7 +91,12 @@ export function NodeContextMenu(props: NodeContextMenuProps) {
     .filter((section) => section.length > 0)
     .flatMap((section, index): MenuItem[] => (index > 0 ? ['separator', ...section] : section))
   return (
-    <CanvasContextMenu screenPosition={props.menu.screenPosition} label={t(label)} items={items} onClose={props.onClose} />
+    <CanvasContextMenu
+      screenPosition={props.menu.screenPosition}
+      label={t(label)}
+      items={items}
+      onClose={props.onClose}
+    />
   )
 }
 
@@ -95,7 +104,11 @@ function paneSections(props: NodeContextMenuProps): MenuItem[][] {
   return [
     [
       ...entry('assetCanvas.ungroup', <UngroupIcon />, props.canUngroup && props.onUngroup),
-      { label: t('assetCanvas.addNode'), icon: <PlusIcon />, items: addNodeMenuItems(props.pluginNodes, props.onAdd) },
+      {
+        label: t('assetCanvas.addNode'),
+        icon: <PlusIcon />,
+        items: addNodeMenuItems(props.pluginNodes, props.onAdd),
+      },
       uploadMenuItem(props.importing, props.onUpload),
     ],
     [
@@ -116,8 +129,13 @@ function nodeSections(props: NodeContextMenuProps): MenuItem[][] {
       ...entry('assetCanvas.batchRun', <LayersIcon />, props.onBatch),
     ],
     [
-      ...entry('assetCanvas.copyNode', <CopyIcon />, props.onCopy, { disabled, shortcut: formatShortcut('c') }),
-      ...entry('common.duplicate', <DuplicateIcon />, props.onDuplicate, { disabled: disabled || !props.canDuplicate }),
+      ...entry('assetCanvas.copyNode', <CopyIcon />, props.onCopy, {
+        disabled,
+        shortcut: formatShortcut('c'),
+      }),
+      ...entry('common.duplicate', <DuplicateIcon />, props.onDuplicate, {
+        disabled: disabled || !props.canDuplicate,
+      }),
       ...entry('common.rename', <EditIcon />, props.onRename),
       ...entry('assetCanvas.copyNodeId', <HashIcon />, props.onCopyId),
       ...entry('assetCanvas.ungroup', <UngroupIcon />, props.canUngroup && props.onUngroup),
@@ -138,7 +156,8 @@ function addToEntries(props: NodeContextMenuProps): MenuItem[] {
     ...entry(project, <GamepadIcon />, canSendToProject && onSendToProject, { disabled }),
     ...entry(document, <FileTextIcon />, onUseInDocument),
   ]
-  if (!canSendToProject || !onUseInDocument) return targets('assetCanvas.addToProject', 'assetCanvas.addToDocument')
+  if (!canSendToProject || !onUseInDocument)
+    return targets('assetCanvas.addToProject', 'assetCanvas.addToDocument')
   const items = targets('assetCanvas.addToProjectTarget', 'assetCanvas.addToDocumentTarget')
   return [{ label: t('assetCanvas.addTo'), icon: <ImportIcon />, items }]
 }

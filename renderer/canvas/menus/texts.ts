@@ -28,7 +28,4 @@ addTexts({
     ungroup: ['Ungroup', '取消分组'],
     uploading: ['Uploading…', '正在上传…'],
   },
-  skillRequest: {
-    styleLabel: ['Skill from this style', '由此风格生成技能'],
-  },
 })

@@ -1,6 +1,7 @@
 import type { AudioNodeParams } from '#shared/canvas/canvas-node-params.ts'
 import type { PluginParamValue } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type {
+  AssetCanvasNode,
   CanvasNodeData,
   CanvasNodeReference,
   CanvasNodeType,
@@ -10,9 +11,6 @@ import type {
 import type { Model3DConfig } from '#shared/media/generation-config.ts'
 import type { Model3DOptions } from '#shared/media/model3d-catalog.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-
-type ImageParams = CanvasNodeData<'image'>['params']
-type VideoParams = CanvasNodeData<'video'>['params']
 
 export type TextEffort = NonNullable<CanvasNodeData<'text'>['params']>
 
@@ -32,14 +30,14 @@ export interface EditorDataByType {
   table: CanvasNodeData<'table'>
   text: Omit<CanvasNodeData<'text'>, 'model' | 'params'> & TextEffort & { textModel?: ModelRef }
   image: Omit<CanvasNodeData<'image'>, 'params'> & {
-    resolution: ImageParams['resolution']
-    aspectRatio: ImageParams['aspectRatio']
+    resolution: string
+    aspectRatio: string
     modelParams?: Record<string, PluginParamValue>
   }
   video: Omit<CanvasNodeData<'video'>, 'model' | 'params'> & {
     videoModel?: ModelRef
-    videoResolution: VideoParams['resolution']
-    videoAspectRatio: VideoParams['aspectRatio']
+    videoResolution: string
+    videoAspectRatio: string
     duration: number
   }
   audio: Generated & AudioNodeParams & { audioModel?: ModelRef; audioKind?: CanvasNodeData<'audio'>['kind'] }
@@ -79,6 +77,8 @@ interface EditorEnvelope {
   dragging?: boolean
   resizing?: boolean
   measured?: { width?: number; height?: number }
+  /** The board node that this one was made from, and the `data` that it was given then. */
+  origin?: { node: AssetCanvasNode; data: object }
 }
 
 /** A node while it is edited; `EditorNode<'image'>` is an image node. Never changed in place. */

@@ -1,4 +1,13 @@
-import { BoxIcon, FileTextIcon, ImageIcon, MusicIcon, RunningIcon, TableIcon, TextIcon, VideoIcon } from '../../ui/icons/icon-set.tsx'
+import {
+  BoxIcon,
+  FileTextIcon,
+  ImageIcon,
+  MusicIcon,
+  RunningIcon,
+  TableIcon,
+  TextIcon,
+  VideoIcon,
+} from '../../ui/icons/icon-set.tsx'
 
 export const NODE_ICONS = {
   text: TextIcon,

@@ -1,4 +1,8 @@
-import type { AssetCanvasDocument, AssetCanvasEdge, AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type {
+  AssetCanvasDocument,
+  AssetCanvasEdge,
+  AssetCanvasNode,
+} from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly, isRecord } from '#shared/core/record.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'

@@ -162,7 +162,7 @@ export function referencedAsset(
 }
 
 function assetOf(node: EditorNode | undefined, assets: readonly LibraryAsset[]) {
-  const assetId = nodeAssetId(node)
+  const assetId = node && nodeAssetId(node)
   return assetId ? assets.find(({ id }) => id === assetId) : undefined
 }
 

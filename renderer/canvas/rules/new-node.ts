@@ -143,10 +143,7 @@ function videoSettings(wanted: EditorData<'video'>, { video }: CanvasCatalogs) {
   }
 }
 
-function model3DSettings(
-  { model3DConfig }: RememberedSettings,
-  { model3D }: CanvasCatalogs,
-) {
+function model3DSettings({ model3DConfig }: RememberedSettings, { model3D }: CanvasCatalogs) {
   const wanted = model3D.defaultModel ?? model3DConfig?.model
   const entry = wanted ? findModel(model3D.models, wanted) : model3D.models[0]
   const model = entry ? modelRef(entry) : wanted

@@ -1,6 +1,6 @@
 import type { CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { readingsOf, type ReferenceRelation } from './connections.ts'
 import type { EditorNode } from '../model/editor-node.ts'
+import { readingsOf, type ReferenceRelation } from './connections.ts'
 
 type ReferenceKind = 'image' | 'model' | 'reference' | 'plugin' | 'prompt'
 

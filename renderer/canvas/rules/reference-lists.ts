@@ -1,8 +1,10 @@
 import { combineAssetCanvasPrompt } from '#shared/canvas/generation-nodes.ts'
 import type { CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import type { ReferenceEntry } from '../model/node-views.ts'
+import { asRecord } from '#shared/core/record.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import { t } from '../../i18n/translate.ts'
+import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
+import type { ReferenceEntry } from '../model/node-views.ts'
 import {
   nodeMediaKind,
   readingsOf,
@@ -10,7 +12,6 @@ import {
   videoReferenceKind,
   type LibraryAsset,
 } from './connections.ts'
-import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { model3DOf, referenceSlotLabels } from './model-choices.ts'
 import './texts.ts'
 
@@ -39,7 +40,7 @@ export function imageReferenceList(
     if (!source || nodeMediaKind(source) !== 'image')
       return { ...entry, name: t('assetCanvas.missingImageNode') }
     const name = source.type === 'image' ? source.data.prompt.trim() : assetName
-    return { ...entry, assetId: nodeAssetId(source), name: name || t('assetCanvas.connectedImage') }
+    return { ...entry, assetId: source && nodeAssetId(source), name: name || t('assetCanvas.connectedImage') }
   })
 }
 
@@ -55,7 +56,9 @@ export function modelReferenceList(node: EditorNode, nodes: Nodes, assets: Asset
   }
   const source = sourceOf(reference, nodes)
   const unnamed = t(source ? 'assetCanvas.connected3d' : 'assetCanvas.missingModelNode')
-  return [{ ...entry, key: keyOf(reference, 0), assetId: nodeAssetId(source), name: name ?? unnamed }]
+  return [
+    { ...entry, key: keyOf(reference, 0), assetId: source && nodeAssetId(source), name: name ?? unnamed },
+  ]
 }
 
 /** Images, videos and sounds are numbered separately. */
@@ -69,11 +72,11 @@ export function videoReferenceList(node: EditorNode, nodes: Nodes, assets: Asset
     const prompt = source?.type === 'image' || source?.type === 'video' ? source.data.prompt.trim() : ''
     return {
       key: keyOf(reference, index),
-      assetId: reference.type === 'library' ? reference.assetId : nodeAssetId(source),
+      assetId: reference.type === 'library' ? reference.assetId : source && nodeAssetId(source),
       name: asset?.name ?? (prompt || t(`assetCanvas.ref.${type}.${source ? 'connected' : 'missing'}`)),
       label: t(`assetCanvas.ref.${type}.label`, { number: ++counts[type] }),
       type,
-      duration: asset?.audio?.metadata && asset.audio.metadata.durationMs / 1000,
+      duration: assetDuration(asset),
     }
   })
 }
@@ -92,6 +95,12 @@ export function linkedPromptText(
 /** The prompt that a media node sends. */
 export function promptWithLink({ prompt }: { prompt: string }, linkedPrompt: string | undefined): string {
   return combineAssetCanvasPrompt(linkedPrompt, prompt)
+}
+
+/** In seconds. Only a sound's length is recorded. */
+export function assetDuration(asset: LibraryAsset | undefined): number | undefined {
+  const { durationMs } = asRecord(asset?.audio?.metadata)
+  return typeof durationMs === 'number' ? durationMs / 1000 : undefined
 }
 
 function sourceOf(reference: CanvasReference | undefined, nodes: Nodes) {

@@ -6,7 +6,11 @@ import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/ass
 import type { CanvasTable } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { errorText } from '../../client/api-error.ts'
-import { createCanvasFolder, uploadCanvasAsset, uploadCanvasFile } from '../../client/requests/project-files.ts'
+import {
+  createCanvasFolder,
+  uploadCanvasAsset,
+  uploadCanvasFile,
+} from '../../client/requests/project-files.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PickedFile } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { nodeBox, nodeSize, placeBelowOverlaps, snapPosition, type Size } from '../model/board-layout.ts'
@@ -100,7 +104,8 @@ function checkLimits(loose: File[], folders: DroppedFolder[], nodeCount: number)
   if (files > FOLDER_IMPORT_MAX_FILES) throw new Error(t('assetCanvas.folderFileLimit'))
   if (bytes > FOLDER_IMPORT_MAX_BYTES) throw new Error(t('assetCanvas.folderSizeLimit'))
   if (loose.length > MAX_LOOSE_FILES) throw new Error(t('assetCanvas.importLimit'))
-  if (nodeCount + loose.length + folders.length > MAX_ASSET_CANVAS_NODES) throw new Error(t('assetCanvas.nodeLimit'))
+  if (nodeCount + loose.length + folders.length > MAX_ASSET_CANVAS_NODES)
+    throw new Error(t('assetCanvas.nodeLimit'))
 }
 
 function slotPosition({ x, y }: CanvasPosition, slot: number) {
@@ -118,7 +123,9 @@ async function uploadFolder(
   const queue = files.values() // one iterator, shared by the workers
   const work = async () => {
     for (const { file, directory } of queue) {
-      await attempt(join(name, directory, file.name), () => uploadImportFile(projectId, file, join(path, directory)))
+      await attempt(join(name, directory, file.name), () =>
+        uploadImportFile(projectId, file, join(path, directory)),
+      )
     }
   }
   await Promise.all(Array.from({ length: UPLOADS_AT_ONCE }, work))
@@ -134,9 +141,19 @@ export async function fileToNode(
   const id = crypto.randomUUID()
   switch (kind.kind) {
     case 'table':
-      return { id, type: 'table', position, data: { tableId: await importTableFile(file, kind.delimiter, tables) } }
+      return {
+        id,
+        type: 'table',
+        position,
+        data: { tableId: await importTableFile(file, kind.delimiter, tables) },
+      }
     case 'document':
-      return { id, type: 'document', position, data: { documentId: await importDocumentFile(file, documents) } }
+      return {
+        id,
+        type: 'document',
+        position,
+        data: { documentId: await importDocumentFile(file, documents) },
+      }
     case 'media': {
       checkUploadSize(file)
       const asset = await uploadCanvasAsset(projectId, file, kind.contentType)

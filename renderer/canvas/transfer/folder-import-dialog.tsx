@@ -18,11 +18,14 @@ export function FolderImportDialog({ folders, onAnswer }: FolderImportDialogProp
   const description =
     folders.length > 1
       ? t('assetCanvas.folderImportMany', { folders: folders.length, count, size })
-      : translateWithElements(count === 1 ? 'assetCanvas.folderImportOneFile' : 'assetCanvas.folderImportFiles', {
-          name: <strong>{folders[0]?.name}</strong>,
-          count,
-          size,
-        })
+      : translateWithElements(
+          count === 1 ? 'assetCanvas.folderImportOneFile' : 'assetCanvas.folderImportFiles',
+          {
+            name: <strong>{folders[0]?.name}</strong>,
+            count,
+            size,
+          },
+        )
   return (
     <Dialog
       open

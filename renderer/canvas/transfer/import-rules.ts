@@ -42,7 +42,10 @@ export function isIgnoredImportPath(path: string): boolean {
   )
 }
 
-export function groupDroppedFolders(entries: readonly PickedFile[]): { loose: File[]; folders: DroppedFolder[] } {
+export function groupDroppedFolders(entries: readonly PickedFile[]): {
+  loose: File[]
+  folders: DroppedFolder[]
+} {
   const loose: File[] = []
   const folders = new Map<string, DroppedFolder>()
   for (const { file, relativePath = '' } of entries) {
@@ -60,7 +63,9 @@ export function groupDroppedFolders(entries: readonly PickedFile[]): { loose: Fi
 }
 
 export function importTitle({ name }: Pick<File, 'name'>): string {
-  return [...name.replace(/\.[^.]+$/, '')].slice(0, MAX_CANVAS_TITLE_LENGTH).join('')
+  return Array.from(name.replace(/\.[^.]+$/, ''))
+    .slice(0, MAX_CANVAS_TITLE_LENGTH)
+    .join('')
 }
 
 /** For the slots of an image or 3D node. Throws a sentence for the person. */

@@ -55,7 +55,9 @@ export function LibraryPicker({
   const [shownProject, setShownProject] = useState(projectId)
   const [chosen, setChosen] = useState<LibraryFile[]>([])
   const { data: projects = [] } = useRead(['library-projects'], listLibraryProjects)
-  const { data: files, error } = useRead(['library-files', shownProject], () => listLibraryFiles(shownProject))
+  const { data: files, error } = useRead(['library-files', shownProject], () =>
+    listLibraryFiles(shownProject),
+  )
 
   const offered = files?.filter((file) => (includeReferences || file.purpose !== 'reference') && accept(file))
   const query = search.trim().toLowerCase()
@@ -74,7 +76,11 @@ export function LibraryPicker({
       <span className="library-picker-count" role="status">
         {t('libraryPicker.pickedCount', { count: chosen.length, max: multiple.max })}
       </span>
-      <Button variant="primary" disabled={chosen.length < multiple.min} onClick={() => multiple.onSubmit(chosen)}>
+      <Button
+        variant="primary"
+        disabled={chosen.length < multiple.min}
+        onClick={() => multiple.onSubmit(chosen)}
+      >
         {multiple.action(chosen.length)}
       </Button>
     </>
@@ -90,7 +96,12 @@ export function LibraryPicker({
       onClose={onClose}
     >
       <div className="library-picker-toolbar">
-        <SearchInput initialFocus value={search} placeholder={t('libraryPicker.search')} onChange={setSearch} />
+        <SearchInput
+          initialFocus
+          value={search}
+          placeholder={t('libraryPicker.search')}
+          onChange={setSearch}
+        />
         {projects.length > 1 && (
           <Select
             label={t('libraryFilters.project')}
@@ -123,7 +134,8 @@ export function LibraryPicker({
         </ThumbnailReaderProvider>
       ) : (
         <p className="transfer-state" role={error ? 'alert' : 'status'}>
-          {error ?? (offered ? t(offered.length ? 'libraryPicker.noMatch' : 'libraryPicker.empty') : <SpinnerIcon />)}
+          {error ??
+            (offered ? t(offered.length ? 'libraryPicker.noMatch' : 'libraryPicker.empty') : <SpinnerIcon />)}
         </p>
       )}
     </Dialog>
@@ -140,7 +152,7 @@ async function listLibraryProjects() {
 async function listLibraryFiles(projectId: string): Promise<LibraryFile[]> {
   const files = await listProjectFiles(projectId)
   return files
-    .flatMap(({ mediaType, directory, ...file }) =>
+    .flatMap(({ mediaType, directory, origin: _origin, ...file }) =>
       mediaType && !directory
         ? [{ ...file, mediaType, projectId, contentType: mediaFileInfo(file.path)?.contentType }]
         : [],

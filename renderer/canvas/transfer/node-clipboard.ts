@@ -31,7 +31,9 @@ export function nodeClipboardPayload(
 }
 
 /** What other programs get of a copy: its one picture, or its texts. */
-export function clipboardExtras(nodes: readonly AssetCanvasNode[]): { imageAssetId?: string; text?: string } | undefined {
+export function clipboardExtras(
+  nodes: readonly AssetCanvasNode[],
+): { imageAssetId?: string; text?: string } | undefined {
   const imageAssetId = nodes.length === 1 ? shownImageAssetId(nodes[0]!) : undefined
   if (imageAssetId) return { imageAssetId }
   const texts = nodes.map((node) => (node.type === 'text' ? node.data.text : ''))
@@ -112,7 +114,8 @@ export function parseClipboardNodes(text: string): ClipboardPayload | undefined 
     const { format, version, projectId, edges } = read
     if (format !== FORMAT || version !== 1 || typeof projectId !== 'string') return undefined
     const nodes = migrateSavedNodes(read).nodes.map((node) => withoutContentNodeSize(node))
-    const isPlaced = ({ position }: AssetCanvasNode) => Number.isFinite(position.x) && Number.isFinite(position.y)
+    const isPlaced = ({ position }: AssetCanvasNode) =>
+      Number.isFinite(position.x) && Number.isFinite(position.y)
     if (nodes.length === 0 || !nodes.every(isPlaced)) return undefined
 
     const empty = createAssetCanvasDocument()

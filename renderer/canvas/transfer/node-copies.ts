@@ -20,7 +20,8 @@ export function cloneNodesAt(
   newId = randomId,
 ): { nodes: AssetCanvasNode[]; edges: AssetCanvasEdge[] } {
   const ids = new Map(nodes.map(({ id }) => [id, newId()]))
-  const copiedParent = ({ parentId }: AssetCanvasNode) => (parentId === undefined ? undefined : ids.get(parentId))
+  const copiedParent = ({ parentId }: AssetCanvasNode) =>
+    parentId === undefined ? undefined : ids.get(parentId)
   const topLevel = nodes.filter((node) => !copiedParent(node))
   const left = Math.min(...topLevel.map(({ position }) => position.x))
   const top = Math.min(...topLevel.map(({ position }) => position.y))
@@ -29,7 +30,10 @@ export function cloneNodesAt(
     const copy = { ...structuredClone(node), id: ids.get(node.id)!, parentId: copiedParent(node) }
     if (!copy.parentId) {
       delete copy.parentId
-      copy.position = snapPosition({ x: point.x + node.position.x - left, y: point.y + node.position.y - top })
+      copy.position = snapPosition({
+        x: point.x + node.position.x - left,
+        y: point.y + node.position.y - top,
+      })
     }
     remapNodeReferences(copy, ids)
     return copy
@@ -42,7 +46,11 @@ export function cloneNodesAt(
 }
 
 /** The copy has no parent and reads no node; its library references stay. */
-export function duplicateNode(node: AssetCanvasNode, position: CanvasPosition, id = randomId()): AssetCanvasNode {
+export function duplicateNode(
+  node: AssetCanvasNode,
+  position: CanvasPosition,
+  id = randomId(),
+): AssetCanvasNode {
   return cloneNodesAt([node], [], position, () => id).nodes[0]!
 }
 
@@ -101,7 +109,7 @@ export function batchCopiesForAssets(
       type: 'group',
       position: findFreeSpot([...nodes, ...groups], size, preferred),
       ...size,
-      data: { name: [...groupName(name)].slice(0, MAX_CANVAS_NAME_LENGTH).join('') || 'Batch' },
+      data: { name: Array.from(groupName(name)).slice(0, MAX_CANVAS_NAME_LENGTH).join('') || 'Batch' },
     }
     const ids = new Map(nodes.map(({ id }) => [id, id])) // what lies outside the chain is still read
     for (const { id } of chain) ids.set(id, newId())

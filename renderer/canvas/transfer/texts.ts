@@ -3,8 +3,14 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   assetCanvas: {
     documentCreateFailed: ['Couldn’t create the document.', '无法创建文档。'],
-    folderFileLimit: ['Import folders with at most 5,000 files at a time.', '一次导入的文件夹最多包含 5,000 个文件。'],
-    folderImportFiles: ['{{name}} holds {{count}} files ({{size}}).', '{{name}} 包含 {{count}} 个文件（{{size}}）。'],
+    folderFileLimit: [
+      'Import folders with at most 5,000 files at a time.',
+      '一次导入的文件夹最多包含 5,000 个文件。',
+    ],
+    folderImportFiles: [
+      '{{name}} holds {{count}} files ({{size}}).',
+      '{{name}} 包含 {{count}} 个文件（{{size}}）。',
+    ],
     folderImportHint: [
       'A folder is copied into the project and shown as one node. Separate files each get a node of their own.',
       '文件夹会复制到项目中并显示为一个节点。分别导入时，每个文件各成为一个节点。',
@@ -49,6 +55,9 @@ addTexts({
   },
   videoPrompt: {
     imageSize: ['A reference image can be at most 30 MB.', '参考图不能超过 30 MB。'],
-    imageTypes: ['Reference images must be PNG, JPEG or WebP files.', '参考图必须是 PNG、JPEG 或 WebP 文件。'],
+    imageTypes: [
+      'Reference images must be PNG, JPEG or WebP files.',
+      '参考图必须是 PNG、JPEG 或 WebP 文件。',
+    ],
   },
 })

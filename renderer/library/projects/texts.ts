@@ -3,7 +3,6 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   projects: {
     title: ['Projects', '项目'],
-    search: ['Search projects', '搜索项目'],
     allTypes: ['All types', '全部类型'],
     sort: ['Sort by', '排序方式'],
     recentlyUpdated: ['Recently changed', '最近修改'],

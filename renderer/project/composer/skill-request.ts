@@ -1,5 +1,6 @@
 import { t } from '../../i18n/translate.ts'
 import type { MessageContext } from '../window/project-window.ts'
+import '../../widgets/composer/menu/texts.ts'
 import './texts.ts'
 
 type SkillRequest = 'conversation' | 'style'

@@ -84,7 +84,6 @@ addTexts({
   },
   skillRequest: {
     label: ['Skill from this conversation', '由此对话生成技能'],
-    styleLabel: ['Skill from this style', '由此风格生成技能'],
     placeholder: ['What shall the skill remember?', '希望技能记住什么？'],
   },
 })

@@ -11,22 +11,26 @@ import {
   Camera,
   Check,
   ChevronDown,
+  ChevronLeft,
   ChevronRight,
   CircleAlert,
   CircleCheck,
   CircleQuestionMark,
   CircleUserRound,
   Clapperboard,
+  ClipboardPaste,
   Clock,
   CloudUpload,
   Code,
   Copy,
+  CopyPlus,
   CornerDownRight,
   Cpu,
   Database,
   Dice5,
   Download,
   Ellipsis,
+  Eraser,
   Expand,
   ExternalLink,
   File,
@@ -39,7 +43,9 @@ import {
   Gamepad2,
   Globe,
   GripHorizontal,
+  Group,
   Hand,
+  Hash,
   History,
   House,
   Image,
@@ -71,6 +77,7 @@ import {
   RefreshCw,
   Route,
   Save,
+  Scaling,
   Scissors,
   Search,
   Server,
@@ -79,16 +86,22 @@ import {
   SlidersHorizontal,
   Smartphone,
   Square,
+  SquareDashedMousePointer,
   SquareSlash,
   SquareTerminal,
+  Table2,
   Tablet,
   Toolbox,
   Trash2,
   TriangleAlert,
   Type,
   Undo2,
+  Ungroup,
+  Upload,
   UserRound,
   Users,
+  Volume2,
+  VolumeX,
   WandSparkles,
   X,
   Zap,
@@ -110,6 +123,7 @@ export const ChatIcon = withIconSize(MessageSquare)
 export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
 export const ChevronDownIcon = withIconSize(ChevronDown)
+export const ChevronLeftIcon = withIconSize(ChevronLeft)
 export const ChevronRightIcon = withIconSize(ChevronRight)
 export const ClockIcon = withIconSize(Clock)
 export const CloseIcon = withIconSize(X)
@@ -121,7 +135,9 @@ export const CursorIcon = withIconSize(MousePointer2)
 export const DatabaseIcon = withIconSize(Database)
 export const DiceIcon = withIconSize(Dice5)
 export const DownloadIcon = withIconSize(Download)
+export const DuplicateIcon = withIconSize(CopyPlus)
 export const EditIcon = withIconSize(Pencil)
+export const EraserIcon = withIconSize(Eraser)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const FileCodeIcon = withIconSize(FileCode)
 export const FileTextIcon = withIconSize(FileText)
@@ -133,7 +149,9 @@ export const GamepadIcon = withIconSize(Gamepad2)
 export const GlobeIcon = withIconSize(Globe)
 export const GridIcon = withIconSize(LayoutGrid)
 export const GripIcon = withIconSize(GripHorizontal)
+export const GroupIcon = withIconSize(Group)
 export const HandIcon = withIconSize(Hand)
+export const HashIcon = withIconSize(Hash)
 export const HistoryIcon = withIconSize(History)
 export const HomeIcon = withIconSize(House)
 export const ImageIcon = withIconSize(Image)
@@ -147,11 +165,14 @@ export const MinimizeIcon = withIconSize(Minimize2)
 export const MonitorIcon = withIconSize(Monitor)
 export const MoreIcon = withIconSize(Ellipsis)
 export const MusicIcon = withIconSize(Music)
+export const MutedIcon = withIconSize(VolumeX)
 export const NewChatIcon = withIconSize(MessageSquarePlus)
 export const PaletteIcon = withIconSize(Palette)
+export const PasteIcon = withIconSize(ClipboardPaste)
 export const PauseIcon = withIconSize(Pause)
 export const PersonIcon = withIconSize(CircleUserRound)
 export const PhoneIcon = withIconSize(Smartphone)
+export const PickIcon = withIconSize(SquareDashedMousePointer)
 export const PlanIcon = withIconSize(ListTodo)
 export const PlayIcon = withIconSize(Play)
 export const PlugIcon = withIconSize(Plug)
@@ -162,6 +183,7 @@ export const PublishIcon = withIconSize(CloudUpload)
 export const QuestionIcon = withIconSize(CircleQuestionMark)
 export const ReapplyIcon = withIconSize(Redo2)
 export const RefreshIcon = withIconSize(RefreshCw)
+export const ResetSizeIcon = withIconSize(Scaling)
 export const RouteIcon = withIconSize(Route)
 export const RunningIcon = withIconSize(Footprints)
 export const SaveIcon = withIconSize(Save)
@@ -176,15 +198,19 @@ export const SkillIcon = withIconSize(WandSparkles)
 export const SlidersIcon = withIconSize(SlidersHorizontal)
 export const SteerIcon = withIconSize(CornerDownRight)
 export const StopIcon = withIconSize(Square)
+export const TableIcon = withIconSize(Table2)
 export const TabletIcon = withIconSize(Tablet)
 export const TerminalIcon = withIconSize(SquareTerminal)
 export const TextIcon = withIconSize(Type)
 export const ToolboxIcon = withIconSize(Toolbox)
 export const TrashIcon = withIconSize(Trash2)
 export const UndoIcon = withIconSize(Undo2)
+export const UngroupIcon = withIconSize(Ungroup)
+export const UploadIcon = withIconSize(Upload)
 export const UserIcon = withIconSize(UserRound)
 export const UsersIcon = withIconSize(Users)
 export const VideoIcon = withIconSize(Clapperboard)
+export const VolumeIcon = withIconSize(Volume2)
 export const WarningIcon = withIconSize(TriangleAlert)
 export const ZapIcon = withIconSize(Zap)
 

@@ -14,6 +14,7 @@ interface DialogProps {
   size?: 'sm' | 'md' | 'lg'
   /** Decoration above the title. */
   media?: ReactNode
+  closeLabel?: string
   className?: string
   children?: ReactNode
 }
@@ -26,6 +27,7 @@ export function Dialog({
   footer,
   size = 'md',
   media,
+  closeLabel,
   className,
   children,
 }: DialogProps) {
@@ -43,7 +45,13 @@ export function Dialog({
           {media}
         </div>
       )}
-      <DialogHead titleId={titleId} title={title} description={description} onClose={onClose} />
+      <DialogHead
+        titleId={titleId}
+        title={title}
+        description={description}
+        closeLabel={closeLabel}
+        onClose={onClose}
+      />
       {children && <div className="ui-dialog-body">{children}</div>}
       {footer && <footer className="ui-dialog-footer">{footer}</footer>}
     </Modal>
@@ -80,10 +88,17 @@ interface DialogHeadProps {
   titleId: string
   title: ReactNode
   description?: ReactNode
+  closeLabel?: string
   onClose: () => void
 }
 
-function DialogHead({ titleId, title, description, onClose }: DialogHeadProps) {
+function DialogHead({
+  titleId,
+  title,
+  description,
+  closeLabel = t('common.close'),
+  onClose,
+}: DialogHeadProps) {
   return (
     <header className="ui-dialog-head">
       <h2 id={titleId} className="ui-dialog-title">
@@ -94,7 +109,7 @@ function DialogHead({ titleId, title, description, onClose }: DialogHeadProps) {
           {description}
         </p>
       )}
-      <IconButton size="sm" className="ui-dialog-close" label={t('common.close')} onClick={onClose}>
+      <IconButton size="sm" className="ui-dialog-close" label={closeLabel} onClick={onClose}>
         <CloseIcon />
       </IconButton>
     </header>

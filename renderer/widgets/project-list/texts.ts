@@ -35,6 +35,7 @@ addTexts({
   },
   projects: {
     loading: ['Loading projects…', '正在加载项目…'],
+    search: ['Search projects', '搜索项目'],
     rename: ['Rename project', '重命名项目'],
     selectProject: ['Select {{name}}', '选择{{name}}'],
     removeTitle: ['Remove {{name}}?', '移除{{name}}？'],

@@ -31,5 +31,6 @@ addTexts({
   },
   libraryFilters: {
     modified: ['Modified', '修改时间'],
+    project: ['Project', '项目'],
   },
 })
