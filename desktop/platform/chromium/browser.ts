@@ -21,7 +21,8 @@ const FLAGS = [
   '--disable-default-apps',
   '--disable-extensions',
   '--disable-sync',
-  '--disable-features=Translate',
+  // Every window would start two processes for the popups of an address bar that it never shows.
+  '--disable-features=Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   // The pipe would make `navigator.webdriver` true, and sites treat the person as a robot.
   '--disable-blink-features=AutomationControlled',
   // Chromium refuses to run as root with its sandbox; the second flag hides the warning bar.
