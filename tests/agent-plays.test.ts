@@ -19,6 +19,9 @@ import { temporaryFolder } from './support/temporary-folder.ts'
 /** What the interface's page has. */
 declare const brivaltoDesktop: Required<DesktopBridge>
 
+/** A recording is encoded in real time, so a machine without a spare core drops nearly all its frames. Only that is retried. */
+const RECORDS = { timeout: 180_000, retry: { count: 2, condition: /^recorded / } }
+
 const IN_WEBGL = `const gl = canvas.getContext('webgl')
   gl.enable(gl.SCISSOR_TEST), gl.scissor(x, 100, 100, 100), gl.clearColor(1, pulse, 0, 1), gl.clear(gl.COLOR_BUFFER_BIT)`
 /** Without a GPU, only the headless browser has WebGL. */
@@ -98,128 +101,118 @@ async function expectMovingPictureWithSound(path: string, size: { width: number;
     '-',
   ])
   const last = (pattern: RegExp) => Number([...stderr.matchAll(pattern)].at(-1)![1])
-  expect(last(/frame= *(\d+)/g), 'frames that differ').toBeGreaterThan(1)
-  expect(last(/time=00:00:([\d.]+)/g), 'seconds').toBeGreaterThan(2)
-  expect(last(/mean_volume: (\S+)/g), 'decibels').toBeGreaterThan(-30)
+  expect(last(/frame= *(\d+)/g), 'recorded frames that differ').toBeGreaterThan(1)
+  expect(last(/time=00:00:([\d.]+)/g), 'recorded seconds').toBeGreaterThan(2)
+  expect(last(/mean_volume: (\S+)/g), 'recorded decibels').toBeGreaterThan(-30)
 }
 
-test(
-  'beside a plain tab, an agent writes a game, plays it, sees it and records it',
-  { timeout: 180_000 },
-  async () => {
-    const [dataDirectory, temporary] = [await temporaryFolder(), await temporaryFolder()]
-    await fetch(inject('interfaceUrl')) // waits for the run's one build
-    await using application = await startApplication(dataDirectory, undefined, { TMPDIR: temporary })
-    const [origin, key] = (await application.printed(/open at (\S+)\n/)).split('/#key=')
-    const { project, turn } = await startProject(`${origin}/api`, key!)
+test('beside a plain tab, an agent writes a game, plays it, sees it and records it', RECORDS, async () => {
+  const [dataDirectory, temporary] = [await temporaryFolder(), await temporaryFolder()]
+  await fetch(inject('interfaceUrl')) // waits for the run's one build
+  await using application = await startApplication(dataDirectory, undefined, { TMPDIR: temporary })
+  const [origin, key] = (await application.printed(/open at (\S+)\n/)).split('/#key=')
+  const { project, turn } = await startProject(`${origin}/api`, key!)
 
-    const [, opened, moved, captured, , , recorded, , black] = await turn([
-      { calls: [{ name: 'write', args: { path: 'index.html', content: game(IN_WEBGL) } }] },
-      play('open'),
-      play('act', { actions: [{ type: 'press', key: 'd', duration: 1000 }] }),
-      play('capture'),
-      play('recordStart'),
-      play('act', { actions: [{ type: 'wait', milliseconds: 3000 }] }),
-      play('recordStop'),
-      play('open', { path: '/?black' }),
-      play('capture'),
-    ])
-    expect(JSON.parse(opened!)).toMatchObject({
-      gameState: { x: 0 },
-      canvases: [{ width: 640, visible: true }],
-      logs: expect.arrayContaining([
-        expect.objectContaining({ level: 'error', message: expect.stringContaining('Boom') }),
-      ]),
-      failedRequests: [{ url: expect.stringContaining('missing.js'), error: 'HTTP 404' }],
-    })
-    expect(JSON.parse(moved!).gameState.x).toBeGreaterThan(0)
-    expect(captured).toMatch(/"width":1280,"height":720.*"likelyBlank":false/)
-    expect(black).toContain('"likelyBlank":true')
-    expect(recorded).toContain('Saved the recording to the project: ')
-    const { path } = JSON.parse(recorded!.slice(recorded!.indexOf('{')))
-    await expectMovingPictureWithSound(join(project.workspacePath, path), { width: 1280, height: 720 })
-    expect((await readdir(temporary)).filter((name) => name.startsWith('brivalto-recording-'))).toEqual([])
+  const [, opened, moved, captured, , , recorded, , black] = await turn([
+    { calls: [{ name: 'write', args: { path: 'index.html', content: game(IN_WEBGL) } }] },
+    play('open'),
+    play('act', { actions: [{ type: 'press', key: 'd', duration: 1000 }] }),
+    play('capture'),
+    play('recordStart'),
+    play('act', { actions: [{ type: 'wait', milliseconds: 3000 }] }),
+    play('recordStop'),
+    play('open', { path: '/?black' }),
+    play('capture'),
+  ])
+  expect(JSON.parse(opened!)).toMatchObject({
+    gameState: { x: 0 },
+    canvases: [{ width: 640, visible: true }],
+    logs: expect.arrayContaining([
+      expect.objectContaining({ level: 'error', message: expect.stringContaining('Boom') }),
+    ]),
+    failedRequests: [{ url: expect.stringContaining('missing.js'), error: 'HTTP 404' }],
+  })
+  expect(JSON.parse(moved!).gameState.x).toBeGreaterThan(0)
+  expect(captured).toMatch(/"width":1280,"height":720.*"likelyBlank":false/)
+  expect(black).toContain('"likelyBlank":true')
+  expect(recorded).toContain('Saved the recording to the project: ')
+  const { path } = JSON.parse(recorded!.slice(recorded!.indexOf('{')))
+  await expectMovingPictureWithSound(join(project.workspacePath, path), { width: 1280, height: 720 })
+  expect((await readdir(temporary)).filter((name) => name.startsWith('brivalto-recording-'))).toEqual([])
 
-    // The turn has ended, and its sessions with it.
-    expect(await turn([play('inspect')])).toEqual(['Game session does not belong to this conversation'])
-  },
-)
+  // The turn has ended, and its sessions with it.
+  expect(await turn([play('inspect')])).toEqual(['Game session does not belong to this conversation'])
+})
 
-test(
-  'the person watches the agent play, then plays and records in a window',
-  { timeout: 180_000 },
-  async () => {
-    const dataDirectory = await temporaryFolder()
-    await fetch(inject('interfaceUrl'))
-    using display = await startDisplay()
-    await using application = await startApplication(dataDirectory, display)
-    const page = await application.window()
-    const { daemonUrl, token } = await page.evaluate(() => brivaltoDesktop.runtime)
-    const { project, turn } = await startProject(daemonUrl, token)
-    await writeFile(join(project.workspacePath, 'index.html'), game(IN_2D))
-    await page.evaluate(`location.hash = '#/projects/${project.id}'; location.reload()`)
-    const windowNamed = (title: string) =>
-      expect
-        .poll(() => display.xdotool('search', '--onlyvisible', '--name', `^${title}$`), { timeout: 30_000 })
-        .toBeTruthy()
-    const nextWindow = async (open: () => Promise<unknown>): Promise<Page> =>
-      (await Promise.all([page.context().waitForEvent('page'), open()]))[0]
-    const watchState = () => expect.poll(() => page.evaluate(() => brivaltoDesktop.agentPlaytests.state()))
+test('the person watches the agent play, then plays and records in a window', RECORDS, async () => {
+  const dataDirectory = await temporaryFolder()
+  await fetch(inject('interfaceUrl'))
+  using display = await startDisplay()
+  await using application = await startApplication(dataDirectory, display)
+  const page = await application.window()
+  const { daemonUrl, token } = await page.evaluate(() => brivaltoDesktop.runtime)
+  const { project, turn } = await startProject(daemonUrl, token)
+  await writeFile(join(project.workspacePath, 'index.html'), game(IN_2D))
+  await page.evaluate(`location.hash = '#/projects/${project.id}'; location.reload()`)
+  const windowNamed = (title: string) =>
+    expect
+      .poll(() => display.xdotool('search', '--onlyvisible', '--name', `^${title}$`), { timeout: 30_000 })
+      .toBeTruthy()
+  const nextWindow = async (open: () => Promise<unknown>): Promise<Page> =>
+    (await Promise.all([page.context().waitForEvent('page'), open()]))[0]
+  const watchState = () => expect.poll(() => page.evaluate(() => brivaltoDesktop.agentPlaytests.state()))
 
-    await turn([play('open')], new Promise(() => {}))
-    const viewer = await nextWindow(() => page.getByRole('button', { name: 'Agent playing' }).click())
-    await windowNamed('Agent Playtest - View only')
-    await viewer.locator('canvas[width="1280"]').waitFor()
-    await viewer.close()
-    await watchState().toEqual({ visible: false, activeSessions: 1 })
-    await page.getByRole('button', { name: /^Stop/ }).first().click()
-    await watchState().toEqual({ visible: false, activeSessions: 0 })
+  await turn([play('open')], new Promise(() => {}))
+  const viewer = await nextWindow(() => page.getByRole('button', { name: 'Agent playing' }).click())
+  await windowNamed('Agent Playtest - View only')
+  await viewer.locator('canvas[width="1280"]').waitFor()
+  await viewer.close()
+  await watchState().toEqual({ visible: false, activeSessions: 1 })
+  await page.getByRole('button', { name: /^Stop/ }).first().click()
+  await watchState().toEqual({ visible: false, activeSessions: 0 })
 
-    const player = await nextWindow(() => page.getByRole('button', { name: 'Play in a window' }).click())
-    await windowNamed('Square - Play')
-    await player.frameLocator('iframe').locator('canvas').waitFor()
-    await page.getByText('The game is in its own window').waitFor()
-    const playerX = () => player.frames()[1]!.evaluate('__BRIVALTO_PLAYTEST__.snapshot().x')
-    await expect.poll(() => player.frames()[1]!.evaluate('document.hasFocus()')).toBe(true)
-    const filter = () =>
-      expect.poll(() => player.evaluate(`getComputedStyle(document.querySelector('iframe')).filter`))
-    await page.evaluate(
-      `brivaltoDesktop.webGamePlayer.setFilter('${project.id}', { colorSpace: 'sRGB', matrix: Array(3).fill([1, 0, 0]) })`,
-    )
-    await filter().toContain('url(')
-    await display.xdotool('keydown', 'd')
-    await expect.poll(playerX).toBeGreaterThan(0)
-    await display.xdotool('keyup', 'd', 'key', 'ctrl+shift+r')
-    await windowNamed('● Square - Play')
-    await filter().toBe('none')
-    await page.getByRole('button', { name: /^Recording, 0:0[3-9]/ }).waitFor()
-    await display.xdotool('key', 'ctrl+shift+r')
-    await page.getByText('Recording saved').waitFor()
-    await windowNamed('Square - Play')
-    const files = await readdir(project.workspacePath, { recursive: true })
-    const recording = files.find((name) => /Square \d{4}.*\.(webm|mp4)$/.test(name))!
-    await expectMovingPictureWithSound(join(project.workspacePath, recording), { width: 1224, height: 688 })
-    const gameUrl = player.frames()[1]!.url()
-    await player.close()
-    await page.frameLocator('iframe').locator('canvas').waitFor()
+  const player = await nextWindow(() => page.getByRole('button', { name: 'Play in a window' }).click())
+  await windowNamed('Square - Play')
+  await player.frameLocator('iframe').locator('canvas').waitFor()
+  await page.getByText('The game is in its own window').waitFor()
+  const playerX = () => player.frames()[1]!.evaluate('__BRIVALTO_PLAYTEST__.snapshot().x')
+  await expect.poll(() => player.frames()[1]!.evaluate('document.hasFocus()')).toBe(true)
+  const filter = () =>
+    expect.poll(() => player.evaluate(`getComputedStyle(document.querySelector('iframe')).filter`))
+  await page.evaluate(
+    `brivaltoDesktop.webGamePlayer.setFilter('${project.id}', { colorSpace: 'sRGB', matrix: Array(3).fill([1, 0, 0]) })`,
+  )
+  await filter().toContain('url(')
+  await display.xdotool('keydown', 'd')
+  await expect.poll(playerX).toBeGreaterThan(0)
+  await display.xdotool('keyup', 'd', 'key', 'ctrl+shift+r')
+  await windowNamed('● Square - Play')
+  await filter().toBe('none')
+  await page.getByRole('button', { name: /^Recording, 0:0[3-9]/ }).waitFor()
+  await display.xdotool('key', 'ctrl+shift+r')
+  await page.getByText('Recording saved').waitFor()
+  await windowNamed('Square - Play')
+  const files = await readdir(project.workspacePath, { recursive: true })
+  const recording = files.find((name) => /Square \d{4}.*\.(webm|mp4)$/.test(name))!
+  await expectMovingPictureWithSound(join(project.workspacePath, recording), { width: 1224, height: 688 })
+  const gameUrl = player.frames()[1]!.url()
+  await player.close()
+  await page.frameLocator('iframe').locator('canvas').waitFor()
 
-    const stranger = await nextWindow(() =>
-      page.evaluate((url) => brivaltoDesktop.communityGameWindow.open('game', url, 'Square'), gameUrl),
-    )
-    expect(await stranger.evaluate('Notification.requestPermission()')).toBe('denied')
-    await stranger.evaluate(`document.onclick = () => document.body.requestPointerLock()`)
-    await stranger.locator('canvas').click()
-    await stranger.waitForFunction('document.pointerLockElement !== null')
-    await stranger.evaluate(`location = 'https://elsewhere.test/'`)
-    await expect.poll(application.openedLinks).toEqual(['https://elsewhere.test/'])
-    await page.evaluate(() => brivaltoDesktop.communityGameWindow.close('game'))
-    await expect
-      .poll(() => page.evaluate(() => brivaltoDesktop.communityGameWindow.isOpen('game')))
-      .toBe(false)
+  const stranger = await nextWindow(() =>
+    page.evaluate((url) => brivaltoDesktop.communityGameWindow.open('game', url, 'Square'), gameUrl),
+  )
+  expect(await stranger.evaluate('Notification.requestPermission()')).toBe('denied')
+  await stranger.evaluate(`document.onclick = () => document.body.requestPointerLock()`)
+  await stranger.locator('canvas').click()
+  await stranger.waitForFunction('document.pointerLockElement !== null')
+  await stranger.evaluate(`location = 'https://elsewhere.test/'`)
+  await expect.poll(application.openedLinks).toEqual(['https://elsewhere.test/'])
+  await page.evaluate(() => brivaltoDesktop.communityGameWindow.close('game'))
+  await expect.poll(() => page.evaluate(() => brivaltoDesktop.communityGameWindow.isOpen('game'))).toBe(false)
 
-    await turn([play('open')], new Promise(() => {}))
-    await watchState().toMatchObject({ activeSessions: 1 })
-    process.kill(Number(/"pid":(\d+)/.exec(await application.log('daemon'))![1]), 'SIGKILL')
-    await watchState().toMatchObject({ activeSessions: 0 })
-  },
-)
+  await turn([play('open')], new Promise(() => {}))
+  await watchState().toMatchObject({ activeSessions: 1 })
+  process.kill(Number(/"pid":(\d+)/.exec(await application.log('daemon'))![1]), 'SIGKILL')
+  await watchState().toMatchObject({ activeSessions: 0 })
+})
