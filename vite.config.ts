@@ -10,7 +10,7 @@ export default defineConfig({
   root: 'renderer',
   base: './',
   plugins: [canvasCheckers()],
-  // Both load when they are first used; found only then, they would make the page reload in development.
+  // Both are imported lazily. If Vite discovered them only then, it would reload the page in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
   server: {
     // A game's page, on another port of this computer, must read nothing here, and the data folder is served to nobody.

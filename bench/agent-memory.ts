@@ -9,7 +9,7 @@ import type { Bench } from './run.ts'
 
 const CONVERSATIONS = 20
 const MIB = 1024 * 1024
-/** Extensions have five seconds to end before their session goes. */
+/** Extensions get five seconds to shut down before their session is disposed. */
 const RELEASE_TIME = 6000
 
 /** Whether memory falls back when the sessions of long conversations are released. */
@@ -25,7 +25,7 @@ const bench: Bench = async () => {
       session.appendCustomEntry('bench', { text: Buffer.alloc(length, 'text').toString() })
       await agents.prompt(project, stored, { prompt: 'Hello' }).result
     }
-    await talk(1) // the first run loads what every other one uses too
+    await talk(1) // warm-up: the first run loads the modules that all runs share
     const before = await usedMemory()
     await Promise.all(Array.from({ length: CONVERSATIONS }, () => talk(4 * MIB)))
     const loaded = await usedMemory()

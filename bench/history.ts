@@ -16,7 +16,7 @@ const ASSET_BYTES = 120_000
 const SOURCE_BYTES = 3_300
 const FIRST_RUNS = 3
 const RUNS = 9
-/** As between two turns: a file changed just now must be read again the next time. */
+/** The pause between two turns. A file modified within the last two seconds is always re-read. */
 const BETWEEN_TURNS = 2_100
 
 const run = promisify(execFile)

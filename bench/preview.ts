@@ -91,7 +91,7 @@ async function answer<T>(child: ChildProcess): Promise<T> {
   return ((await once(child, 'message')) as [T])[0]
 }
 
-/** The quickest of several rounds each; whatever else the machine does meets both. */
+/** The best of several rounds for each side. They alternate, so that machine load affects both. */
 async function alternating(ours: () => Promise<number>, other: () => Promise<number>) {
   const rounds: [number, number][] = []
   for (let round = 0; round < 8; round++) rounds.push([await ours(), await other()])
@@ -106,7 +106,7 @@ async function loadAll(url: string, paths: string[]) {
   return performance.now() - started
 }
 
-/** What one request takes when nothing else is asked for: the middle of many. */
+/** The median latency of one request on an idle server. */
 async function delay(url: string, paths: string[]) {
   const times: number[] = []
   for (const path of paths) times.push(await load(url, path))

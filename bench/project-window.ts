@@ -66,7 +66,7 @@ async function openingTime(page: Page): Promise<number> {
   return total(taskDurations(between))
 }
 
-/** A screen in each frame, until the first turn is there. */
+/** Scrolls up one screen per frame until the first turn is visible. */
 function scrollToStart(page: Page): Promise<void> {
   return page.evaluate(`new Promise((resolve) => {
     const body = document.querySelector('.agent-body')

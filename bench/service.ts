@@ -18,7 +18,7 @@ const RUNS = 5
 const STREAMS = 50
 const EVENTS = 200
 
-/** What it costs that the service runs, beside the barest server that could do the same. */
+/** The service's start time and memory, against a minimal server. */
 export default async function measureService(): Promise<Measurement[]> {
   const port = 45_000 + Math.floor(Math.random() * 1000)
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))

@@ -18,7 +18,7 @@ const bench: Bench = async () => {
   const model = fork(fileURLToPath(new URL('support/timed-model.ts', import.meta.url)))
   const [{ baseUrl }] = (await once(model, 'message')) as [{ baseUrl: string }]
   using isolated = isolatedEnvironment()
-  // The service runs as people have it, in a process of its own.
+  // The service runs in its own process, as in production.
   const service = await startDaemon({
     daemonEntry: fileURLToPath(new URL('../daemon/main.mjs', import.meta.url)),
     token: TOKEN,
@@ -51,7 +51,7 @@ const bench: Bench = async () => {
       },
       {
         what: `The slowest piece while ${CONVERSATIONS} conversations run`,
-        // Whatever else the machine does can hold up one piece of thousands.
+        // The median of several runs: machine load can delay any single delta.
         ours: slowest.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!,
         limit: 50,
       },
@@ -64,7 +64,7 @@ const bench: Bench = async () => {
 }
 export default bench
 
-/** Of every piece while a new conversation runs in each project, the quickest first. */
+/** The sorted delays of all text deltas while a new conversation runs in each project. */
 async function deltaDelays(model: ChildProcess, projects: string[]): Promise<number[]> {
   const finished = on(model, 'message')
   await Promise.all(

@@ -1,4 +1,4 @@
-// Starts the service, which answers in under a second: its code comes built, and Node keeps it compiled.
+// Starts the service from its bundle, with Node's compile cache, so that it answers in under a second.
 import { enableCompileCache } from 'node:module'
 import { builtProgram } from '../scripts/build-program.mjs'
 

@@ -101,8 +101,8 @@ function list(text = '') {
 }
 
 /**
- * The same signal again ends a close that hangs. It counts after a moment only: a terminal and npm both pass on one
- * press of Ctrl+C. Listening goes on, since packages that follow signals too end the process when nobody else does.
+ * A repeated signal ends a close that hangs, but only after a short delay: the terminal and npm both forward one
+ * Ctrl+C. The listener stays installed, since some packages exit the process when they are the only listener.
  */
 function shutDownOn(signal: 'SIGINT' | 'SIGTERM') {
   let first: number | undefined

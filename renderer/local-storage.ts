@@ -1,4 +1,4 @@
-/** Nothing when there is no such key, or when the browser keeps no storage for this page. */
+/** `undefined` when there is no such key, or when the browser keeps no storage for this page. */
 export function readStored(key: string): string | undefined {
   try {
     return localStorage.getItem(key) ?? undefined
@@ -7,7 +7,7 @@ export function readStored(key: string): string | undefined {
   }
 }
 
-/** Without a value the key goes away. Tells whether it was stored: storage may be full or switched off. */
+/** `undefined` removes the key. Returns whether it was stored: storage may be full or disabled. */
 export function writeStored(key: string, value: string | undefined): boolean {
   try {
     if (value === undefined) localStorage.removeItem(key)

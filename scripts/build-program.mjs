@@ -32,7 +32,7 @@ export function builtProgram(program) {
   return pathToFileURL(entry)
 }
 
-/** Names, sizes and times: a file that was put back has an old time, but another one than the file before it. */
+/** A hash of names, sizes and times. Comparing with the build's time would miss a restored file, whose time is old. */
 function sourceState(sources) {
   const state = createHash('sha256')
   const files = ['package.json', 'package-lock.json', 'scripts/build-program.mjs']
@@ -54,7 +54,7 @@ async function build(program, entry) {
     cwd: root,
     input: join(root, PROGRAMS[program].input),
     platform: 'node',
-    // Packages stay where they are, but for those of many small modules.
+    // Packages stay external, except those made of many small modules.
     external: (id) =>
       /^[^./#]/.test(id) &&
       !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
@@ -67,14 +67,14 @@ async function build(program, entry) {
     dir: staging,
     format: 'esm',
     sourcemap: true,
-    // The files move up one folder once they are whole.
+    // The output moves up one folder once it is complete.
     sourcemapPathTransform: (source) => source.replace('../', ''),
     chunkFileNames: '[name]-[hash].js',
     entryFileNames: 'main.js',
   }
   await bundle.write(output)
   await bundle.close()
-  // Another start may build at the same moment: each file is moved whole, the entry last.
+  // Another start may be building at the same time, so each file is renamed into place, the entry last.
   for (const name of await readdir(staging))
     if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
   await rename(join(staging, 'main.js'), entry)
@@ -82,7 +82,10 @@ async function build(program, entry) {
   await removeOldBuilds(folder)
 }
 
-/** Files beside a module (threads, scripts for pages) are found from where it stands in the sources. */
+/**
+ * Rewrites `import.meta.url` to the source file's, so that files beside a module (threads, page scripts) are still
+ * found.
+ */
 const keepSourceAddresses = (folder) => ({
   name: 'keep-source-addresses',
   transform(code, id) {
@@ -96,7 +99,7 @@ const keepSourceAddresses = (folder) => ({
   },
 })
 
-/** A service that runs may still load its later parts, so files go a day after they were made. */
+/** A running service may still import its lazy chunks, so old builds are deleted only after a day. */
 async function removeOldBuilds(folder) {
   await mkdir(folder, { recursive: true })
   for (const name of await readdir(folder)) {

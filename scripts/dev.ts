@@ -1,4 +1,4 @@
-// The service and the interface for those who work on them: both reload when their files change.
+// The development mode: the service and the interface both reload when their files change.
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'

@@ -80,7 +80,7 @@ function run(program, args) {
     env: { ...process.env, PATH: `${binaries}${delimiter}${process.env.PATH}` },
     shell: process.platform === 'win32',
   })
-  // The terminal interrupts the child as well; it decides when both end.
+  // The terminal sends Ctrl+C to the child too, and we exit when the child does.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, () => signal !== 'SIGINT' && child.kill(signal))
   }

@@ -9,7 +9,7 @@ for (const [program, ...parameters] of [
 ] as const) {
   const { status } = spawnSync(program, parameters, { stdio: 'inherit', shell: process.platform === 'win32' })
   if (status === 0) continue
-  // The tests say their own total; other programs read it from the last line.
+  // Vitest prints its own total. CI reads it from the last line, so an earlier failure needs one too.
   if (program !== 'vitest') console.log('0 passed, 1 failed')
   process.exit(status ?? 1)
 }

@@ -27,7 +27,7 @@ test('a window replays what it missed, follows what comes, and learns when it mu
   expect(second.frame.split('\n').slice(0, 2)).toEqual([`id: ${second.data.id}`, 'event: project.renamed'])
   expect([second, third].map(({ data }) => data.data.project.name)).toEqual(['Second', 'Third'])
 
-  // The address wins over what browsers send by themselves.
+  // The query's cursor wins over the `Last-Event-ID` header.
   const later = await follow(service, `${url}?cursor=${second.data.id}`, { 'last-event-id': '0' })
   await later.next()
   expect((await later.next<RuntimeEvent>()).data).toEqual(third.data)

@@ -137,7 +137,7 @@ test.skipIf(process.platform === 'win32')('the same signal again ends a close th
   await delay(100)
 
   service.kill('SIGTERM')
-  service.kill('SIGTERM') // as npm repeats the terminal's
+  service.kill('SIGTERM') // npm forwards the terminal's signal a second time
   await delay(700)
   expect(service.exitCode).toBeNull()
   service.kill('SIGTERM')

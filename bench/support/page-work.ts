@@ -1,12 +1,12 @@
-// What a page's main thread computes, in its processor time: other programs on the machine don't count.
+// Measures a page's main thread in CPU time, so that other load on the machine doesn't count.
 import type { Page } from 'playwright-core'
 
 export interface PageEvent {
   name: string
   args: { data?: { requestId?: string; url?: string; nodeName?: string } }
-  /** When it began, in milliseconds of the clock. */
+  /** Wall-clock start, in milliseconds. */
   start: number
-  /** Milliseconds that it computed. */
+  /** CPU time, in milliseconds. */
   duration: number
 }
 
@@ -33,7 +33,7 @@ export async function traceMainThread(page: Page, action: () => Promise<unknown>
     .map(({ name, args, ts, tdur = 0 }) => ({ name, args, start: ts / 1000, duration: tdur / 1000 }))
 }
 
-/** How long each piece of work held the page up. */
+/** How long each task blocked the main thread. */
 export function taskDurations(events: readonly PageEvent[]): number[] {
   return events.filter(({ name }) => name === 'ThreadControllerImpl::RunTask').map(({ duration }) => duration)
 }

@@ -1,4 +1,4 @@
-// A server of the preview bench in a process of its own: it tells its address, and its memory when asked.
+// A server process for the preview bench. Reports its address, and its memory on request.
 import { createServer } from 'node:http'
 import { listen } from '../../daemon/core/http/loopback.ts'
 import { createPreviewProxy } from '../../daemon/preview/preview-proxy/index.ts'

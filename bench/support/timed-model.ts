@@ -1,5 +1,5 @@
-// A model in a process of its own: it writes the time into every piece of its answers, and reads how late each one
-// arrives at the service's event streams.
+// A model server process. It puts a timestamp into every text delta and measures how late each arrives on the service's
+// event streams.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
@@ -19,7 +19,7 @@ async function answer(request: IncomingMessage, response: ServerResponse) {
     response.write(
       `data: ${JSON.stringify({ id: 'a', object: 'chat.completion.chunk', choices: [choice] })}\n\n`,
     )
-  // Without tools it is asked for a title.
+  // A request without tools is the title request.
   for (let piece = 0; piece < (tools?.length ? PIECES : 1); piece++) {
     send({ index: 0, delta: { content: `${now().toFixed(2)} ` }, finish_reason: null })
     await delay(PIECE_INTERVAL)
@@ -39,7 +39,7 @@ interface Follow {
 process.once('message', ({ streams, token }: Follow) => void follow(streams, token))
 process.once('disconnect', () => process.exit())
 
-/** Tells of each finished turn how many milliseconds its pieces took. */
+/** Reports the delay of every delta after each finished turn. */
 async function follow(streams: string[], token: string) {
   const headers = { authorization: `Bearer ${token}` }
   const responses = await Promise.all(streams.map((url) => fetch(url, { headers })))

@@ -12,7 +12,7 @@ type ConversationEvent = RuntimeEvent & { conversationId: string }
 
 /** The latest things to tell the person, for the shell's notifications and the sidebar's marks. Kept in memory only. */
 export class AgentNoticeLog {
-  /** Drawn at each start: a reader with another one begins anew. */
+  /** New at each start of the service. A reader that sees it change resets its cursor. */
   readonly epoch: string = randomUUID()
   #projectName: (projectId: string) => string | null
   #capacity: number
@@ -32,12 +32,12 @@ export class AgentNoticeLog {
     this.#now = now
   }
 
-  /** Takes every event of every project, in the order in which they are published. */
+  /** Receives every event of every project, in publishing order. */
   event(event: RuntimeEvent) {
     try {
       if (hasConversation(event)) this.#record(event)
     } catch {
-      // The turn that published the event must go on; only its notice is lost.
+      // Must not fail the turn that published the event; only the notice is lost.
     }
   }
 

@@ -9,9 +9,9 @@ import {
 import { NATIVE_FAST_MODE_ENTRY, NATIVE_REASONING_ENTRY } from './conversations/session-settings.ts'
 
 /**
- * Writes again, on the branch that replaced another one, what the old branch says of turns that stay: a turn's end is
- * written after the messages that follow it, and would be lost with them. An undo stays in force only when the
- * workspace stayed as it was (`undone`).
+ * Copies the end entries of the surviving turns from an abandoned branch to the new one. A turn's end is appended after
+ * later messages, so it would be lost with them. Undo entries are copied only when the workspace is unchanged
+ * (`undone`).
  */
 export function carryTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = false) {
   carrySettings(file, left)

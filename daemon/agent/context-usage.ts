@@ -16,8 +16,8 @@ interface ContextUsageServices {
 }
 
 /**
- * How full a conversation's context is, with its account's usage limits and the figures of its last response.
- * A passive look loads no session; an outside agent is never started for it.
+ * How full a conversation's context is, with its account's usage limits and the figures of its last response. A passive
+ * read loads no session, and an outside agent is never started for it.
  */
 export async function readContextUsage(
   services: ContextUsageServices,

@@ -1,4 +1,4 @@
-/** The key of every table about conversations. */
+/** The key of every per-conversation map. */
 export function conversationKey(projectId: string, conversationId: string): string {
   return `${projectId}:${conversationId}`
 }

@@ -35,7 +35,7 @@ export async function readConversation(
   const clearedBefore = await services.historyCleared?.(project)
   const branch = await readSettledBranch(services, project, conversation)
 
-  // From here on nothing waits: items, state and cursor belong to the same moment.
+  // No `await` from here on: items, state and cursor must be one consistent snapshot.
   const start = agents.activeStart(project.id, id)
   const items: ThreadItem[] = [
     ...conversationItems(start ? entriesBefore(branch, start.timestamp) : branch, {
@@ -65,7 +65,7 @@ export async function readConversation(
   }
 }
 
-/** The branch of a moment in which no turn began or was closed: reading takes time. */
+/** Reads the branch, and retries when a turn started or closed during the read. */
 async function readSettledBranch(
   { conversations, agents }: ConversationViewServices,
   project: ProjectRecord,
@@ -81,7 +81,10 @@ async function readSettledBranch(
   }
 }
 
-/** What a running turn has stored so far is shown from memory; the end of an earlier one may be as young. */
+/**
+ * Drops the entries of the running turn, which is shown from memory. An earlier turn's end may be among them, and
+ * stays.
+ */
 function entriesBefore(branch: readonly SessionEntry[], start: string): SessionEntry[] {
   return branch.filter(
     (entry) =>

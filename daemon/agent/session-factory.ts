@@ -20,7 +20,7 @@ export interface SessionFactoryServices {
   instructions: Pick<AgentInstructionsStore, 'get'>
   /** The application's tools for a conversation, then those of the project's plugins. */
   tools?: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
-  /** Snapshots the project's files; gives the commit. */
+  /** Snapshots the project's files; returns the commit. */
   snapshot?: (project: ProjectRecord) => Promise<string>
   /** Starts an outside coding agent on a conversation. */
   openOutsideAgent?: (

@@ -70,7 +70,7 @@ export async function conversationInstructions(
   }
 }
 
-/** Sections are marked for the model by a tag of their name around them. */
+/** Strips the XML tag that wraps each section for the model. */
 function withoutMarking(name: string, text: string) {
   const opening = `<${name}>\n`
   const closing = `\n</${name}>`

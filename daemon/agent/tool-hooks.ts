@@ -23,7 +23,7 @@ export interface ToolHookResult extends ToolHookCall {
 
 /** The hooks of a project's plugins, for one conversation. */
 export interface ToolHooks {
-  /** Finishes when every gate allows the call; fails with the reason otherwise. */
+  /** Resolves when every gate allows the call; otherwise rejects with the reason. */
   before(call: ToolHookCall, signal: AbortSignal): Promise<void>
   after(result: ToolHookResult): Promise<void> | void
 }
@@ -47,7 +47,7 @@ export function toolHooksExtension(
         current.throwIfAborted()
         allowed.add(toolCallId)
       } catch (error) {
-        // The framework ignores an extension's failure, so a refusal must be said.
+        // Return an explicit block: the framework doesn't pass an extension's error on as the reason.
         return { block: true, reason: errorMessage(error) }
       }
     })
@@ -73,7 +73,7 @@ export function toolHookResult(call: ToolHookCall, failed: boolean, content: unk
   }
 }
 
-/** Tells the plugins how a call ended. Nothing that they do with it can reach the call. */
+/** Notifies the plugins of a call's result. Their failures don't affect the call. */
 export function notifyToolResult(hooks: ToolHooks | undefined, result: ToolHookResult) {
   if (!hooks) return
   const copy = structuredClone(result)

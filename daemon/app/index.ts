@@ -10,7 +10,10 @@ import { createServices } from './services.ts'
 export interface App {
   server: HttpServer
   close(): Promise<void>
-  /** The label of an engine editor that is still open; without one, no new editor starts until the check is withdrawn. */
+  /**
+   * Returns the label of an engine editor that is still open. If there is none, blocks new editors until
+   * `cancelEditorShutdown`.
+   */
   prepareEditorShutdown(): string | undefined
   cancelEditorShutdown(): void
 }

@@ -28,6 +28,6 @@ export interface AppOptions {
   playtestDriver?: GameUseDriver
   browserDriver?: ProcessBrowserDriver
   logger?: boolean
-  /** Asks no catalog for new models. */
+  /** Skips refreshing model catalogs. */
   isOffline?: boolean
 }

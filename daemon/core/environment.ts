@@ -7,7 +7,7 @@ const MAX_TOKEN_CHARS = 4096
 
 export type ServiceMode = 'development' | 'production'
 
-/** Reads the environment files of a folder. What is set already stays: the earliest source wins. */
+/** Loads a folder's .env files. Variables that are already set win. */
 export async function loadEnvironmentFiles(folder: string, mode: ServiceMode): Promise<void> {
   for (const name of [`.env.${mode}.local`, `.env.${mode}`, '.env.local', '.env']) {
     const text = await readFile(join(folder, name), 'utf8').catch(ifMissing(''))

@@ -17,7 +17,7 @@ export class KeyedQueue {
     return this.#tails.has(key)
   }
 
-  /** Settles once everything that is queued now, for the keys asked for, has ended. */
+  /** Resolves once everything that is queued now, for the keys asked for, has ended. */
   async idle(includes: (key: string) => boolean = () => true): Promise<void> {
     await Promise.all([...this.#tails].filter(([key]) => includes(key)).map(([, tail]) => tail))
   }

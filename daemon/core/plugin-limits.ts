@@ -1,9 +1,9 @@
 const MINUTE = 60_000
 
 interface Options {
-  /** How many of one plugin's may run at once. */
+  /** The most calls that one plugin may have running. */
   concurrent: number
-  /** How many of one plugin's may start within any 60 seconds. */
+  /** The most calls that one plugin may start within any 60 seconds. */
   perMinute: number
   now?: () => number
 }
@@ -12,7 +12,7 @@ type Admission =
   | { ok: true; release: (options?: { uncount?: boolean }) => void }
   | { ok: false; reached: 'concurrent' | 'perMinute' }
 
-/** Counts what each plugin does of a thing that costs the person or loads the service. */
+/** Per-plugin concurrency and rate limits for calls that cost money or load the service. */
 export class PluginLimits {
   readonly #options: Options
   readonly #now: () => number

@@ -8,9 +8,9 @@ const BUSY_WAIT = 1000
 const SQLITE_BUSY = 5
 
 /**
- * Keeps other services away from these folders until the returned function is called or the process ends, also by a
- * crash. The lock is the operating system's, held by an empty database that is never deleted: another handle on the
- * file, or another file in its place, would lose it.
+ * Locks these folders against other services until the returned function is called or the process ends, even by a
+ * crash. It is an OS lock held through an empty SQLite database. Never delete that file or open it elsewhere in this
+ * process: either drops the lock.
  */
 export async function acquireProfileOwnership(folders: string[]): Promise<() => void> {
   const databases = new Map<string, DatabaseSync>()

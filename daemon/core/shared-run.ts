@@ -1,6 +1,6 @@
 /**
- * Runs the work once for all who ask at the same time. Whoever asks while it runs shares the next run, so that nobody
- * is told what held before they asked.
+ * Shares one run of the work among concurrent callers. A caller that arrives during a run shares the next one, so it
+ * never gets a result from before its call.
  */
 export function sharedRun<Result>(work: () => Promise<Result>): () => Promise<Result> {
   let running: Promise<unknown> = Promise.resolve()
@@ -8,7 +8,7 @@ export function sharedRun<Result>(work: () => Promise<Result>): () => Promise<Re
   const begin = () => {
     next = undefined
     const run = work()
-    running = run.catch(() => {}) // each caller hears of a failure, and the next run begins all the same
+    running = run.catch(() => {}) // each caller gets the failure, and the next run still starts
     return run
   }
   return () => (next ??= running.then(begin))

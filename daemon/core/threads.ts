@@ -1,7 +1,8 @@
 import { availableParallelism } from 'node:os'
 import { parentPort, Worker } from 'node:worker_threads'
 
-// For work that touches thousands of files: on the event loop it takes several times as long, and holds up all else.
+// Worker threads for work that touches thousands of files, which is several times slower on the event loop and blocks
+// it.
 
 /** What a thread does, by name. Inputs and results are copied between threads, but an `ArrayBuffer` result is moved. */
 type ThreadWork = Record<string, (input: never) => unknown>
@@ -17,7 +18,7 @@ interface ThreadRequest {
 interface ThreadReply {
   id: number
   result?: unknown
-  /** What is left of an error that crosses threads. */
+  /** An error as it crosses the thread boundary. */
   error?: { name: string; message: string; code?: string }
 }
 
@@ -27,17 +28,17 @@ interface Thread {
   idle?: NodeJS.Timeout
 }
 
-/** A thread keeps some megabytes, so it doesn't outlast the work for long. */
+/** An idle thread holds several megabytes, so it ends after this time. */
 const IDLE_TIMEOUT = 60_000
 
 interface ThreadsOptions {
-  /** So many requests each thread has before another one starts: small ones are over before it would be ready. */
+  /** Requests per thread before another thread starts; small ones finish before a new thread would be ready. */
   requestsEach?: number
-  /** So many threads stay, for work whose next request shouldn't wait for a start. */
+  /** Threads to keep alive when idle, for work that shouldn't wait for a thread to start. */
   kept?: number
 }
 
-/** Threads that run one module's work. They start when all others are busy, and end when nothing comes for a while. */
+/** A pool of threads that run one module's work. It grows when all are busy and shrinks when idle. */
 export class Threads<Work extends ThreadWork> {
   readonly count = Math.max(1, Math.min(4, availableParallelism() - 1))
   #module: URL

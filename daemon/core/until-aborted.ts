@@ -1,4 +1,4 @@
-/** The work's result. Gives up waiting as soon as the signal fires, also when the work doesn't heed it. */
+/** The work's result. Rejects as soon as the signal aborts, even if the work ignores it. */
 export async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   const { promise, reject } = Promise.withResolvers<never>()
   const stop = () => reject(signal.reason)

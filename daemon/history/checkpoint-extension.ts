@@ -3,7 +3,7 @@ import type { TurnChange } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { isObjectId } from './checkpoint-objects/object-file.ts'
 
-/** Stands before each user message: the snapshot taken just before it. */
+/** Precedes each user message and names the snapshot taken just before it. */
 export const CHECKPOINT_ENTRY = 'brivalto-checkpoint'
 /** The workspace and the conversation were put back to a checkpoint. */
 export const CHECKPOINT_RESTORED_ENTRY = 'brivalto-checkpoint-restored'
@@ -54,7 +54,7 @@ export interface SessionEntry {
   timestamp?: string
 }
 
-/** Nothing for a message whose snapshot failed: it has no checkpoint. */
+/** `undefined` for a message whose snapshot failed: it has no checkpoint. */
 export function parseStoredCheckpoint(data: unknown): StoredCheckpoint | undefined {
   if (!isRecord(data) || data.version !== 1 || !isObjectId(data.commit)) return undefined
   return { version: 1, commit: data.commit }
@@ -97,7 +97,10 @@ export async function recordCheckpoint(
   }
 }
 
-/** Records a checkpoint before every user message of the built-in agent: it ends a message before it stores it. */
+/**
+ * Records a checkpoint before every user message of the built-in agent. The framework emits `message_end` before it
+ * stores the message.
+ */
 export function checkpointExtension(
   snapshot: () => Promise<string>,
   onFailure?: (cause: unknown) => void,
@@ -110,7 +113,7 @@ export function checkpointExtension(
   }
 }
 
-/** The snapshots around a turn of a branch; nothing while the turn has no end. */
+/** The snapshots around a turn of a branch; `undefined` while the turn has no end. */
 export function turnRange(branch: readonly SessionEntry[], checkpointId: string): TurnRange | undefined {
   const start = branch.findIndex(({ id }) => id === checkpointId)
   const before = branch[start] && checkpointOf(branch[start])
@@ -123,8 +126,8 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
 }
 
 /**
- * The ends of the turns that the application's stop cut off, so that they can be undone as well: each closes with the
- * snapshot taken before the next message. Turns from the checkpoint `until` on belong to a run that records its own.
+ * The missing ends of turns that a crash cut off, so that they can be undone too. Each ends at the snapshot taken
+ * before the next message. Turns from checkpoint `until` on belong to the current run, which records its own.
  */
 export async function missingTurnEnds(
   branch: readonly SessionEntry[],

@@ -20,7 +20,7 @@ export interface FileChangeMetadata {
   fileDiff?: FileDiff
 }
 
-/** Content as text, or nothing when it is binary, too large or absent and so has no line count. */
+/** The content as text, or `undefined` when it is binary, too large or absent. */
 export function changeText(content: Uint8Array | undefined): string | undefined {
   if (!content || content.length > MAX_CHANGE_BYTES || content.includes(0)) return undefined
   try {

@@ -34,7 +34,7 @@ export interface NamedSnapshots {
   checkpointIds: string[]
 }
 
-/** Takes snapshots through the workspace's gate, and removes those that nothing names any more. */
+/** Takes snapshots through the write gate, and prunes unreferenced ones. */
 export class HistoryUpkeep {
   #around: Surroundings
 
@@ -54,7 +54,7 @@ export class HistoryUpkeep {
     })
   }
 
-  /** The snapshots that conversations still name; with a time, only what is named from then on. */
+  /** The snapshots that conversations still reference; with `before`, only references from that time on. */
   async named(project: ProjectRecord, before?: number): Promise<NamedSnapshots> {
     const folder = this.#around.conversationFolder(project)
     if (before === undefined) return { named: await referencedSnapshots(folder), turns: 0, checkpointIds: [] }
@@ -72,7 +72,7 @@ export class HistoryUpkeep {
     for (const project of this.#around.projects.list()) await this.prune(project, interval)
   }
 
-  /** Runs in the background: a failure is for the log. */
+  /** Runs in the background and only logs failures. */
   async prune(project: ProjectRecord, interval = CHECKPOINT_PRUNE_INTERVAL_MS): Promise<void> {
     const { store, settings, events, isWorking, warn } = this.#around
     try {
@@ -80,7 +80,7 @@ export class HistoryUpkeep {
       const { autoClearDays } = await settings.get()
       const before = autoClearDays > 0 ? Date.now() - autoClearDays * DAY : undefined
       const cleared = await store.cleared(project)
-      // Turns from before the last clear have lost their undo: what they name is not kept for them.
+      // Turns from before the last clear can't be undone, so their snapshots aren't kept.
       const boundary = Math.max(before ?? 0, cleared ?? 0) || undefined
       const pruned = await store.prune(project, async () => (await this.named(project, boundary)).named, {
         interval,

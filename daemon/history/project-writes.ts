@@ -25,7 +25,7 @@ interface Workspace {
   drained?: () => void
 }
 
-/** A snapshot only reads the workspace, so reads go on beside it; a mutation has it alone. */
+/** A snapshot only reads the workspace, so reads continue during it; a mutation is exclusive. */
 type LockKind = 'snapshot' | 'mutation'
 
 /** The one gate that every request and every service write passes on its way to a project's files. */
@@ -122,7 +122,7 @@ export class ProjectWrites {
     return admit(workspace)
   }
 
-  /** Runs a write of the service's own. There is nobody to refuse, so it waits for as long as the workspace is held. */
+  /** Runs a write of the service itself. No client is waiting, so it waits for the lock without a timeout. */
   async write<T>(projectId: string, operation: () => Promise<T> | T, signal?: AbortSignal): Promise<T> {
     const workspace = this.#workspace(projectId)
     signal?.throwIfAborted()

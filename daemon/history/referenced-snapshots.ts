@@ -7,13 +7,13 @@ import { ifMissing } from '../core/files/if-missing.ts'
 import { CHECKPOINT_ENTRY, TURN_END_ENTRY } from './checkpoint-extension.ts'
 import { isObjectId } from './checkpoint-objects/object-file.ts'
 
-/** What the names of all entries of the file history begin with. */
+/** The prefix of every file-history entry type. */
 const OWN_ENTRIES = 'brivalto-'
 
 interface ReferencesSince {
-  /** Only what entries from this time on name is kept. */
+  /** Only references in entries from this time on are kept. */
   before: number
-  /** Hears of each ended turn that began before it, and so loses its undo. */
+  /** Called for each ended turn that began before that time, and so loses its undo. */
   turns?: (taken: number, checkpointId: string) => void
 }
 
@@ -68,7 +68,7 @@ function parseOwnEntry(line: string): Record<string, unknown> | undefined {
   return typeof entry.customType === 'string' && entry.customType.startsWith(OWN_ENTRIES) ? entry : undefined
 }
 
-/** Any depth and any key, so that the entries of other versions keep their snapshots too. */
+/** Searches every key at any depth, so that entries of other versions keep their snapshots too. */
 function collectSnapshots(data: unknown, snapshots: Set<string>) {
   if (isObjectId(data)) snapshots.add(data)
   else if (typeof data === 'object' && data !== null) {
@@ -89,6 +89,6 @@ function reportTurn(
   if (customType !== TURN_END_ENTRY || typeof data.checkpoint !== 'string') return
   const taken = checkpoints.get(data.checkpoint)
   if (taken === undefined || !(taken < before)) return
-  checkpoints.delete(data.checkpoint) // a restore copies ends to the new branch, and a turn is lost once
+  checkpoints.delete(data.checkpoint) // a restore copies ends to the new branch, so count each turn once
   turns?.(taken, data.checkpoint)
 }

@@ -42,7 +42,7 @@ export function createTrackedWriteTool(workspace: string) {
   }
 }
 
-/** The file's text before it is overwritten. Whatever keeps it from being read never stops the write. */
+/** The file's text before it is overwritten. A failure to read it never stops the write. */
 async function textBefore(path: string): Promise<string | undefined> {
   try {
     await using file = await open(path)

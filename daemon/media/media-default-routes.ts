@@ -28,7 +28,7 @@ interface Services {
   migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
 }
 
-/** The media models on offer, the default for each usage, and the usages that the agent leaves alone. */
+/** The media catalogs, the default model for each usage, and the usages that are turned off for the agent. */
 export function mediaDefaultRoutes(server: HttpServer, services: Services) {
   const { settings, catalogs } = services
   route(server, 'GET /image-models/catalog', ({ query }) =>

@@ -66,7 +66,7 @@ function renameEntry(text: string, path: JSONPath, key: string): string {
   return text.slice(0, offset) + JSON.stringify(key) + text.slice(offset + length)
 }
 
-/** An entry that is there under the new id already goes before the old one. */
+/** An existing entry under the new id wins over the old one. */
 function renameKey(parent: unknown, path: JSONPath): Edit[] {
   if (!isRecord(parent) || !Object.hasOwn(parent, LEGACY_ID)) return []
   const entry = [...path, LEGACY_ID]

@@ -33,9 +33,9 @@ interface Needs {
   onboarding: OnboardingStore
   projects: { list(): readonly ProjectRecord[] }
   conversationFolder: (project: ProjectRecord) => string
-  /** The agent framework's own switch against network access is set. */
+  /** `PI_OFFLINE` is set. */
   isOffline: boolean
-  /** Lets the next turn of every conversation begin with changed providers. */
+  /** Makes every conversation's next turn use the changed providers. */
   invalidateSessions: () => void
   /** What media adds to the providers. It is built later, so this is never called during construction. */
   media: () => {

@@ -60,7 +60,9 @@ interface Options {
   onCredentialsChanged?: (runtime: ModelRuntime, providerId: string) => Promise<void>
 }
 
-/** Sign-ins by account or key: flows of the model runtime that ask, report and end while the person looks on. */
+/**
+ * Runs the model runtime's interactive sign-in flows, by account or by key, and records their events for the interface.
+ */
 export class ModelAuthManager {
   #getRuntime: () => Promise<ModelRuntime>
   #options: Options
@@ -96,7 +98,7 @@ export class ModelAuthManager {
       .toSorted((one, other) => one.name.localeCompare(other.name))
   }
 
-  /** Begins a sign-in and gives the id to follow it by. */
+  /** Begins a sign-in and returns the id to follow it by. */
   async start(providerId: string, method: SignInMethod): Promise<string> {
     const runtime = await this.#getRuntime()
     const provider = runtime.getProvider(providerId)
@@ -196,7 +198,7 @@ export class ModelAuthManager {
     return operation
   }
 
-  /** Finished operations can be read again until their places are needed. */
+  /** Finished operations stay readable until the limit is reached. */
   #dropFinished() {
     if (this.#operations.size < MAX_OPERATIONS) return
     for (const { id, isFinished } of this.#operations.values()) if (isFinished) this.#operations.delete(id)

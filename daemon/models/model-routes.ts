@@ -56,7 +56,7 @@ function accountProfiles(text: unknown): AccountProfiles | undefined {
   return value as AccountProfiles
 }
 
-/** Who was here before there was a first set-up has done it already. */
+/** An installation from before the first set-up existed counts as set up. */
 async function beginOnboarding({ onboarding, projects, providerSummaries }: Services) {
   const isSetUp = projects.list().length > 0 || (await providerSummaries()).some(answers)
   return isSetUp ? onboarding.initialize('completed', 'connect') : onboarding.initialize('pending', 'welcome')

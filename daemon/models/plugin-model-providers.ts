@@ -136,7 +136,7 @@ export class PluginModelProviders {
     return provider?.api ? ['language', ...media] : media
   }
 
-  /** Follows the installed plugins and their keys; gives the providers that changed. */
+  /** Syncs the runtime with the installed plugins and their keys. Returns the providers that changed. */
   sync(runtime: ModelRuntime | Promise<ModelRuntime>): Promise<string[]> {
     const result = this.#queue.then(async () => this.#sync(await runtime))
     this.#queue = result.catch(() => {})
@@ -166,7 +166,7 @@ export class PluginModelProviders {
     const changed = new Set<string>()
     for (const [id, signature] of this.#signatures) {
       if (wanted.get(id)?.signature === signature) continue
-      runtime.unregisterProvider(id) // registering over it would keep what the new one leaves out
+      runtime.unregisterProvider(id) // registering over it would keep fields that the new config omits
       this.#signatures.delete(id)
       this.#discovered.delete(id)
       changed.add(id)

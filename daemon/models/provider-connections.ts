@@ -26,7 +26,7 @@ interface ProviderConnectionsOptions {
   discoveryFetch?: typeof fetch
   openRouter: () => OpenRouterCatalogs
   vendors: readonly VendorConnection[]
-  /** Gives the step that puts the image settings back. */
+  /** Returns a function that rolls the image settings back. */
   clearOpenAIImages: () => Promise<() => Promise<void>>
 }
 
@@ -84,7 +84,7 @@ export class ProviderConnections {
     await this.remove(id)
   }
 
-  /** Forgets everything about a provider. Its key goes last, so that a failure before can put all of it back. */
+  /** Removes a provider. Its key is cleared last, so that an earlier failure can be rolled back completely. */
   async remove(id: string): Promise<void> {
     const { settings, catalogRefresh, openAIEndpoint, syncOpenAIEndpoint, vendors } = this.#options
     const runtime = await this.#options.getModelRuntime()
@@ -186,7 +186,7 @@ export class ProviderConnections {
   }
 }
 
-/** Makes the runtime read its files again, without asking anybody else. */
+/** Makes the runtime reload its files, without network requests. */
 export async function reload(runtime: ModelRuntime, provider?: string): Promise<void> {
   const { errors } = await runtime.refresh({
     ...(provider && { providers: [provider] }),

@@ -46,7 +46,7 @@ interface PluginProviders {
   title(id: string, locale: InterfaceLocale): string | undefined
   info(id: string, locale: InterfaceLocale): PluginProviderInfo | undefined
   capabilities(id: string): ProviderCapability[]
-  /** Stays out of sight until the built-in connection's key has moved to it. */
+  /** Whether a provider is hidden until the built-in connection's key has been migrated to it. */
   isWaiting(id: string): boolean
 }
 

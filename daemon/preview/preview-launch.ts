@@ -22,7 +22,7 @@ export function fillAddress(text: string, port: number): string {
   return text.replaceAll('{port}', String(port)).replaceAll('{host}', LOOPBACK)
 }
 
-/** What a package script is given to listen where the preview looks; the person's own arguments go first. */
+/** The arguments that make a package script listen on the preview's port. The person's own arguments take precedence. */
 export function previewScriptArguments(command: string, port: number, configured?: string[]): string[] {
   if (configured) return configured.map((argument) => fillAddress(argument, port))
   const tool = DEV_TOOLS.find(([pattern]) => pattern.test(command))

@@ -67,7 +67,7 @@ export function previewRoutes(server: HttpServer, { projects, previews, restoreL
   )
   route(server, 'DELETE /projects/:projectId/preview', async ({ params }) => {
     const project = findProject(projects, params)
-    await previews.stop(project, 'manual') // automatic starts wait until someone starts it by hand
+    await previews.stop(project, 'manual') // automatic starts stay off until the person starts it again
     return { preview: project.preview }
   })
   route(

@@ -62,7 +62,7 @@ interface ServedFolder {
   root: string
   /** The name of the page that stands for a folder. */
   index: string
-  /** Where files really are, while the file there stays the same one: a link can change its target. */
+  /** A cache of real paths, valid while the inode is the same: a link can change its target. */
   realPaths: Map<string, { ino: number; dev: number; real: string }>
 }
 
@@ -92,7 +92,7 @@ interface FoundFile {
   isIndexOfFolder: boolean
 }
 
-/** Finds what an address names. A game that routes its own addresses answers unknown ones with its first page. */
+/** Finds the file for a URL path. An unknown page gets the index page, for games with client-side routing. */
 async function findFile(folder: ServedFolder, path: string, isPageAddress: boolean) {
   const { root, index } = folder
   const named = await fileAt(folder, join(root, path)).catch((error) => {
@@ -150,7 +150,7 @@ async function readPart(path: string, start: number, length: number): Promise<Bu
   }
 }
 
-/** The one range that a Range header asks for; nothing for the whole file. */
+/** The one range that a Range header asks for; `undefined` for the whole file. */
 export function byteRange(
   header: string | undefined,
   size: number,

@@ -1,9 +1,9 @@
 import { ProjectAssetError } from './errors.ts'
 
-/** Linux keeps no longer names. */
+/** The longest file name on Linux. */
 const MAX_NAME_BYTES = 255
 
-/** A name that the person gives a file or folder; it must do on every system. */
+/** Validates a name that the person gives a file or folder. It must be valid on every platform. */
 export function workspaceEntryName(value: string): string {
   const name = value.trim()
   const isValid =

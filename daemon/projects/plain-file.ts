@@ -4,9 +4,13 @@ import { open, readFile, rm, writeFile } from 'node:fs/promises'
 import { replaceFile } from '../core/files/atomic-file.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
 
-// Small files of the application in folders that the person owns: others may edit, link or remove them any time.
+// Reads and writes our small files in folders that the person owns, where anything may edit, link or remove them at any
+// time.
 
-/** The text of a regular file with one name, so that neither reading nor replacing it reaches another; nothing when it is missing. */
+/**
+ * The text of a regular file without hard links, so that reading or replacing it can't affect another file. `undefined`
+ * when it is missing.
+ */
 export async function readPlainFile(path: string): Promise<string | undefined> {
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
   const file = await open(path, flags).catch(ifMissing(undefined))
@@ -20,7 +24,10 @@ export async function readPlainFile(path: string): Promise<string | undefined> {
   }
 }
 
-/** Replaces a file whose text is still `expected` (nothing: it doesn't exist). False when someone changed it meanwhile. */
+/**
+ * Replaces a file only if its text is still `expected` (`undefined`: if it doesn't exist). Returns false when it has
+ * changed.
+ */
 export async function replaceUnchanged(
   path: string,
   text: string,

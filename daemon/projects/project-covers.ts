@@ -15,12 +15,12 @@ export const MAX_PROJECT_LOGO_BYTES = 1024 * 1024
 
 const CUSTOM_COVER = 'cover.webp'
 const AUTOMATIC_COVER = 'local/cover-auto.webp'
-/** The automatic cover of the moment in which the mode became "custom" without a chosen one. */
+/** The automatic cover, frozen when the mode became "custom" without an upload. */
 const FROZEN_COVER = 'cover-frozen.webp'
 const COVER_STATE = 'cover-state.json'
 const LOGO = 'logo.webp'
 
-/** The covers and logos in projects' data folders. One folder's operations follow each other, reads too. */
+/** The covers and logos in projects' data folders. All operations on one folder are serialized, reads too. */
 export class ProjectCovers {
   #queue = new KeyedQueue()
 

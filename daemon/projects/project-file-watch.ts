@@ -92,12 +92,12 @@ export class ProjectFileWatches {
     try {
       this.#listener(folder, changes)
     } catch {
-      // A listener's failure is its own; the files are watched on.
+      // A listener's failure must not end the watch.
     }
   }
 }
 
-/** The path that plugins see for a name that the watcher reports; nothing for tools', git's and our own files. */
+/** The path that plugins see for a name that the watcher reports; `undefined` for tools', git's and our own files. */
 export function watchedPath(name: string): string | undefined {
   const path = name.replaceAll('\\', '/').replace(/^\.\/+/, '')
   return path === '' || path.split('/').some((segment) => IGNORED.includes(segment)) ? undefined : path

@@ -17,7 +17,7 @@ type ProjectFileReading = ProjectFileResult & { legacyStory?: true }
 
 const writes = new KeyedQueue()
 
-/** A folder's project file as it is on disk now, or nothing when the folder has none. */
+/** A folder's project file as it is on disk now, or `undefined` when the folder has none. */
 export async function readProjectFile(
   folder: string,
   { acceptLegacyStory = false } = {},
@@ -40,7 +40,7 @@ export async function readProjectFile(
 }
 
 /**
- * Changes a folder's project file and gives what was written; `initial` is where to start when there is none.
+ * Changes a folder's project file and returns what was written; `initial` is where to start when there is none.
  * `update` gets a copy that it may change, always with `plugins`.
  */
 export async function writeProjectFile(

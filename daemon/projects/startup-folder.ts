@@ -13,7 +13,7 @@ type StartupSettings = Pick<
   'workspacePath' | 'startupDirectory' | 'startupScript' | 'previewMode' | 'previewCommand'
 >
 
-/** `error` says to the person why the folder can't run, `issue` says it to programs. */
+/** `error` is the sentence for the person; `issue` is the code for programs. */
 interface PreviewWorkspaceStatus {
   runnable: boolean
   error?: string
@@ -27,7 +27,7 @@ export interface PreviewWorkspace extends PreviewWorkspaceStatus {
   mode: 'command' | 'static' | 'script'
 }
 
-/** The folder as it is stored, or nothing for the workspace's root and for what is no folder inside it. */
+/** The folder as it is stored, or `undefined` for the workspace's root and for what is no folder inside it. */
 export function normalizeStartupDirectory(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   const segments = value.trim().replaceAll('\\', '/').split('/')
@@ -45,7 +45,7 @@ export function normalizeStartupScript(value: unknown): string | undefined {
   return /^[a-zA-Z0-9][a-zA-Z0-9:._-]*$/.test(name) ? name : undefined
 }
 
-/** A route of the game that begins with "/", or nothing for an address elsewhere. */
+/** A route of the game that begins with "/", or `undefined` for an address elsewhere. */
 export function normalizePreviewPath(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   const path = value.trim().replaceAll('\\', '/')

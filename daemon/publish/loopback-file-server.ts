@@ -35,8 +35,8 @@ interface Mount {
 }
 
 /**
- * Serves folders read-only to this computer. The pages open where no token can be sent,
- * so the random part of each address is what lets a reader in.
+ * Serves folders read-only on the loopback interface. The pages open where no token can be sent, so the random part of
+ * each URL is the credential.
  */
 export class LoopbackFileServer {
   #mounts = new Map<string, Mount>()
@@ -101,7 +101,7 @@ export class LoopbackFileServer {
   }
 }
 
-/** Whether a person opens the page: no part of another page, and nothing that a browser loads ahead. */
+/** Whether this is a top-level navigation, as opposed to a subresource or a prefetch. */
 function isNavigation({ headers }: IncomingMessage) {
   const target = headers['sec-fetch-dest']
   const isAhead = [headers.purpose, headers['sec-purpose']].some((purpose) =>

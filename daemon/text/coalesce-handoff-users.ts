@@ -1,8 +1,8 @@
 import type { Message, TranscriptContext } from '@earendil-works/pi-ai'
 
 /**
- * Some interfaces refuse two messages of the person in a row, which an outside coding agent's replies leave behind once
- * they are told as history.
+ * Merges consecutive user messages, which some APIs refuse. They arise when an outside agent's replies are replayed as
+ * history.
  */
 export async function coalesceHandoffUsers(
   context: TranscriptContext,

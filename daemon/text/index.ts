@@ -18,7 +18,7 @@ interface Needs {
 
 export type TextServices = ReturnType<typeof createTextServices>
 
-/** One-off answers of language models, and what the built-in agent's own requests pass on their way. */
+/** One-off answers of language models, and the middleware for the built-in agent's requests. */
 export function createTextServices({ agentDirectory, models, codingAgents }: Needs) {
   const { settings, agentSettings, getModelRuntime } = models
   const offered = new ConversationModels(models)

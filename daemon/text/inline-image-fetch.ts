@@ -6,7 +6,7 @@ type Fetch = typeof fetch
 
 const TOO_LARGE = 413
 
-/** Keeps JSON requests within bounds, and makes one smaller that the provider finds too large. */
+/** Keeps JSON requests within the size budget, and retries with fewer images when the provider finds one too large. */
 export function wrapInlineImageFetch(delegate: Fetch, images: SessionImages): Fetch {
   return async (input, init) => {
     if (!postsJson(input, init)) return delegate(input, init)

@@ -1,4 +1,4 @@
-/** Whether a call of `fetch` posts JSON as it is. Nothing of its body is read. */
+/** Whether a `fetch` call posts uncompressed JSON. Doesn't read the body. */
 export function postsJson(input: string | URL | Request, init: RequestInit | undefined): boolean {
   const given = input instanceof Request ? input : undefined
   const method = init?.method ?? given?.method ?? 'GET'
@@ -15,7 +15,7 @@ export function withBody(request: Request, body: string, init?: RequestInit): Re
   return new Request(request, { ...init, headers, body })
 }
 
-/** What an answer says as JSON, which stays there to be read again; nothing for any other answer. */
+/** A response's JSON without consuming it; `undefined` when it isn't JSON. */
 export async function peekJson(answer: Response): Promise<unknown> {
   return answer
     .clone()

@@ -125,7 +125,7 @@ interface FileRequest {
   signal: AbortSignal
 }
 
-/** The record as OpenAI confirms it; nothing when the image has to be uploaded again. */
+/** The record as OpenAI confirms it; `undefined` when the image has to be uploaded again. */
 async function verify(record: FileRecord, request: FileRequest): Promise<FileRecord | undefined> {
   const { headers, delegate, signal } = request
   const url = `${OPENAI_ORIGIN}/v1/files/${encodeURIComponent(record.id)}`
@@ -180,7 +180,7 @@ async function discard(response: Response) {
   await response.body?.cancel()
 }
 
-/** Whether an answer says that a file it was given doesn't exist (any more). The answer stays readable. */
+/** Whether a response reports one of the used files as missing. Doesn't consume the response. */
 export async function rejectedOpenAIFiles(response: Response, used: readonly UsedFile[]): Promise<boolean> {
   if (used.length === 0 || ![400, 404, 410].includes(response.status)) return false
   const body = await peekJson(response)

@@ -13,7 +13,7 @@ import type { SealedAnswer, SealedTurn } from './text-models/coding-agents.ts'
 import type { TextAnswer, TextModel, TextModels } from './text-models/index.ts'
 import { modelOptions, piMessage, type TextMessage } from './text-models/model-messages.ts'
 
-/** The room that a model gets besides the plugin's limit when it can't stop reasoning. */
+/** Extra tokens, on top of the plugin's limit, for a model whose reasoning can't be turned off. */
 const THINKING_TOKENS = 4096
 const NO_ANSWER = "The model couldn't answer. Try again or pick another model."
 const JSON_ONLY = 'Answer with JSON only, without code fences or commentary.'
@@ -58,7 +58,7 @@ interface Spent {
   usage?: { input: number; output: number }
 }
 
-/** Lets plugins ask the person's language models, a few times at once, and writes down each time. */
+/** Lets plugins call the person's language models, with a concurrency limit, and logs each call. */
 export class PluginModels {
   readonly #models: TextModels
   readonly #log: Options['log']

@@ -18,7 +18,7 @@ import {
 import type { OpenAISessionTransport } from './openai-session-transport/index.ts'
 import type { SessionImages } from './session-images/index.ts'
 
-/** Interfaces whose adapters use the client function that they are given; the others show only their payload. */
+/** APIs whose adapters use the `fetch` that they are given. For the others we only see the payload. */
 const FETCH_APIS = new Set([
   'openai-responses',
   'openai-completions',
@@ -53,7 +53,7 @@ export function installSessionImageRequests(session: Session, images: SessionIma
     return dispose()
   }
 
-  // A repeated request would take the socket from the conversation.
+  // Cache-warming requests would take the socket away from the conversation.
   const cacheWarming = settingsManager.getCacheWarmingMode.bind(settingsManager)
   settingsManager.getCacheWarmingMode = () => {
     const { model } = session
@@ -132,7 +132,7 @@ function keepsSystemUpdates({ api, compat }: Model<Api>): boolean {
   )
 }
 
-/** Codex also sends requests that don't pass the client function. */
+/** The Codex adapter also sends requests that bypass our `fetch`. */
 function needsPayloadBudget(api: string) {
   return api === 'openai-codex-responses' || !FETCH_APIS.has(api)
 }

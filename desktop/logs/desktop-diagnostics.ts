@@ -10,11 +10,11 @@ interface DesktopDiagnosticsOptions {
   /** The shell's open log files. */
   logs: { idle(): Promise<void> }[]
   redact: LogRedactor
-  /** Nothing before the service was ever started. */
+  /** `undefined` before the service was ever started. */
   service: () => RuntimeServiceState | undefined
 }
 
-/** The diagnostics archive where no service answers that could make it. */
+/** Builds the diagnostics archive when the service isn't answering. */
 export async function desktopDiagnosticsArchive(
   { logs, service, ...options }: DesktopDiagnosticsOptions,
   now = new Date(),

@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import { MAX_LOG_INPUT_LENGTH, OMITTED_LOG_TEXT } from '#shared/core/log-redaction.ts'
 
-/** Makes whole lines of a stream of text or bytes; a line that never ends is dropped, not collected. */
+/** Splits a stream of text or bytes into lines. An endless line is dropped, not buffered. */
 export class LineBuffer {
   #line: (text: string) => void
   #decoder = new StringDecoder('utf8')

@@ -42,7 +42,7 @@ export class RotatingLogFile {
     const time = now().toISOString()
     const lines = (redact?.(text) ?? text).split(/\r?\n/)
     this.#waiting.push(Buffer.from(lines.map((line) => `${time} ${line}\n`).join('')))
-    // After the caller's own work, so that `flushSync` still finds what was logged just before it.
+    // Deferred, so that a `flushSync` right after this call still finds the line.
     this.#drain ??= Promise.resolve().then(() => this.#write())
   }
 
@@ -50,7 +50,7 @@ export class RotatingLogFile {
     this.#ownLines.write(chunk)
   }
 
-  /** Lines of one source, whose unfinished ones never mix with another's. */
+  /** A line buffer for one source, so that partial lines of different sources never mix. */
   stream(): LineBuffer {
     return new LineBuffer((text) => this.line(text))
   }
@@ -71,7 +71,7 @@ export class RotatingLogFile {
       mkdirSync(this.#options.directory, { recursive: true, mode: 0o700 })
       appendFileSync(this.path, Buffer.concat(this.#waiting.splice(0)), { mode: 0o600 })
     } catch {
-      // Nobody is left to tell.
+      // There is nowhere left to report this.
     }
   }
 

@@ -135,7 +135,7 @@ export class DaemonSupervisor {
     this.#publish({ ...state, status: 'error', error: error.message })
     if (this.#automaticRestarts.length >= maxAutomaticRestarts) return
     this.#automaticRestarts.push(now)
-    await this.#launch(true).catch(() => {}) // its failure is the state that everyone sees
+    await this.#launch(true).catch(() => {}) // the failure is reported through the state
   }
 
   #publish(state: RuntimeServiceState) {

@@ -9,7 +9,7 @@ import {
 } from '../../daemon/core/network/proxy.ts'
 
 export interface DesktopNetwork {
-  /** For the service, which finds the same route from the same inputs. */
+  /** For the service, which derives the same proxy from the same inputs. */
   environment: Record<string, string | undefined>
   /** For the shell's own requests and its web sessions. */
   active: NetworkProxy
@@ -38,7 +38,7 @@ export type SessionProxyConfig =
   | { mode: 'direct' }
   | { mode: 'fixed_servers'; proxyRules: string; proxyBypassRules: string }
 
-/** The proxy rules of a web session: without credentials, which a login challenge asks for. */
+/** A web session's proxy rules. Credentials are left out; they are supplied at the login challenge. */
 export function sessionProxyConfig(proxy: NetworkProxy): SessionProxyConfig {
   const { httpProxy, httpsProxy, noProxy } = publicNetworkProxy(proxy)
   if (!httpProxy || !httpsProxy) return { mode: 'direct' }
@@ -50,7 +50,7 @@ export function sessionProxyConfig(proxy: NetworkProxy): SessionProxyConfig {
   }
 }
 
-/** The HTTP client reaches a host's subdomains directly too; a web session needs a rule of its own for them. */
+/** undici also bypasses a host's subdomains; a web session needs an explicit rule for them. */
 function bypassRules(entry: string): string[] {
   if (entry === '::1') return []
   const [, name = entry, port = ''] = /^(.*)(:\d+)$/.exec(entry) ?? []

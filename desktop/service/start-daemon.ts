@@ -16,7 +16,7 @@ const KILL_TIMEOUT = 5000
 const EDITOR_CHECK_TIMEOUT = 5000
 const MAX_STARTUP_OUTPUT = 8000
 const MAX_PROXY_QUESTION_ID = 100
-/** New objects get 16 MB: growing that space further stops the service for up to a tenth of a second. */
+/** Caps V8's young generation at 16 MB: growing it further pauses the service for up to 100 ms. */
 const MEMORY_OPTIONS = ['--max-semi-space-size=16']
 
 /** A log that takes whole lines, and streams whose unfinished lines never mix. */
@@ -26,7 +26,7 @@ export interface ServiceLog {
 }
 
 export interface StartDaemonOptions {
-  /** Default: this program's own. A desktop shell's needs its switch to plain scripts in `environment`. */
+  /** Defaults to this process's executable. Electron's needs `ELECTRON_RUN_AS_NODE` in `environment`. */
   executable?: string
   daemonEntry: string
   development?: boolean
@@ -64,7 +64,7 @@ export interface DaemonHandle {
   stop(): Promise<void>
 }
 
-/** Starts a local service process and resolves once it answers. Its token never stands in an environment. */
+/** Starts the service process and resolves once it answers. The token goes through stdin, never the environment. */
 export async function startDaemon(options: StartDaemonOptions): Promise<DaemonHandle> {
   const port = await freePort()
   const pluginUiPort = await freePort()

@@ -292,7 +292,7 @@ function projectViewRoute(
   return conversationId ? conversationRoute(projectId, conversationId, view) : projectRoute(projectId, view)
 }
 
-/** Pages that stay among themselves keep the way back that their history entry knows. */
+/** Keeps the history entry's back target while navigating within the same page. */
 function sameState() {
   return { state: (history.state ?? {}) as HistoryState }
 }

@@ -6,7 +6,7 @@ import { GameRecordingToasts } from '../widgets/recording/game-recording-control
 import { AppRoutes } from './app-routes.tsx'
 import { missingPages } from './pages.ts'
 
-/** The pages, and what stands beside all of them. */
+/** The pages, and the providers and overlays that they share. */
 export function App() {
   const navigation = useAppNavigation()
   return (

@@ -38,7 +38,7 @@ pushNotificationPreferences()
 if (hasInsetWindowButtons()) document.documentElement.classList.add('desktop-macos')
 
 createRoot(root).render(
-  // The notice stands outside what can fail, and everything stands inside what closes.
+  // The notice is outside the error boundary; everything is inside the close guard.
   <DesktopCloseGuard>
     <RuntimeNotice />
     <DesktopWindowFrame>
@@ -58,7 +58,7 @@ createRoot(root).render(
 )
 
 requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
-// Whatever the person does first, they will soon write a prompt.
+// Preloads the composer: whatever the person does first, they will soon write a prompt.
 requestIdleCallback(() => void import('../widgets/composer/home/home-composer-box.tsx'))
 
 /** Only a build that names one has an account service. */
@@ -69,7 +69,7 @@ async function openAccountService() {
   return createAccountBackendClient(url, key)
 }
 
-/** Who wants to go on where they were doesn't come past Home. */
+/** Opens the last project straight away when the person prefers that, without showing Home. */
 function openStartProject() {
   const projectId = ['', '#/'].includes(window.location.hash) ? chooseStartProject() : undefined
   if (projectId) history.replaceState(history.state, '', projectRoute(projectId))

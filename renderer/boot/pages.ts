@@ -30,7 +30,7 @@ interface Pages {
   HomeComposerBox?: ComponentType<HomeComposerBoxProps>
 }
 
-/** What loads when it is first shown. A page that isn't built yet is absent. */
+/** The pages that load lazily. One that isn't built yet is absent. */
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),

@@ -10,7 +10,7 @@ import { Spinner } from '../ui/kit/waiting.tsx'
 import './boot.css'
 import './texts.ts'
 
-/** Tells of a local service that starts again or has stopped. */
+/** Shows that the local service is restarting or has stopped. */
 export function RuntimeNotice() {
   const service = desktopBridge()?.runtimeService
   const { status, error } = useRuntimeState()

@@ -20,7 +20,7 @@ import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
 import './texts.ts'
 import '../widgets/plugins/texts.ts'
 
-/** The ways into a project, and what the project window finds there to begin with. */
+/** The ways to open a project, with the prompt or draft that its window starts from. */
 export function useProjectOpenings({ route, navigate }: AppNavigation) {
   const [initialPrompt, setInitialPrompt] = useState<InitialPrompt>()
   const [initialDraft, setInitialDraft] = useState<InitialDraft>()
@@ -38,7 +38,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   ) => navigate(conversationRoute(projectId, conversationId, view), { replace })
 
   const openStarted = (project: ProjectRecord, started: StartedConversation) => {
-    // Another start of the service may not know what the prompt was made for; the person sends it then.
+    // After a restart of the service the prompt isn't sent automatically; the person sends it.
     const generation = getRuntimeState().status === 'ready' ? getReadyGeneration() : -1
     setInitialPrompt({ ...started, images: [], generation })
     openConversation(project.id, started.conversationId, false, defaultProjectView(project.type))
@@ -72,7 +72,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
     openConversation,
     openStarted,
     tryPlugin,
-    /** What the project window takes over for the conversation that it shows. */
+    /** The initial prompt and draft for the conversation that the project window shows. */
     handOver: (conversationId: string | undefined) => ({
       initialPrompt: initialPrompt?.conversationId === conversationId ? initialPrompt : undefined,
       initialDraft: initialDraft?.conversationId === conversationId ? initialDraft : undefined,

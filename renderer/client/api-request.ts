@@ -10,7 +10,7 @@ export interface ApiRequestOptions extends RequestInit {
   workspaceVersion?: string
 }
 
-/** Sends one request to the local service and gives its JSON answer, or nothing for an answer without content. */
+/** Sends one request to the local service. Returns its JSON, or `undefined` for a 204. */
 export async function apiRequest<Answer = void>(
   path: string,
   { workspaceVersion, ...options }: ApiRequestOptions = {},
@@ -39,7 +39,7 @@ async function send(url: string, options: RequestInit) {
   try {
     return await fetch(url, options)
   } catch (error) {
-    // The platform's sign that no answer came. An abort is passed on as it is.
+    // `fetch` throws a `TypeError` when no response came. An abort is passed on unchanged.
     if (error instanceof TypeError) throw new ServiceUnavailableError({ cause: error })
     throw error
   }

@@ -32,11 +32,11 @@ export interface ProjectEventHandlers {
   onEvent: (event: RuntimeEvent) => void
   onOpen: () => void
   onError: (error?: unknown) => void
-  /** Reloads what the caller shows, after events were lost, and gives the position from which to go on. */
+  /** Reloads what the caller shows, after events were lost, and returns the position from which to go on. */
   onReset?: () => Promise<EventPosition>
 }
 
-/** Follows a project's events from a position on, across failures and restarts, until the signal fires. */
+/** Follows a project's events from a position on, across failures and restarts, until the signal aborts. */
 export async function subscribeProjectEvents(
   projectId: string,
   start: EventPosition,
@@ -69,7 +69,7 @@ export async function subscribeProjectEvents(
           (frame) => {
             const event = parseRuntimeEventFrame(frame)
             if (!event || event.id <= position.cursor) return
-            // Moved first: an event whose handler throws is not delivered twice.
+            // Advance the cursor first, so that an event whose handler throws isn't delivered twice.
             position = { ...position, cursor: event.id }
             onEvent(event)
           },
@@ -78,7 +78,7 @@ export async function subscribeProjectEvents(
         return 'ended'
       })
       if (signal.aborted) return
-      if (result === undefined) continue // another window needed the connection more
+      if (result === undefined) continue // another window took over the connection
       if (result === 'expired') {
         position = await onReset!()
         continue
@@ -92,7 +92,10 @@ export async function subscribeProjectEvents(
   }
 }
 
-/** Follows a stream whose every frame is a whole JSON value. Failures are silent; it connects again until the signal fires. */
+/**
+ * Follows a stream whose every frame is a whole JSON value. Failures are silent; it connects again until the signal
+ * aborts.
+ */
 export async function followSnapshotStream<R extends RouteAnswering<EventStream<unknown>>>(
   route: R,
   input: RouteInput<R> & { signal: AbortSignal },
@@ -160,7 +163,7 @@ export async function readModelAuthEvents(
   }
 }
 
-/** These three start a follower and give the function that ends it. */
+/** These three start a subscription and return the function that ends it. */
 export function watchProjectEvents(projectId: string, start: EventPosition, handlers: ProjectEventHandlers) {
   return untilStopped((signal) => subscribeProjectEvents(projectId, start, signal, handlers))
 }
@@ -208,7 +211,7 @@ function untilStopped(follow: (signal: AbortSignal) => Promise<void>) {
   return () => controller.abort()
 }
 
-/** Runs one connection that any change of the service's state cuts: its address and token may be others now. */
+/** Runs one connection and aborts it when the service's state changes, since its address and token may have too. */
 async function withinRuntimeState<Result>(
   signal: AbortSignal,
   connect: (connection: AbortSignal) => Promise<Result>,

@@ -5,7 +5,7 @@ const LINE_END = /\r?\n/
 const FRAME_END = /\r?\n\r?\n/
 const RECONNECT_PAUSE = 500
 
-/** Hands over the frames of a server-sent event stream until it ends or the signal fires. */
+/** Hands over the frames of a server-sent event stream until it ends or the signal aborts. */
 export async function readEventStream(
   body: ReadableStream<Uint8Array>,
   onFrame: (frame: string) => void,
@@ -36,7 +36,7 @@ export function eventDataText(frame: string): string {
   return fieldValues(frame, 'data').join('\n')
 }
 
-/** Nothing for frames that aren't events of a type this interface knows. */
+/** `undefined` for frames that aren't events of a type this interface knows. */
 export function parseRuntimeEventFrame(frame: string): RuntimeEvent | undefined {
   const [name] = fieldValues(frame, 'event')
   return RUNTIME_EVENT_TYPES.some((type) => type === name) ? parseDataFrame<RuntimeEvent>(frame) : undefined
@@ -50,7 +50,7 @@ export function parseDataFrame<Data>(frame: string): Data | undefined {
   }
 }
 
-/** Settles after half a second, or as soon as the signal fires. */
+/** Resolves after half a second, or as soon as the signal aborts. */
 export function reconnectPause(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal.aborted) return resolve()

@@ -29,7 +29,7 @@ const KEYS: Record<keyof GeneralPreferences, string> = {
 }
 const LAST_PROJECT_KEY = 'brivalto:last-project'
 
-/** Sent to the window after a change; who shows or follows a preference reads it again. */
+/** Dispatched on `window` after a change, so that users of a preference re-read it. */
 export const GENERAL_PREFERENCES_EVENT = 'brivalto:general-preferences'
 
 export function readGeneralPreferences(): GeneralPreferences {

@@ -1,4 +1,4 @@
-// What the interface itself keeps of a project, such as half-written prompts, goes with it.
+// Lets the interface drop its own data of a removed project, such as draft prompts.
 const listeners = new Set<(projectId: string) => void>()
 
 /** Calls the listener after this window has removed a project. */

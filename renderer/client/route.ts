@@ -42,7 +42,7 @@ export async function getBytes(path: string, signal?: AbortSignal): Promise<Blob
   return (await requestDirect(path, { signal })).blob()
 }
 
-/** Nothing for what the service doesn't have. */
+/** `undefined` for a 404. */
 export async function getBytesIfAny(
   path: string,
   headers?: Record<string, string>,

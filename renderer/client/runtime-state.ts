@@ -8,7 +8,10 @@ let readyGeneration = 0
 let started: Promise<void> | undefined
 const listeners = new Set<() => void>()
 
-/** Follows the local service's restarts. Settles when its first state is known; later calls share the first one's promise. */
+/**
+ * Follows the local service's restarts. Resolves when its first state is known; later calls share the first one's
+ * promise.
+ */
 export function initRuntimeService({ followService = true } = {}): Promise<void> {
   return (started ??= start(followService))
 }

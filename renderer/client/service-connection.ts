@@ -7,7 +7,7 @@ import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-version
 
 // A restart gives the service a new address, so read these at the moment of each request.
 
-/** Nothing in a plain browser, where the page's own server passes "/api" on to the service. */
+/** `undefined` in a plain browser, where the page's own server proxies "/api" to the service. */
 export function serviceConnection(): { daemonUrl: string; token: string } | undefined {
   const bridge = desktopBridge()
   if (!bridge) return undefined

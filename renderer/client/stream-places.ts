@@ -1,13 +1,13 @@
-// A browser opens six connections to one address, over all its windows. Streams that never end would soon hold them all,
-// and no window could ask for anything any more. So they share four places, which are locks that all windows see.
+// A browser allows six connections per host, across all its windows. Endless streams would use them all and block every
+// other request, so they share four slots, held as Web Locks.
 const PLACES = ['event-stream-1', 'event-stream-2', 'event-stream-3', 'event-stream-4']
 const PATIENCE = 2000
 
 type Connect<Result> = (signal: AbortSignal) => Promise<Result>
 
 /**
- * Runs a connection in a free place. Where none is free for two seconds, a window that can be seen takes another's place.
- * Gives nothing when that happened to this one, or when the signal fired before it had a place.
+ * Runs a connection in a free slot. After two seconds without one, a visible window steals another's. Returns
+ * `undefined` when this slot was stolen, or when the signal aborted before it got one.
  */
 export async function inStreamPlace<Result>(
   signal: AbortSignal,
@@ -26,7 +26,7 @@ export async function inStreamPlace<Result>(
   return undefined
 }
 
-/** Nothing when the place wasn't free. */
+/** `undefined` when the slot wasn't free. */
 async function holdPlace<Result>(
   place: string,
   options: LockOptions,
@@ -39,7 +39,7 @@ async function holdPlace<Result>(
     .request(place, options, async (lock) => {
       if (!lock) return
       connection = connect(AbortSignal.any([signal, taken.signal]))
-      await connection.catch(() => {}) // told below
+      await connection.catch(() => {}) // reported below
     })
     .catch(() => taken.abort())
   if (!connection) return undefined

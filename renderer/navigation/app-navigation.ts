@@ -13,7 +13,7 @@ import './texts.ts'
 
 interface NavigateOptions {
   replace?: boolean
-  /** What the new history entry carries; pages that stay among themselves pass theirs on. */
+  /** The new history entry's state. Navigation within one page passes the current state on. */
   state?: HistoryState
 }
 export type Navigate = (hash: string, options?: NavigateOptions) => void
@@ -51,7 +51,7 @@ export function useAppNavigation(): AppNavigation {
     else history.pushState(state, '', hash)
     // The page being left decides where the new one's back button leads.
     current.current = { ...current.current, read: false }
-    // The browser tells only of the steps that it takes itself.
+    // `pushState` fires no `hashchange` by itself.
     window.dispatchEvent(new HashChangeEvent('hashchange'))
   }, [])
   const leaveSettings = () => {

@@ -93,7 +93,7 @@ export type AppRoute =
   | { page: 'community-profile'; authorId: string }
   | { page: 'game'; gameId: string }
 
-/** A page that the sidebar and links name without anything more. */
+/** A page whose address takes no parameters. */
 export type PageName = 'home' | 'projects' | 'community' | 'plugins' | 'skills' | 'settings'
 
 const HOME: AppRoute = { page: 'home' }
@@ -110,7 +110,7 @@ export function parseHashRoute(hash: string): AppRoute {
 
 type Parts = Record<string, string | undefined>
 
-/** The first form that matches and reads as a route decides. */
+/** The first pattern that matches and parses wins. */
 const ROUTES: [form: RegExp, read: (parts: Parts) => AppRoute | undefined][] = [
   [/^(?:#\/(?:home)?)?$/, () => HOME],
   [
@@ -207,7 +207,7 @@ function projectFilters(query?: string): ProjectFilters {
   })
 }
 
-/** Nothing for a text that isn't valid percent-encoding. */
+/** `undefined` for a text that isn't valid percent-encoding. */
 function decode(text: string | undefined) {
   try {
     return text === undefined ? undefined : decodeURIComponent(text)
@@ -222,7 +222,7 @@ function given<Fields extends object>(
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never
 }
 
-// The other way: an address for each page.
+// The reverse: the address of each page.
 
 export function pageRoute(page: PageName): string {
   if (page === 'home') return '#/'

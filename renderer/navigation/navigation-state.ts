@@ -20,7 +20,7 @@ interface ReturnRecord {
 
 export interface NavigationState {
   hash: string
-  /** As the address was given; a canonical address may say less. */
+  /** Parsed from the address as given; the canonical address may hold less. */
   route: AppRoute
   state: HistoryState
   /** Whether it was resolved since the last change of the address. */
@@ -96,7 +96,7 @@ export function isReturnRecord(value: unknown): value is ReturnRecord {
   return typeof hash === 'string' && hash.startsWith('#/') && typeof state === 'object' && state !== null
 }
 
-/** The address to go back to, or nothing for one that no back button may lead to. */
+/** The address to go back to, or `undefined` for one that no back button may lead to. */
 export function validReturnHash(value: unknown): string | undefined {
   if (typeof value !== 'string' || !value.startsWith('#/')) return undefined
   const route = parseHashRoute(value)

@@ -12,13 +12,13 @@ import type {
   SkillsTab,
 } from './hash-routes.ts'
 
-// What the page switch gives each page that loads when it is first shown.
+// The props of the lazily loaded pages.
 
 type OnNavigate = (page: PageName) => void
 
-/** The message that a project was made with. It goes out by itself while the service hasn't restarted since. */
+/** The message that a project was created with. It is sent automatically unless the service has restarted since. */
 export interface InitialPrompt {
-  /** Of the service, at that moment; -1 when it wasn't ready. */
+  /** The service's generation at that moment; -1 when it wasn't ready. */
   generation: number
   conversationId: string
   prompt: string

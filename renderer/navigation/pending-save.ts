@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 
 interface PendingSave {
-  /** Nothing when there is nothing to save. */
+  /** `undefined` when there is nothing to save. */
   save: () => Promise<unknown> | undefined
   onError: (error: unknown) => void
 }
@@ -9,7 +9,7 @@ interface PendingSave {
 /** The newest page with edits; one window shows one such page at a time. */
 let current: PendingSave | undefined
 
-/** Whoever leads away from the calling page waits for its save first. */
+/** Makes every navigation away from the calling page wait for its save. */
 export function useSaveBeforeNavigate(save: PendingSave['save'], onError: PendingSave['onError']) {
   const latestSave = useEffectEvent(save)
   const latestOnError = useEffectEvent(onError)

@@ -5,15 +5,15 @@ import type { InitialDraft } from '../navigation/page-props.ts'
 import type { CurrentConversations } from '../shell/sidebar/project-entry.tsx'
 import type { DockViewNodes } from '../ui/dock/dock-nodes.ts'
 
-// What the window gives the parts that other folders build. All else they select from the window's state with
-// `useWindowState`, and they act through the functions in `commands/`, which take the window.
+// The props that the window passes to its parts. They select everything else with `useWindowState`, and act through the
+// functions in `commands/`.
 
 export interface ChatComposerProps {
   projectId: string
   conversationId: string
-  /** Hint in the empty box, of a page that shows the window as its workspace. */
+  /** Overrides the empty box's hint, for a page that hosts the window. */
   placeholder?: string
-  /** Stands above the box while newer messages are out of sight. */
+  /** Shown above the box while newer messages are out of sight. */
   jumpToLatest?: ReactNode
   /** There is a dialog to publish with. */
   canPublish: boolean
@@ -31,7 +31,7 @@ export interface FloatingChatProps {
   waiting: boolean
   /** Shows the chat panel. */
   onExpand: () => void
-  /** Holds the cards and the composer. Moved with `moveDockNode`, never built anew. */
+  /** Holds the cards and the composer. Moved with `moveDockNode`, never recreated. */
   chatInput: HTMLElement
 }
 
@@ -55,7 +55,7 @@ export interface ProjectSettingsDialogProps {
   tab: 'general' | 'workspace'
   /** The title of the tab with the run settings; without it there is none. */
   workspaceTab?: string
-  /** The run settings draw themselves into this element. */
+  /** Receives the portal target for the run settings. */
   onWorkspaceElement: (element: HTMLElement | null) => void
   busy: boolean
   onRename: (name: string) => Promise<void>
@@ -83,7 +83,7 @@ export interface PublishDetails {
 
 export type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'
 
-/** The panels of a game project. Each draws into elements of its own, which the dock moves. */
+/** The panels of a game project. Each is portalled into its own elements, which the dock moves. */
 export interface WorkspacePaneProps {
   project: ProjectRecord
   nodes: Record<WorkspacePanel, DockViewNodes>
@@ -94,11 +94,11 @@ export interface WorkspacePaneProps {
   settingsSlot: HTMLElement | null
   /** The run settings are being saved: the dialog must stay open. */
   onSettingsBusy: (busy: boolean) => void
-  /** The service isn't the one that the window was opened with. */
+  /** The service has restarted since the window opened. */
   previewPaused: boolean
 }
 
-/** A page that shows the project window as its own, such as the plugin builder. */
+/** A page that embeds the project window, such as the plugin builder. */
 export interface HostedWorkspace {
   rail: (conversations: CurrentConversations) => ReactNode
   /** What the empty chat and the composer say. */

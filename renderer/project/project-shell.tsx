@@ -270,7 +270,7 @@ interface ViewedMarkProps {
   checkRef: RefObject<(() => void) | undefined>
 }
 
-/** Notes what the person has seen. It follows every event, and so stands apart from what is drawn. */
+/** Marks what the person has seen. A separate component, since it re-renders on every event. */
 function ViewedMark({ chatVisible, inView, checkRef }: ViewedMarkProps) {
   const { projectId } = useProjectWindow()
   const isReady = useRuntimeState().status === 'ready'

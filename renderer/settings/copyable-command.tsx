@@ -5,7 +5,7 @@ import { useCopied } from '../ui/kit/use-copied.ts'
 import './copyable-command.css'
 import './texts.ts'
 
-/** A command or an address, to be taken elsewhere. */
+/** A command or an address with a copy button. */
 export function CopyableCommand({
   command,
   copyLabel = t('codingAgents.copyCommand'),

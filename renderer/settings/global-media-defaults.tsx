@@ -18,7 +18,7 @@ import { ProviderMark } from '../widgets/providers/provider-mark.tsx'
 import '../widgets/media/defaults/texts.ts'
 import { SettingsGroup, SettingsNote, SettingsRow } from './settings-layout.tsx'
 
-/** The settings of all projects: one model for each kind of media. Nothing while there is nothing to choose. */
+/** The default model for each kind of media, for all projects. Renders nothing while there is nothing to choose. */
 export function GlobalMediaDefaults() {
   const { catalogs, off, loading, error: loadError } = useMediaDefaultCatalogs()
   const { run, busy: saving, error: saveError } = useAction()

@@ -1,4 +1,4 @@
-/** What the person should hear of, wherever they are: the agent waits for them, or has finished. */
+/** Something to notify the person of: the agent is waiting for them, or has finished. */
 export interface AgentNotice {
   /** From 1 at each start of the service. */
   seq: number
@@ -24,7 +24,7 @@ export interface WaitingRequest {
 }
 
 export interface AgentNoticePage {
-  /** Another epoch means that the service started anew and counts from 1 again. */
+  /** A new epoch means that the service restarted and counts from 1 again. */
   epoch: string
   latestSeq: number
   notices: AgentNotice[]

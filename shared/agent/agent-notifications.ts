@@ -54,7 +54,7 @@ const checkPreferences = jsonCheck(AgentNotificationPreferences)
 const checkTarget = jsonCheck(AgentNotificationTarget)
 const checkRead = jsonCheck(AgentResultRead)
 
-/** Nothing for a value that the shell must refuse. Unknown keys are dropped. */
+/** `undefined` for an invalid value. Unknown keys are dropped. */
 export function parseAgentNotificationPreferences(value: unknown): AgentNotificationPreferences | undefined {
   const accepted = checkPreferences(value).value
   if (!accepted) return undefined

@@ -20,7 +20,7 @@ export interface ConversationView {
   settings: ConversationSettings
   turns: ConversationTurn[]
   cursor: number
-  /** The cursor holds only as long as the service runs. */
+  /** The cursor is valid only within this run of the service. */
   eventEpoch: string
   pendingPrompts: PendingPrompt[]
   scheduledMessages: ScheduledMessage[]

@@ -18,7 +18,7 @@ export interface Question {
 export interface QuestionnaireRequest {
   /** `allowOther` holds unless it is set false. */
   questions: (Omit<Question, 'allowOther'> & { allowOther?: boolean })[]
-  /** False: the agent goes on without waiting for the answer. */
+  /** False when the agent continues without waiting for the answer. */
   blocking?: boolean
 }
 

@@ -85,7 +85,7 @@ export interface AgentMessageItem extends ItemBase {
   error?: AgentError
 }
 
-/** "commentary" is written on the way, before tool calls. */
+/** "commentary" is text written between tool calls. */
 export type AgentMessagePhase = 'commentary' | 'final_answer'
 
 export interface ReasoningItem extends ItemBase {
@@ -170,7 +170,7 @@ export interface UserInputRequestItem extends ItemBase {
   questions: Question[]
   /** The agent goes on without waiting for the answer. */
   blocking?: false
-  /** When the recommended options are chosen by themselves, in milliseconds since the epoch. */
+  /** When the recommended options are chosen automatically, in milliseconds since the epoch. */
   autoAnswerAt?: number
   answers?: QuestionnaireAnswer[]
   autoAnswered?: true
@@ -209,7 +209,7 @@ export type PromptImageMediaType = (typeof PROMPT_IMAGE_MEDIA_TYPES)[number]
 
 export interface PromptImage {
   mediaType: PromptImageMediaType
-  /** Base64; empty once the image left the service, which then gives `url`. */
+  /** Base64. Empty in what the service sends out, which has `url` instead. */
   data: string
   url?: string
   /** The attachment's relative path. */

@@ -16,7 +16,7 @@ export function normalizeAccountName(name: string): string {
     .trim()
 }
 
-/** Why a normalised name can't be chosen, or nothing. */
+/** Why a normalised name can't be chosen, or `undefined`. */
 export function accountNameProblem(name: string): AccountNameProblem | undefined {
   if (name === '') return 'empty'
   if (Array.from(name).length > ACCOUNT_NAME_MAX_LENGTH) return 'long'

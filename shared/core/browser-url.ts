@@ -1,6 +1,6 @@
 const MAX_LENGTH = 4000
 
-/** Whether an address may be opened or read as a web page: HTTP or HTTPS, and no sign-in in it. */
+/** Whether a URL may be opened or fetched as a web page: HTTP or HTTPS, without credentials. */
 export function isBrowserUrl(value: string): boolean {
   if (value.length > MAX_LENGTH) return false
   const url = URL.parse(value)

@@ -1,6 +1,6 @@
 /**
- * Credentials that are known by their own shape, wherever they stand in a text. Texts come from servers and can be long:
- * no pattern may walk over the same characters again and again.
+ * Patterns for credentials that are recognizable by their shape. Texts come from servers and can be long, so no pattern
+ * may backtrack heavily.
  */
 const PATTERNS: [RegExp, string][] = [
   [/\b(authorization["']?\s*[:=]\s*)(?!["'`])[^\r\n,;]+/gi, '$1[redacted]'],

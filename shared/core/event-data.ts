@@ -78,7 +78,7 @@ type QueuedPrompt = PromptRecord & { references?: PromptReference[] }
 interface UndoneFiles {
   checkpointId: string
   undone?: boolean
-  /** How many of the turn's files are not back. */
+  /** How many of the turn's files were not reverted. */
   kept: number
 }
 

@@ -27,11 +27,11 @@ export type RuntimeEventListener = (event: RuntimeEvent) => void
 interface RuntimeEventBusOptions {
   /** The most events kept for replay. */
   capacity?: number
-  /** Makes a bounded event of one that carries much, such as images; listeners get the result too. */
+  /** Shrinks a large event, such as one with images, before it is stored and delivered. */
   project?: (event: RuntimeEvent) => RuntimeEvent
 }
 
-/** Each of these replaces the one before it in its conversation, so that replay needs only the newest. */
+/** Each of these events supersedes the previous one of its conversation, so replay keeps only the newest. */
 const SNAPSHOT_EVENTS: ReadonlySet<RuntimeEventType> = new Set(['agent.nativeActivity.changed'])
 
 /** The service's log of project events in memory: clients replay what they missed, or learn that they must reload. */

@@ -14,7 +14,7 @@ export interface DiffLine {
 const CONTEXT_LINES = 3
 /** The most removed and added lines together that the comparison looks for. */
 const MAX_EDITS = 2_000
-/** Texts of many repeated lines would otherwise hold the comparison up. */
+/** Bounds the work for texts with many repeated lines. */
 const MAX_STEPS = 20_000_000
 
 type Step = DiffLine['kind']
@@ -66,7 +66,7 @@ function compareLines(before: string[], after: string[]): DiffLine[] {
 
 /**
  * The fewest removed and added lines, in order: E. Myers, "An O(ND) Difference Algorithm and Its Variations", 1986.
- * Gives nothing where that would take too long.
+ * Returns nothing where that would take too long.
  */
 function findEdits(before: string[], after: string[]): Step[] {
   const n = before.length

@@ -25,8 +25,8 @@ const plainCookie = /\b(cookie['"]?\s*[:=][^\S\r\n]*)(?!\s*['"`])[^\r\n]+/gi
 export type LogRedactor = (text: string, options?: { maxLength?: number; tail?: boolean }) => string
 
 /**
- * Makes the one function that every logged text passes: credentials and cookies go, the home folder shows as "~",
- * and only then the text is cut, since a cut could part a credential from the name that gives it away.
+ * Creates the filter for all logged text: it removes credentials and cookies and shows the home folder as "~". It
+ * truncates last, since a cut could separate a credential from the name that identifies it.
  */
 export function createLogRedactor(home: string, platform: string): LogRedactor {
   const homeFolder = homePattern(home, platform)
@@ -55,7 +55,7 @@ function redactFields(text: string, level: number): string {
     .replace(plainCookie, '$1[redacted]')
 }
 
-/** Error texts and tool output stand in log records as quoted strings, with JSON of their own inside. */
+/** Error texts and tool output appear in log records as quoted strings, which may contain JSON themselves. */
 function redactNested(literal: string, level: number) {
   if (!literal.includes('\\')) return literal
   if (level >= MAX_NESTING) return '"[redacted nested value]"'

@@ -1,4 +1,4 @@
-/** A value from outside as text without blanks around it; empty for anything that is no text. */
+/** An untrusted value as trimmed text; '' for a non-string. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : ''
 }

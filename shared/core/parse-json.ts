@@ -1,4 +1,4 @@
-/** The value of a JSON text; nothing when the text is damaged. */
+/** The value of a JSON text; `undefined` when the text is damaged. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)

@@ -41,7 +41,7 @@ export interface GameRecordingState {
 export interface GameRecordingBridge {
   state(projectId: string): Promise<GameRecordingState>
   onState(listener: (state: GameRecordingState) => void): () => void
-  /** Settles once frames are being recorded. */
+  /** Resolves once frames are being recorded. */
   start(projectId: string): Promise<unknown>
   stop(projectId: string): Promise<unknown>
 }
@@ -189,7 +189,7 @@ export interface DesktopBridge {
   /** Removes a project and moves its folder to the system's trash. */
   removeProject?(projectId: string): Promise<void>
   setAppearance?(appearance: Appearance): Promise<void>
-  /** Keeps whether usage data may be sent, and answers what holds. A first value gives way to one that is kept. */
+  /** Stores the usage-data consent and returns the value in effect. With `initialize`, an already stored value wins. */
   updateUsageData?(enabled: boolean, initialize: boolean): Promise<boolean>
   /** Signing in through the person's browser, which comes back to an address of the shell. */
   auth?: {
@@ -206,7 +206,7 @@ export interface DesktopBridge {
   zoom?: { get(): number; set(factor: number): void }
   clipboard?: {
     files(): Promise<ClipboardFile[]>
-    /** Pastes what a page may see, as the keys do. */
+    /** Performs an ordinary paste, as the keyboard shortcut does. */
     paste(): Promise<void>
   }
   updates?: {

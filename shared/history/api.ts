@@ -63,7 +63,7 @@ export interface UndoResult {
   /** Files that were left because they had changed since. */
   conflicts: string[]
   undone: boolean
-  /** How many of the turn's files are not back. */
+  /** How many of the turn's files were not reverted. */
   kept: number
 }
 

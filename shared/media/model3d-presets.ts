@@ -78,8 +78,8 @@ export function usesModel3DPresets(baseUrl: string, preset: string | undefined):
 }
 
 /**
- * A definition of a vendor's model version, made valid. What is official about a version can't be edited; a stored
- * definition ("restore") takes the preset over, since an update may make an id official that was added by hand.
+ * Validates and normalizes a vendor's model definition. Official versions can't be edited. A stored definition
+ * ("restore") is replaced by the preset instead, since an update may make a hand-added id official.
  */
 export function normalizeNativeModel3D(
   provider: Native3DProvider,

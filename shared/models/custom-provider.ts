@@ -24,7 +24,7 @@ export interface CustomProviderModel {
   api: string
   /** What discovery filled in, and may fill in again. */
   automaticFields?: DiscoveredLanguageField[]
-  /** Of Anthropic models only, as is the next. */
+  /** This field and the next apply to Anthropic models only. */
   thinkingMode?: (typeof THINKING_MODES)[number]
   reportedAdaptiveThinking?: boolean
   baseUrl?: string

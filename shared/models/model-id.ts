@@ -3,7 +3,7 @@ import { hasControlCharacter } from '#shared/core/control-characters.ts'
 
 export const MAX_MODEL_ID_LENGTH = 200
 
-/** Whether a person or an endpoint may call a new model so. */
+/** Whether an id is valid for a new model. */
 export function isModelId(id: string): boolean {
   return id.length <= MAX_MODEL_ID_LENGTH && /^\S+$/.test(id) && !hasControlCharacter(id)
 }

@@ -1,9 +1,9 @@
 import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '#shared/core/contracts.ts'
 
-/** What a request sends for each level; null takes the level away. */
+/** What a request sends for each level; `null` disables the level. */
 export type ThinkingLevelMap = Partial<Record<AgentReasoningLevel, string | null>>
 
-/** Levels that were found out for a custom model, and who said so. */
+/** A custom model's detected reasoning levels, and their source. */
 export interface ReasoningCapabilities {
   source: 'provider' | 'catalog'
   thinkingLevelMap: ThinkingLevelMap
@@ -16,7 +16,7 @@ interface ReasoningModel {
   thinkingLevelMap?: ThinkingLevelMap
 }
 
-/** Only models that name them have the two highest levels. */
+/** The two highest levels exist only for models that list them explicitly. */
 const NAMED_LEVELS = new Set<AgentReasoningLevel>(['xhigh', 'max'])
 
 /** The levels a person may choose for a model. One that doesn't reason has "off", so that it can be chosen at all. */

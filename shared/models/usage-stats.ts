@@ -63,7 +63,7 @@ export function emptyTotals(): UsageTotals {
   return { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, turns: 0, durationMs: 0 }
 }
 
-/** Adds into the target: sums of many rows make no new object for each. */
+/** Mutates the target, so that summing many rows allocates nothing. */
 export function addTotals<Target extends UsageTotals>(target: Target, value: UsageTotals): Target {
   target.input += value.input
   target.output += value.output
@@ -96,7 +96,7 @@ export function shiftDate(date: string, days: number): string {
   return localDate(shifted.getTime())
 }
 
-/** Midday is on its day whatever the clocks are changed by. */
+/** Noon stays on the same day across daylight saving changes. */
 function noon(date: string): Date {
   return new Date(`${date}T12:00:00`)
 }
@@ -158,7 +158,7 @@ function mostUsedFirst<Group extends UsageGroup>(groups: Map<string, Group>): Gr
     .toSorted((one, other) => totalTokens(other) - totalTokens(one))
 }
 
-/** Runs of days with use. Today may still come, so yesterday's run counts as going on. */
+/** Runs of consecutive days with use. Today isn't over, so a run that ended yesterday still counts as current. */
 export function streaks(days: ReadonlySet<string>, today: string) {
   let longestStreak = 0
   for (const day of days) {

@@ -8,7 +8,7 @@ export interface PluginMentionRange {
 }
 
 const MENTION_END = String.raw`(?=$|[\s.,!?;:)}\]，。！？；：、）】》」』”’…])`
-/** Bounded, so that a long text with many beginnings of a link doesn't hold up the service. */
+/** Bounded, so that a long text with many link openings can't cause quadratic backtracking. */
 const MENTION_LINK = /\[(@[^\]]{0,500})\]\(plugin:\/\/([^@\s)]{1,500})@([^\s)]{1,500})\)/g
 
 /** The text that stands for a mention in a prompt. */
@@ -80,7 +80,7 @@ export function parsePluginMentions(prompt: string): { text: string; mentions: P
   return { text, mentions: distinctMentions(mentions) }
 }
 
-/** One per plugin, in the place of the first; the last label given wins. */
+/** One mention per plugin, at the position of its first; the last label wins. */
 export function distinctMentions(mentions: readonly PluginMention[]): PluginMention[] {
   return [
     ...new Map(mentions.map((mention) => [`${mention.marketplaceId}:${mention.name}`, mention])).values(),

@@ -5,7 +5,7 @@ export const MAX_PREVIEW_DIAGNOSTIC_LENGTH = 8192
 
 const KINDS: readonly unknown[] = ['compile', 'runtime', 'load'] satisfies PreviewDiagnostic['kind'][]
 
-/** A problem as a page reports it, or nothing when it isn't one. */
+/** A problem as a page reports it, or `undefined` when it isn't one. */
 export function previewDiagnostic(value: unknown): PreviewDiagnostic | undefined {
   if (!isRecord(value)) return undefined
   const { kind, message } = value

@@ -1,6 +1,6 @@
 import type { PreviewSource } from './preview-state.ts'
 
-/** Names the page client: the one place that shows the game, such as an editor's panel or a Play window. */
+/** Identifies the page's client: the place that shows the game, such as an editor's panel or a Play window. */
 export const PREVIEW_CLIENT_QUERY = '__brivalto_client'
 export const PREVIEW_SOURCE_QUERY = '__brivalto_view'
 /** On the pages of an agent's playtest; the game's own server sees it too. */
@@ -45,7 +45,7 @@ export function previewPagePath(value: string): string {
   )
 }
 
-/** A query without these keys. The rest keeps its exact text, which development servers read meaning from. */
+/** A query without these keys. The rest keeps its exact text, since development servers depend on it. */
 export function withoutQueryKeys(search: string, ...keys: string[]): string {
   const kept = search
     .slice(1)

@@ -8,7 +8,7 @@ export const EXAMPLE_ID_PATTERN = '^[a-z0-9]+(?:-[a-z0-9]+)*$'
 export const EXAMPLE_PROJECT_TYPES = ['web-game'] as const
 export const EXAMPLE_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024
 export const EXAMPLE_ARCHIVE_MAX_ENTRIES = 20_000
-/** The files could not be had; the interface has words of its own for it. */
+/** The code for a failed download; the interface has its own text for it. */
 export const EXAMPLE_DOWNLOAD_UNAVAILABLE = 'example-download-unavailable'
 
 /** "files" starts a project; "play" is a build of it. */
@@ -76,7 +76,7 @@ export function isExampleArchive(value: unknown): value is ExampleArchive {
   return checkArchive(value).problem === undefined
 }
 
-/** Under which a release lists an archive. */
+/** The key under which a release lists an archive. */
 export function exampleArchiveKey(id: string, files: ExampleFiles): string {
   return `${id}/${files}`
 }

@@ -48,7 +48,7 @@ const CHECKS: Record<keyof ProjectAppearance, (value: unknown) => boolean> = {
   logo: (value) => value === true,
 }
 
-/** The appearance as it is saved, or nothing when the value holds anything that isn't allowed. */
+/** The appearance as it is saved, or `undefined` when the value holds anything that isn't allowed. */
 export function parseProjectAppearance(value: unknown): ProjectAppearance | undefined {
   if (!isRecord(value)) return undefined
   if (Object.keys(value).some((key) => !Object.hasOwn(CHECKS, key))) return undefined

@@ -60,7 +60,7 @@ export function validateProjectFile(value: unknown): ProjectFileResult {
   return { ok: true, file: hasOldVersions ? { ...file, plugins: switches(plugins, owner) } : file }
 }
 
-/** The plugin that provides a project type, or nothing for a type of the application. */
+/** The plugin that provides a project type, or `undefined` for a type of the application. */
 export function projectTypePlugin(type: string): string | undefined {
   const colon = type.lastIndexOf(':')
   return colon === -1 ? undefined : type.slice(0, colon)

@@ -32,8 +32,8 @@ export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
 export const INSTALL_PENDING_FILE = '.brivalto-install-pending'
 
 /**
- * What can be made again or belongs to this computer: neither the file history nor an archive holds it. A game may have
- * folders of the same names further down.
+ * Regenerable or machine-local paths, which neither the file history nor an archive includes. Matched at the root only:
+ * a game may have folders of the same names further down.
  */
 export const PASSING_WORKSPACE_PATHS = [
   'dist',

@@ -6,7 +6,7 @@ const SHAPE = 3
 const GROUNDS = ['app', 'surface', 'surface-raised']
 const HUES = ['doc', 'image', 'video', 'audio', 'model', 'code', 'data', 'danger', 'success', 'warning']
 
-/** What is drawn on what: a color, its grounds, and the washes that may lie between them. */
+/** Each foreground colour with its backgrounds and the translucent layers that may lie between them. */
 const PAIRS: [least: number, token: string, grounds: string[], washes: string[]][] = [
   ...['text', 'text-secondary', 'text-tertiary', 'accent'].map((name) =>
     onGrounds(TEXT, `color-${name}`, ['hover']),

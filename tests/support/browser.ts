@@ -66,7 +66,7 @@ function passRequestsTo(context: BrowserContext, { url, token }: Pick<TestServic
 
 const axeSource = readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** What a screen reader or a keyboard would stumble over inside an element: the rule and the place. */
+/** The accessibility violations inside an element, each as its rule and markup. */
 export async function accessibilityProblems(page: Page, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(await axeSource)
   const rules = { 'label-content-name-mismatch': { enabled: true } }
@@ -80,7 +80,7 @@ export async function accessibilityProblems(page: Page, within = 'html'): Promis
 /** A control that shows its value is named by what it chooses: "Model", not "Opus". */
 const NAMED_BY_CHOICE = /^label-content-name-mismatch: <[^>]*aria-haspopup/
 
-/** What stands out of the window at its side, so that the page scrolls sideways. */
+/** The elements that overflow the window horizontally. */
 export function overflowingElements(page: Page): Promise<string[]> {
   return page.evaluate(`
     document.documentElement.scrollWidth <= innerWidth ? [] : [...document.querySelectorAll('body *')]

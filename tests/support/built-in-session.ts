@@ -15,7 +15,7 @@ interface Options extends Partial<BuiltInSessionSetup> {
   apiKey?: string
 }
 
-/** Images arrive as they are, since the framework takes a while to look at each, and failures are tried again at once. */
+/** Image resizing is off because it is slow, and retries have almost no delay. */
 const SETTINGS = { images: { autoResize: false }, retry: { baseDelayMs: 1 } }
 
 /** One session of the built-in agent on a provider of the test's own. */

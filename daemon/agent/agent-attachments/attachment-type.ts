@@ -39,7 +39,7 @@ const TYPES = new Map<string, AttachmentType>([
 ])
 const TEXTS = new Set(TEXT_EXTENSIONS.split(' '))
 
-/** Some types are told by the name alone; for the others the first bytes speak before it. */
+/** Some types are detected by the name alone; for the rest, the magic bytes win over the name. */
 export function detectAttachment(name: string, start: Uint8Array): AttachmentType {
   const extension = posix.extname(name).slice(1).toLowerCase()
   const known = TYPES.get(extension)
@@ -67,7 +67,7 @@ const SIGNATURES: [string, string][] = [
 ]
 const AVIF_BRANDS = new Set(['avif', 'avis', 'heic', 'heix', 'hevc', 'hevx', 'mif1'])
 
-/** What a file is by its first 16 bytes. */
+/** Detects a file's content type from its first 16 bytes. */
 export function sniffContentType(bytes: Uint8Array): string | undefined {
   const image = sniffImageType(bytes)
   if (image) return image

@@ -64,7 +64,7 @@ interface Upload {
 
 /** Files that a person attaches to messages, kept in the project's workspace where the agent can read them. */
 export class AgentAttachmentStore {
-  /** By workspace: only the check and the move wait for each other, not the receiving. */
+  /** Keyed by workspace. Only the quota check and the move are serialized; uploads are received in parallel. */
   #changes = new KeyedQueue()
   #usage = new Map<string, AttachmentUsage>()
 
@@ -72,7 +72,7 @@ export class AgentAttachmentStore {
     const { batchId, contents } = upload
     if (!isAttachmentId(batchId)) throw new AgentAttachmentError('Invalid attachment batch')
     const relativePath = safeRelativePath(upload.relativePath ?? upload.name)
-    // A project from elsewhere could lead the cleaning up of old batches to any folder of this computer.
+    // A linked folder in a foreign project could make the clean-up delete files anywhere on this computer.
     if (!(await realFolders(project.workspacePath, posix.join(AGENT_ATTACHMENTS_DIRECTORY, batchId))))
       throw new AgentAttachmentError(
         `The project's folder ${AGENT_ATTACHMENTS_DIRECTORY} is a link. Replace it by a folder to attach files.`,
@@ -127,7 +127,7 @@ export class AgentAttachmentStore {
     return { ...publicAttachment(metadata), absolutePath }
   }
 
-  /** An image that the model can see directly, or nothing. */
+  /** An image that the model can see directly, or `undefined`. */
   async promptImage(attachment: ResolvedAttachment): Promise<PromptImage | undefined> {
     const { mediaType, size, relativePath, absolutePath } = attachment
     if (!isPromptImageMediaType(mediaType) || size > MAX_PROMPT_IMAGE_BYTES) return undefined
@@ -200,7 +200,7 @@ export class AgentAttachmentStore {
     return publicAttachment(metadata)
   }
 
-  /** A new batch is the moment to tidy up and to count again. */
+  /** A new batch triggers the clean-up and a recount. */
   async #knownUsage({ workspacePath }: ProjectRecord, batchId: string): Promise<AttachmentUsage> {
     const known = this.#usage.get(workspacePath)
     if (known?.batches.has(batchId)) return known

@@ -83,5 +83,5 @@ test('reads a thrown error with its causes', () => {
 test('a long answer of a server does not hold up the service', () => {
   const begun = performance.now()
   for (const text of ['a-', 'http://', 'sk-']) normalizeAgentError(text.repeat(100_000))
-  expect(performance.now() - begun).toBeLessThan(5000) // walked over again and again, it took a minute
+  expect(performance.now() - begun).toBeLessThan(5000) // the quadratic version took a minute
 })

@@ -4,7 +4,7 @@ import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-
 interface Failure {
   message: string
   errorCode: string
-  /** Of the diagnostics, else as older messages begin with it. */
+  /** From the diagnostics, else parsed from the start of the message, as older ones have it. */
   status: number | undefined
   /** Error code and message. */
   text: string
@@ -19,7 +19,7 @@ const QUOTA =
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
 
-/** The first rule that holds gives the code: statuses speak before words, and words before the transport's codes. */
+/** The first matching rule wins: HTTP statuses come first, then message texts, then transport error codes. */
 const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   [
     'runtime_incompatible',

@@ -18,7 +18,7 @@ const MAX_CAUSES = 12
 const MAX_CAUSE_MESSAGE = 1000
 const MAX_CAUSE_FIELD = 100
 
-/** The failures that the person can put right themselves. */
+/** The failures that the person can fix in the settings. */
 const FIXABLE_CODES: ReadonlySet<AgentErrorCode> = new Set([
   'model_not_configured',
   'authentication_failed',
@@ -54,7 +54,7 @@ export function assistantMessageError(message: object): AgentError {
 
 const FAILURE_DIAGNOSTICS: ReadonlySet<unknown> = new Set(['provider_failure', 'bedrock_response_failure'])
 
-/** Why the last answer failed; nothing when it didn't. */
+/** Why the last answer failed; `undefined` when it didn't. */
 export function lastAssistantError(messages: readonly { role: string }[]): AgentError | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
   return last && 'stopReason' in last && last.stopReason === 'error' ? assistantMessageError(last) : undefined
@@ -145,7 +145,7 @@ function cleanNetwork(raw: unknown): AgentErrorDiagnostics['network'] {
   return { source, ...present({ proxyUrl: cleanUrl(network?.proxyUrl) }) }
 }
 
-/** Without the fields that are absent or empty. */
+/** Drops the fields that are absent or empty. */
 function present<T extends object>(fields: T): { [Key in keyof T]?: NonNullable<T[Key]> } {
   return Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== undefined && value !== ''),

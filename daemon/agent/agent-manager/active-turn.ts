@@ -33,7 +33,7 @@ export interface QueuedPrompt extends TurnMessage {
   queuedEventId: number
 }
 
-/** The checkpoint taken before one of a run's messages; empty when its snapshot failed. */
+/** The checkpoint taken before one of a run's messages; `undefined` when its snapshot failed. */
 export type CheckpointSlot = { id: string; commit: string } | undefined
 
 /** A conversation's turn in progress. One run can hold several: a queued message begins as the next one. */
@@ -56,7 +56,7 @@ export interface ActiveTurn extends TurnMessage, StreamState {
   checkpointId?: string
   /** One per message begun in the run, in order. */
   checkpoints: CheckpointSlot[]
-  /** The branch as it was before an edit of the last message, until the edit holds. */
+  /** The branch before an edit of the last message, kept until the edited message has been stored. */
   left?: SessionEntry[]
   userMessageStarted: boolean
   /** Last entry of the branch when the current message started. */
@@ -65,7 +65,7 @@ export interface ActiveTurn extends TurnMessage, StreamState {
   nextAgentTurn?: () => boolean
 }
 
-/** Bookkeeping of the streamed answer; begins anew with each turn. */
+/** State of the streamed answer; reset for each turn. */
 interface StreamState {
   items: Map<string, ThreadItem>
   assistantItemIds: Map<number, string>

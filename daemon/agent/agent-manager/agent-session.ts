@@ -6,10 +6,7 @@ import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 
-/**
- * What a conversation's agent can do, whether it is the built-in one or an outside coding agent.
- * An operation that may be missing is refused where it is asked for.
- */
+/** A conversation's agent, built in or outside. Callers refuse a request for an optional operation that it lacks. */
 export interface AgentSession {
   /** Runs a message, and whatever is queued meanwhile, to the end of the run. */
   prompt(text: string, options?: { images?: ImageContent[]; context?: string }): Promise<void>
@@ -17,7 +14,10 @@ export interface AgentSession {
   followUp?(text: string, images?: ImageContent[]): Promise<unknown>
   /** Queues a message that begins before every follow-up. */
   steer?(text: string, images?: ImageContent[]): Promise<unknown>
-  /** Gives what was still waiting, if it can tell: a message that is about to begin isn't among it. */
+  /**
+   * Returns the messages that were still queued, if the agent knows them. A message that is about to start isn't
+   * included.
+   */
   clearQueue?(): HeldMessages | void
   /** Completes when the run has stopped. */
   abort(): Promise<void>
@@ -33,7 +33,7 @@ export interface AgentSession {
   getSkills?(): AgentSkill[]
   nativeActivity?(): NativeActivity
   cancelNativeTask?(taskId: string): Promise<void>
-  /** Whether the agent took the answer to one of its background approvals. */
+  /** Returns whether the agent accepted the answer to one of its background approvals. */
   answerNativeApproval?(requestId: string, decision: ApprovalDecision): boolean
   /** Registers what to do when an outside agent wants a turn of its own. */
   onAgentTurnReady?(schedule: (start: StartAgentTurn) => void): void
@@ -45,7 +45,7 @@ export interface AgentSession {
   readonly messages: readonly AgentMessage[]
   readonly model?: Model<string>
   readonly sessionManager: SessionManager
-  /** The run's own first message is also reported as a message that starts. */
+  /** The session also emits a message-start event for the run's first message. */
   readonly emitsInitialUserMessage?: boolean
 }
 

@@ -43,7 +43,7 @@ export class AgentTurns {
     else take()
   }
 
-  /** The agent has begun its turn: from here on it is a turn like any other. */
+  /** Tracks a turn that the agent has started like any other turn. */
   begin(projectId: string, conversationId: string, { done }: AgentTurnStartEvent) {
     const { state, sessions, runner, events } = this.#parts
     const key = conversationKey(projectId, conversationId)
@@ -65,7 +65,7 @@ export class AgentTurns {
     )
   }
 
-  /** Starts what waited for the project. Nothing may come between the end of what held it back and this. */
+  /** Starts the project's deferred turns. Call it synchronously when the project becomes free. */
   startDeferred(projectId: string) {
     const { state, sessions, queue } = this.#parts
     for (const [key, turn] of this.#deferred) {
@@ -78,7 +78,7 @@ export class AgentTurns {
     }
   }
 
-  /** True when the turn began or waits; false when there will be none. */
+  /** Returns whether the turn started or was deferred; false means that it was dropped. */
   #take(turn: DeferredTurn): boolean {
     const key = conversationKey(turn.projectId, turn.conversationId)
     if (this.#parts.state.closing) return false

@@ -28,7 +28,7 @@ import { SessionChanges } from './session-changes.ts'
 import { SessionPool } from './session-pool.ts'
 import { TurnRunner, type NewMessage, type SentMessage } from './turn-runner.ts'
 
-/** Owns what is alive in every conversation: its agent session, its turn, its waiting messages and open questions. */
+/** Owns each conversation's live state: its agent session, running turn, queued messages and open questions. */
 export class AgentManager {
   readonly #options: AgentManagerOptions
   readonly #state: LiveState
@@ -132,7 +132,7 @@ export class AgentManager {
     return this.#runner.send(project, conversation, message)
   }
 
-  /** Completes when the agent has stopped. Another turn than the running one is none of its business. */
+  /** Resolves when the agent has stopped. Does nothing unless `turnId` is the running turn. */
   cancel(projectId: string, conversationId: string, turnId: string): Promise<void> {
     return this.#runner.cancel(projectId, conversationId, turnId)
   }
@@ -196,7 +196,7 @@ export class AgentManager {
     return this.#items.activeStart(projectId, conversationId)
   }
 
-  /** How many turn ends were written since the service started; a reader looks again when it rose. */
+  /** Counts the turn ends written since the service started. A reader retries when the count changed during its read. */
   turnEndsRecorded(projectId: string, conversationId: string): number {
     return this.#end.recorded(projectId, conversationId)
   }
@@ -248,7 +248,7 @@ export class AgentManager {
     this.#questionnaires.hold(projectId, conversationId, requestId)
   }
 
-  /** Automatic answers were turned off. */
+  /** Stops the countdown of all open questionnaires, after automatic answers were turned off. */
   holdQuestionnaires() {
     this.#questionnaires.holdAll()
   }
@@ -278,7 +278,7 @@ export class AgentManager {
     this.#approvals.answer(projectId, conversationId, requestId, decision)
   }
 
-  /** What the project's sessions were built from has changed. */
+  /** Call after the settings, tools or skills that the project's sessions were built from have changed. */
   invalidateProjectSessions(projectId: string) {
     this.#sessions.invalidateProject(projectId)
   }

@@ -6,17 +6,17 @@ import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING } from './refusal.ts'
 
 /**
- * Which conversations work, and what holds others back. Everything here is keyed by conversation, unless it says
- * otherwise, and checked and changed within one step of the event loop.
+ * Which conversations are running, and what blocks others. Keyed by conversation unless noted. Check and change it
+ * synchronously, with no `await` in between.
  */
 export class LiveState {
   readonly turns = new Map<string, ActiveTurn>()
-  /** Conversations whose last message is being edited, or that are being taken back. */
+  /** Conversations whose last message is being edited, or that are being rewound. */
   readonly revisions = new Set<string>()
   readonly archiving = new Set<string>()
   /** Projects whose files a restore or an undo is changing. */
   readonly puttingBack = new Set<string>()
-  /** Changes to a conversation's waiting messages and the closing of its turns, one at a time. */
+  /** Serializes changes to a conversation's queued messages and the closing of its turns. */
   readonly mutations = new KeyedQueue()
   readonly runs = new Set<Promise<unknown>>()
   closing = false
@@ -27,7 +27,7 @@ export class LiveState {
     this.#options = options
   }
 
-  /** A turn counts until it is closed, a little longer than its conversation reads as running. */
+  /** A turn counts until it is closed, which is slightly after its conversation stops showing as running. */
   isProjectBusy(projectId: string): boolean {
     const isOfProject = (key: string) => isKeyOfProject(key, projectId)
     return (
@@ -41,12 +41,12 @@ export class LiveState {
     return this.turns.has(key) || this.revisions.has(key)
   }
 
-  /** Waits until the turns of a project whose runs are over are closed. */
+  /** Waits until the project's finished runs have closed their turns. */
   async turnsClosed(projectId: string): Promise<void> {
     await this.mutations.idle((key) => isKeyOfProject(key, projectId))
   }
 
-  /** Waits for the closing of a turn whose run is over, so that what follows isn't refused for it. */
+  /** Waits until a finished run has closed its turn, so that the next request isn't refused as busy. */
   async turnClosed(key: string): Promise<void> {
     if (!this.turns.get(key)?.ended) return
     await this.mutations.idle((each) => each === key)

@@ -50,7 +50,7 @@ export class MessageQueue {
     ]
   }
 
-  /** Settles once the message would outlive the service. */
+  /** Resolves once the message is persisted. */
   async add(projectId: string, conversationId: string, message: QueuedPrompt): Promise<void> {
     const key = conversationKey(projectId, conversationId)
     const { steering, pending } = this.#get(key)
@@ -63,7 +63,7 @@ export class MessageQueue {
     })
   }
 
-  /** The message that begins with this text, else the one that the session takes first. */
+  /** The queued message with this text, else the one that the session will take first. */
   next(key: string, text: string): QueuedPrompt | undefined {
     const { steering, pending } = this.#get(key)
     const waiting = [...steering, ...pending]
@@ -73,12 +73,12 @@ export class MessageQueue {
     )
   }
 
-  /** The message has begun. */
+  /** Removes a message that has started from the queue. */
   take(key: string, message: QueuedPrompt) {
     this.#set(key, without(this.#get(key), message))
   }
 
-  /** A message that could not be handed to the session; its sender hears why. */
+  /** Removes a message that could not be handed to the session. The caller reports the error. */
   drop(projectId: string, conversationId: string, message: QueuedPrompt) {
     this.take(conversationKey(projectId, conversationId), message)
     this.#waitingMessages?.forget(message.turnId)
@@ -114,7 +114,7 @@ export class MessageQueue {
     for (const { turnId } of this.takeAll(projectId, conversationId)) this.#waitingMessages?.giveBack(turnId)
   }
 
-  /** Does so while the run is being stopped: a message that the session has taken may still begin. */
+  /** Like `clear`, while the run is being stopped: a message that the session has already taken may still start. */
   stop(projectId: string, conversationId: string) {
     const key = conversationKey(projectId, conversationId)
     const begun = takenOf(this.#get(key), this.#sessions.loaded(key)?.session.clearQueue?.())
@@ -122,7 +122,7 @@ export class MessageQueue {
       this.#waitingMessages?.giveBack(turnId)
   }
 
-  /** Empties the queue for its messages to be sent anew: their texts stay on the disk. */
+  /** Empties the queue so that its messages can be sent again. Their texts stay persisted. */
   takeAll(projectId: string, conversationId: string): QueuedPrompt[] {
     const key = conversationKey(projectId, conversationId)
     if (!this.has(key)) return []
@@ -131,8 +131,8 @@ export class MessageQueue {
   }
 
   /**
-   * Changes the lists for one message and hands the session its messages anew, in their order. False when the session
-   * has taken the message to begin it, which can be a while before it says so: it may compact its context first.
+   * Applies a change to the queue and re-sends the queue to the session, in order. Returns false when the session has
+   * already taken the message; it may compact its context before it reports that the message started.
    */
   async #change(
     key: string,
@@ -151,7 +151,7 @@ export class MessageQueue {
       await handOver(session, hasBegun ? this.#get(key) : change(this.#get(key)), begun)
     } catch (error) {
       session.clearQueue()
-      await handOver(session, this.#get(key), begun).catch(() => {}) // the first failure is the one to tell
+      await handOver(session, this.#get(key), begun).catch(() => {}) // report the first failure, not this one
       throw error
     }
     if (!hasBegun) this.#set(key, change(this.#get(key))) // another message may have begun meanwhile

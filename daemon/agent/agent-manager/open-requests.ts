@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto'
 
 interface OpenRequest {
   item: { requestId: string }
-  /** Ends the listening for the abort of whoever asked. */
+  /** Removes the listener from the asker's abort signal. */
   unlisten: () => void
 }
 
-/** What the agent asked and the person hasn't answered, by conversation. Each request is taken out once, by what ends it. */
+/** The agent's unanswered requests, by conversation. Whatever ends a request removes it, exactly once. */
 export class OpenRequests<Request extends OpenRequest> {
   readonly #conversations = new Map<string, Map<string, Request>>()
 
-  /** The id that was asked for, unless a request has it already. */
+  /** Returns `id`, or a new one when an open request already uses it. */
   freeId(key: string, id: string): string {
     return this.get(key, id) ? `${id}:${randomUUID()}` : id
   }
@@ -43,7 +43,7 @@ export class OpenRequests<Request extends OpenRequest> {
     return true
   }
 
-  /** Empties the table and gives what was in it. */
+  /** Empties the table and returns what was in it. */
   takeAll(): Request[] {
     const requests = this.all()
     this.#conversations.clear()
@@ -52,7 +52,7 @@ export class OpenRequests<Request extends OpenRequest> {
   }
 }
 
-/** Gives the function that stops listening. */
+/** Returns the function that stops listening. */
 export function onAbort(signal: AbortSignal | undefined, listener: () => void): () => void {
   signal?.addEventListener('abort', listener, { once: true })
   return () => signal?.removeEventListener('abort', listener)

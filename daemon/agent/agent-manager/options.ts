@@ -7,11 +7,11 @@ import type { AgentSession, AgentSkill } from './agent-session.ts'
 
 export type RunOutcome = 'completed' | 'cancelled'
 
-/** What surrounds the turns. The manager runs without any of it but the sessions. */
+/** The manager's collaborators. Only `createSession` is required. */
 export interface AgentManagerOptions {
   /** Opens the session that the conversation's model asks for. */
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
-  /** Opens the file of a conversation without a session, or nothing when it is gone. */
+  /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
   openFile?: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
   /** Skills of a conversation that has no session loaded. */
   loadSkills?: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSkill[]>
@@ -19,7 +19,7 @@ export interface AgentManagerOptions {
   activeToolNames?: (mode: TurnMode, session: AgentSession) => string[]
   /** With checkpoints, one conversation of a project works at a time. */
   checkpoints?: {
-    /** Snapshots the project's files; gives the commit. */
+    /** Snapshots the project's files; returns the commit. */
     snapshot(project: ProjectRecord): Promise<string>
     changed(
       project: ProjectRecord,
@@ -27,7 +27,7 @@ export interface AgentManagerOptions {
       to: string,
     ): Promise<{ files: number; items?: TurnChange[] }>
   }
-  /** What the agent is told of the project's design; `given`: this session was told before. */
+  /** The project's design context for the agent. `given`: this session has received one before. */
   designContext?: (project: ProjectRecord, given: boolean) => Promise<string | undefined>
   waitingMessages?: WaitingMessages
   /** Delay of automatic answers; 0 for none. */
@@ -48,13 +48,13 @@ export interface AgentManagerOptions {
 }
 
 /**
- * Keeps the text of a message on disk until its conversation has it. One that never gets there, because its run or the
- * one before it failed or was stopped, or the service died, comes back to the person in its conversation.
+ * Persists a message's text until its conversation has stored it. If that never happens (a run failed or was stopped,
+ * or the service died), the conversation shows the message as not sent.
  */
 export interface WaitingMessages {
-  /** Settles once the text is on the disk. */
+  /** Resolves once the text is on disk. */
   keep(message: { id: string; projectId: string; conversationId: string; prompt: string }): Promise<void>
-  /** The conversation has it, or the person took it back. */
+  /** Call when the conversation has stored the message, or the person withdrew it. */
   forget(id: string): void
   giveBack(id: string): void
 }

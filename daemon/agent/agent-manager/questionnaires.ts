@@ -17,7 +17,7 @@ import { AgentRefusal, CLOSING } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
 
 export interface AskOptions {
-  /** Keeps question and answers in the session file; the built-in tool's call does so by itself. */
+  /** Stores question and answers in the session file. The built-in tool doesn't need this: its call is stored anyway. */
   persist?: boolean
   /** Hands the answers to an agent that goes on working; the question closes once they arrived. */
   deliver?(answers: QuestionnaireAnswer[]): Promise<void>
@@ -107,7 +107,7 @@ export class Questionnaires {
     return waiting.reply.promise
   }
 
-  /** The person began to answer: it won't be answered automatically any more. */
+  /** Stops the countdown to the automatic answer, because the person has begun to answer. */
   hold(projectId: string, conversationId: string, requestId: string) {
     this.#hold(this.#get(conversationKey(projectId, conversationId), requestId))
   }
@@ -138,7 +138,7 @@ export class Questionnaires {
     if (!this.#finish(key, waiting, { cancelled, answers })) throw new AgentRefusal(INACTIVE)
   }
 
-  /** The run is over: nobody waits for the answers. */
+  /** Cancels the open questionnaires of a run that has ended. */
   cancelAll(key: string) {
     for (const waiting of this.#waiting.of(key)) this.#finish(key, waiting, { cancelled: true, answers: [] })
   }
@@ -164,7 +164,7 @@ export class Questionnaires {
     this.#items.updateItem(waiting.turn, item)
   }
 
-  /** Every end of a questionnaire comes here; false when another one came first. */
+  /** The only way a questionnaire ends. Returns false when it has already ended. */
   #finish(key: string, waiting: Waiting, reply: QuestionnaireReply): boolean {
     if (!this.#waiting.take(key, waiting)) return false
     clearTimeout(waiting.timer)

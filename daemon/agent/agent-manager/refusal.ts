@@ -1,4 +1,4 @@
-/** The agent manager doesn't do what was asked now; the message tells the person what to wait for. */
+/** The request is refused for now; the message tells the person what to wait for. */
 export class AgentRefusal extends Error {
   readonly statusCode = 409
 }

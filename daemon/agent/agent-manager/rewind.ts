@@ -33,23 +33,25 @@ export class CheckpointNotFoundError extends Error {
   }
 }
 
-/** Puts the whole workspace back to a commit; calls `rewind` before that is final, and takes it back when it fails. */
+/**
+ * Restores the whole workspace to a commit. Calls `rewind` before committing the restore, and rolls back if that fails.
+ */
 type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>
 
 type UndoDirection = 'undo' | 'reapply'
 
-/** What undoing a turn's changes, or putting them back, came to. */
+/** The result of undoing or reapplying a turn's changes. */
 export interface UndoResult {
   changed: string[]
   conflicts: string[]
-  /** The workspace as it was before. */
+  /** The snapshot of the workspace before this operation. */
   previous: string
   kept?: number
-  /** Where the undone content of each path can be put back from. */
+  /** For each undone path, the snapshot to reapply it from. */
   reapply?: Record<string, string>
 }
 
-/** A conversation that a restore took back, by the entry that it wrote there. */
+/** A conversation that a restore rewound, with the entry that the restore appended to it. */
 interface Rewound {
   conversation: StoredConversation
   entry: string
@@ -63,7 +65,7 @@ interface RewindParts {
   options: AgentManagerOptions
 }
 
-/** Takes conversations back: edits the last message, restores a checkpoint, undoes a turn's file changes. */
+/** Rewinds conversations: edits the last message, restores a checkpoint, undoes a turn's file changes. */
 export class Rewind {
   readonly #parts: RewindParts
 
@@ -107,7 +109,7 @@ export class Rewind {
         { left },
       )
     } catch (error) {
-      // The file still holds the conversation as it was; the moved session must not go on.
+      // The file is unchanged but the session's leaf has moved, so the session must not be reused.
       if (hasMoved && !state.turns.has(key)) void sessions.release(key)
       throw error
     } finally {
@@ -138,7 +140,7 @@ export class Rewind {
         try {
           await moveBefore(session, branch, target)
           const { sessionManager: file } = session
-          // The move is in memory only: this entry makes the new end hold on disk too.
+          // Moving the leaf changes only memory; appending an entry persists the new position.
           file.appendCustomEntry(CHECKPOINT_RESTORED_ENTRY, { version: 1, checkpoint: checkpointId, undo })
           carryTurnEnds(file, branch)
         } catch (error) {
@@ -185,10 +187,7 @@ export class Rewind {
     })
   }
 
-  /**
-   * Puts the files back to how a restore found them that was cut off, together with the conversation if that was
-   * `rewound` already.
-   */
+  /** Rolls back an interrupted restore: the files, and the conversation too if it was already `rewound`. */
   async restoreUnfinished(
     project: ProjectRecord,
     restoreFiles: (complete?: () => Promise<void>) => Promise<void>,
@@ -209,7 +208,7 @@ export class Rewind {
     const end = entries[entries.findIndex(({ id }) => id === entry) - 1]
     if (!file || !end) return
     file.branch(end.id)
-    // The move is in memory only, as in a restore.
+    // Moving the leaf changes only memory; appending an entry persists the new position.
     file.appendCustomEntry(CHECKPOINT_RESTORED_ENTRY, { version: 1, takenBack: entry })
   }
 
@@ -232,7 +231,7 @@ export class Rewind {
     if (state.isProjectBusy(projectId)) throw new AgentRefusal(refusal)
   }
 
-  /** Holds the project's turns back while its files change. */
+  /** Blocks the project's turns while its files change. */
   async #puttingBack<T>(projectId: string, key: string | undefined, operation: () => Promise<T>): Promise<T> {
     const { state, sessions } = this.#parts
     state.puttingBack.add(projectId)
@@ -268,14 +267,14 @@ function findCheckpoint(branch: readonly SessionEntry[], checkpointId: string): 
   return { id: checkpointId, commit: stored.commit, message: message.id }
 }
 
-/** Ends the conversation just before the message. A session doesn't navigate away from its own last entry. */
+/** Moves the leaf to just before the message. `navigateTree` does nothing when its target is the current leaf. */
 async function moveBefore(session: AgentSession, branch: readonly SessionEntry[], target: CheckpointTarget) {
   const destination = branch.at(-1)?.id === target.message ? target.id : target.message
   const moved = await session.navigateTree?.(destination, { summarize: false })
   if (moved?.cancelled) throw new AgentRefusal('Restore was cancelled')
 }
 
-/** Moves a conversation back to its end after a failed rewind; gives the failure to tell. */
+/** Moves the leaf back after a failed rewind. Returns the error to throw. */
 function selectLeaf(file: SessionManager, branch: readonly SessionEntry[], failure: unknown): unknown {
   const leaf = branch.at(-1)
   try {

@@ -28,11 +28,11 @@ interface RunEndParts {
   queue: MessageQueue
   events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>
   options: AgentManagerOptions
-  /** Settles what the turn left waiting for the person. */
+  /** Cancels the turn's open questions and approvals. */
   closeRequests: (turn: ActiveTurn) => void
 }
 
-/** Closes runs: records where their turns ended in the project's file history, then lets the next thing start. */
+/** Closes runs: records each turn's end in the project's file history, then lets waiting work start. */
 export class RunEnd {
   readonly #parts: RunEndParts
   readonly #recorded = new Map<string, number>()
@@ -41,12 +41,12 @@ export class RunEnd {
     this.#parts = parts
   }
 
-  /** How many turn ends a conversation got since the service started: late ones make its reader look again. */
+  /** Counts a conversation's turn ends since the service started, so that a reader notices one that was written late. */
   recorded(projectId: string, conversationId: string): number {
     return this.#recorded.get(conversationKey(projectId, conversationId)) ?? 0
   }
 
-  /** Must be called in the step in which the run's outcome arrives, so that later requests come after the closing. */
+  /** Call synchronously when the run's outcome arrives, so that later requests queue behind the closing. */
   finish(turn: ActiveTurn, outcome: RunOutcome | undefined): Promise<void> {
     const { state, options } = this.#parts
     turn.ended = true
@@ -64,7 +64,7 @@ export class RunEnd {
 
     this.#keepLeftBranch(turn)
     const ends = await this.#turnEnds(turn)
-    // In one step: whoever sees the turn gone finds its ends in the file.
+    // No `await` here: whoever sees the turn gone must find its ends in the file.
     this.#record(turn, ends)
     state.turns.delete(key)
 
@@ -80,7 +80,7 @@ export class RunEnd {
     sessions.flush(projectId)
   }
 
-  /** An edit that failed before its new message began leaves the old branch's turn ends to be carried here. */
+  /** When an edit fails before its new message starts, the old branch's turn ends still have to be copied over. */
   #keepLeftBranch(turn: ActiveTurn) {
     const session = this.#parts.sessions.loaded(conversationKey(turn.projectId, turn.conversationId))?.session
     try {
@@ -91,7 +91,7 @@ export class RunEnd {
     turn.left = undefined
   }
 
-  /** The ends to record with the closing. A turn that stayed open would block its conversation, so nothing fails here. */
+  /** The turn ends to record. Never throws: a turn that stayed open would block its conversation. */
   async #turnEnds(turn: ActiveTurn): Promise<TurnEnd[]> {
     const { options } = this.#parts
     try {
@@ -134,7 +134,7 @@ export class RunEnd {
     return ends
   }
 
-  /** By now the conversation's session may have been let go, or its file moved. */
+  /** By now the session may have been released, or its file moved. */
   async #recordLate(turn: ActiveTurn, ends: TurnEnd[]) {
     const { state, sessions, options } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
@@ -160,7 +160,7 @@ export class RunEnd {
         file.appendCustomEntry(TURN_END_ENTRY, end)
         this.#recorded.set(key, (this.#recorded.get(key) ?? 0) + 1)
         const { checkpoint: checkpointId, files, items } = end
-        // The live and the stored turn have different ids; the checkpoint names both.
+        // The live turn and the stored turn have different ids; the checkpoint id identifies both.
         this.#parts.events.publish(
           projectId,
           'checkpoint.completed',
@@ -181,11 +181,11 @@ export class RunEnd {
         status: outcome ?? 'failed',
         changes: [...changes.values()],
       })
-    } catch {} // a listener's failure is its own
+    } catch {} // a listener's failure must not keep the turn open
   }
 }
 
-/** The work's result, or nothing when the time is over; the work goes on. */
+/** The work's result, or `undefined` after the timeout. The work is not cancelled. */
 async function within<T>(work: Promise<T>, limit: number): Promise<T | undefined> {
   const timeout = Promise.withResolvers<undefined>()
   const timer = setTimeout(timeout.resolve, limit, undefined)

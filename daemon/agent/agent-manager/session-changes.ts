@@ -59,7 +59,7 @@ export class SessionChanges {
     })
   }
 
-  /** Gives the level that the loaded session took. */
+  /** Returns the level that the loaded session applied. */
   setReasoningLevel(
     projectId: string,
     conversationId: string,
@@ -83,7 +83,7 @@ export class SessionChanges {
     })
   }
 
-  /** The next message runs on another agent, account or mode: the old session's last write comes before `persist`. */
+  /** For a switch of agent, account or mode. Releases the old session, and calls `persist` after its last write. */
   replaceSession(
     projectId: string,
     conversationId: string,
@@ -123,7 +123,7 @@ export class SessionChanges {
     })
   }
 
-  /** Lets a conversation go for `move` to take its file to the archive. */
+  /** Releases a conversation's session, then calls `move` to archive its file. */
   async release(projectId: string, conversationId: string, move: () => Promise<void>): Promise<void> {
     const { state, sessions, queue } = this.#parts
     const key = conversationKey(projectId, conversationId)
@@ -151,7 +151,7 @@ export class SessionChanges {
     const { state, sessions } = this.#parts
     await Promise.all(sessions.conversationsOf(runtime, profileId).map((key) => state.turnClosed(key)))
     const keys = sessions.conversationsOf(runtime, profileId)
-    // A session that is still being made doesn't tell its account yet.
+    // The account of a session that is still loading isn't known yet.
     if (sessions.isLoading() || keys.some((key) => state.isConversationBusy(key)))
       throw new AgentRefusal(BUSY_ACCOUNT)
     for (const key of keys) void sessions.release(key)
@@ -204,7 +204,7 @@ export class SessionChanges {
     sessions.flush(projectId)
   }
 
-  /** Messages sent during a compaction have no run to follow: the first begins one, and the others wait behind it. */
+  /** Messages sent during a compaction have no run to join: the first starts one, and the rest queue behind it. */
   #sendWaiting({ project, conversation, projectId, conversationId }: ActiveTurn) {
     const { queue, runner } = this.#parts
     const waiting = queue.takeAll(projectId, conversationId)

@@ -5,7 +5,7 @@ import type { AgentSession, AgentSessionEvent } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import { AgentRefusal, ARCHIVING, CLOSING } from './refusal.ts'
 
-/** A built-in session holds its whole transcript; letting it go costs one reading of its file. */
+/** A built-in session holds its whole transcript in memory; reloading it costs one read of its file. */
 const IDLE_SESSION = 15 * 60_000
 const IDLE_SWEEP = 60_000
 
@@ -17,7 +17,7 @@ interface ManagedSession {
   lastUsed: number
   /** Settings counter of an outside agent's runtime when the session began to load. */
   runtimeRevision?: number
-  /** The project design that this session was told last. */
+  /** The design context last sent to this session. */
   designContext?: string
 }
 
@@ -37,11 +37,11 @@ export class SessionPool {
   readonly #sessions = new Map<string, ManagedSession>()
   readonly #loads = new Map<string, Promise<ManagedSession>>()
   readonly #disposals = new Map<AgentSession, Promise<void>>()
-  /** The disposal of each conversation's last released session: its writes come before those of the next one. */
+  /** The pending disposal of each conversation's last session. The next session waits for it. */
   readonly #conversationDisposals = new Map<string, Promise<void>>()
   readonly #invalidated = new Set<string>()
   readonly #runtimeRevisions = new Map<string, number>()
-  /** Changes of a conversation's session in progress. */
+  /** Counts the session changes in progress, by conversation. */
   readonly #changes = new Map<string, number>()
   #sweep?: NodeJS.Timeout
 
@@ -75,7 +75,7 @@ export class SessionPool {
 
       const earlier = this.#loads.get(key) ?? this.#conversationDisposals.get(key)
       if (earlier) {
-        await earlier.catch(() => {}) // whoever began it hears of its failure
+        await earlier.catch(() => {}) // the caller that started it gets the error
         continue
       }
       const managed = await this.#register(key, project.id, this.#load(key, project, conversation))
@@ -85,7 +85,7 @@ export class SessionPool {
     }
   }
 
-  /** Lets a conversation's session go at once; settles when nothing of it writes any more. */
+  /** Releases a conversation's session at once. Resolves after its last write. */
   release(key: string): Promise<void> {
     const managed = this.#sessions.get(key)
     if (!managed) return this.#conversationDisposals.get(key) ?? Promise.resolve()
@@ -114,7 +114,7 @@ export class SessionPool {
     }
   }
 
-  /** What a project's sessions were built from has changed: each is let go as soon as the project is free. */
+  /** Marks a project's sessions as outdated. Each is released as soon as the project is free. */
   invalidateProject(projectId: string) {
     this.#invalidated.add(projectId)
     this.flush(projectId)
@@ -141,7 +141,7 @@ export class SessionPool {
     for (const key of this.#sessions.keys()) if (isKeyOfProject(key, projectId)) void this.release(key)
   }
 
-  /** An outside agent's settings changed: its next message in each conversation starts it anew. */
+  /** After an outside agent's settings changed: releases its sessions, so that the next message restarts it. */
   releaseRuntime(runtime: string) {
     this.#runtimeRevisions.set(runtime, (this.#runtimeRevisions.get(runtime) ?? 0) + 1)
     for (const [key, { session }] of this.#sessions)
@@ -155,7 +155,7 @@ export class SessionPool {
       .map(([key]) => key)
   }
 
-  /** Settles when the sessions of an account that were let go have shut down. */
+  /** Resolves when the released sessions of an account have shut down. */
   async disposedOf(runtime: string, profileId: string): Promise<void> {
     const disposals = [...this.#disposals].filter(([session]) => usesAccount(session, runtime, profileId))
     await Promise.all(disposals.map(([, disposal]) => disposal))
@@ -244,7 +244,7 @@ function usesAccount(session: AgentSession, runtime: string, profileId: string) 
   return session.runtime === runtime && (session.profileId ?? 'system') === profileId
 }
 
-/** A session that can't shut down in order is gone all the same. */
+/** A failed shutdown is ignored: the session is dropped either way. */
 async function dispose(session: AgentSession): Promise<void> {
   try {
     await session.dispose()

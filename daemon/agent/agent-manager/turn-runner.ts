@@ -46,7 +46,7 @@ export interface SentMessage {
   queued: boolean
   /** Started: the run's outcome. Queued: settles once the agent has the message. */
   result: Promise<RunOutcome | void>
-  /** Settles once the text of a started message would outlive the service. */
+  /** Resolves once the text of a started message is persisted. */
   kept?: Promise<void>
 }
 
@@ -61,7 +61,7 @@ interface TurnRunnerParts {
   options: AgentManagerOptions
 }
 
-/** The road of a message: refused, started as a turn, or queued behind the one that runs. */
+/** Decides what happens to a message: it is refused, started as a turn, or queued behind the running turn. */
 export class TurnRunner {
   readonly #parts: TurnRunnerParts
 
@@ -96,7 +96,7 @@ export class TurnRunner {
     return this.start(project, conversation, message)
   }
 
-  /** Starts a turn without asking whether it may; `left` is the branch that an edit of the last message leaves. */
+  /** Starts a turn without the admission checks. `left` is the branch that an edit of the last message abandons. */
   start(
     project: ProjectRecord,
     conversation: StoredConversation,
@@ -144,16 +144,16 @@ export class TurnRunner {
       },
     )
     state.runs.add(completion)
-    completion.catch(() => {}) // the turn's items tell of the failure
+    completion.catch(() => {}) // the turn's items report the failure
     return completion
   }
 
-  /** What a run that came to its end amounts to: its last answer may have failed. */
+  /** The outcome of a run that returned normally. Its last answer may still have failed. */
   complete(turn: ActiveTurn, session: AgentSession): RunOutcome {
     const { state, items, events } = this.#parts
     const { projectId, conversationId, turnId } = turn
     if (turn.status === 'cancelling') return this.#cancelled(turn)
-    // A request that was too long is gone from the transcript; the turn still knows of it.
+    // A context-overflow failure is removed from the transcript; `lastError` still has it.
     const error = lastAssistantError(session.messages) ?? turn.lastError
     if (error) {
       items.markError(turn, error)
@@ -223,7 +223,7 @@ export class TurnRunner {
     return [...new Set([...names, ...RECALL_TOOLS.filter((name) => registered.has(name))])]
   }
 
-  /** The private context with the project's present design, which a session is told with every message. */
+  /** Adds the project's current design to the message's private context. */
   async #designContext(
     { project, projectId, conversationId }: ActiveTurn,
     privateContext: string,
@@ -244,7 +244,7 @@ export class TurnRunner {
     }
   }
 
-  /** The turn's run is over: the message is sent anew as soon as the turn is closed. */
+  /** The turn's run has ended, so the message is sent again once the turn is closed. */
   #sendAfterClosing(turn: ActiveTurn, message: NewMessage): SentMessage {
     const turnId = message.turnId ?? randomUUID()
     const key = conversationKey(turn.projectId, turn.conversationId)
@@ -255,7 +255,7 @@ export class TurnRunner {
     return { turnId, queued: true, result }
   }
 
-  /** A mutation must not wait for a later one of its queue: it gives out what to wait for in a field. */
+  /** Awaiting later work inside the queue would deadlock, so a mutation returns that promise in a field. */
   #inQueue(key: string, mutation: () => Promise<Waiting> | Waiting): Promise<void> {
     const result = this.#parts.state.mutations.run(key, mutation).then(({ delivered }) => delivered)
     result.catch(() => {}) // the sender may not be waiting
@@ -276,7 +276,7 @@ export class TurnRunner {
     return this.#sendAgain(turn, message)
   }
 
-  /** Gives a waiting message to the session; false when the run is over. */
+  /** Hands a queued message to the session. Returns false when the run has ended. */
   async #handOver(turn: ActiveTurn, message: QueuedPrompt): Promise<boolean> {
     const { sessions, state, queue } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
@@ -284,7 +284,7 @@ export class TurnRunner {
     const active = state.turns.get(key)
     if (active?.status !== 'running') throw new AgentRefusal('Agent run is no longer active')
     if (active.ended) return false
-    if (!queue.holds(key, message)) return true // the end of a compaction has sent it on
+    if (!queue.holds(key, message)) return true // already sent when a compaction ended
     if (!session.followUp) throw new AgentRefusal('The current agent session cannot queue follow-ups')
     await session.followUp(message.wirePrompt, message.images.map(toPiImage))
     return true

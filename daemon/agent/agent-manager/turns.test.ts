@@ -46,7 +46,7 @@ async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions
   }
 }
 
-/** Its agent keeps next to nothing of a conversation that it compacts, so that there is something to compact. */
+/** An agent folder whose settings keep almost no recent tokens, so that a short conversation can be compacted. */
 async function folderOfCompactingAgent() {
   const folder = await temporaryFolder()
   await mkdir(join(folder, 'agent'))

@@ -1,4 +1,4 @@
-/** Told in every project but a plugin's workspace. */
+/** Sent in every project except a plugin's workspace. */
 export const COMMON_AGENT_INSTRUCTIONS = [
   'Do not change files for casual conversation or for questions that need no code.',
 

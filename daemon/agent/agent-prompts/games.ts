@@ -63,7 +63,7 @@ export const WEB_GAME_INSTRUCTIONS = [
   ].join(' '),
 ]
 
-/** How a "general" project is looked at and published. */
+/** How a "general" project is previewed and published. */
 export function previewInstructions(project: RunnableProject): string[] {
   const { pluginType, webPreviewEnabled } = project
   if (pluginType?.preview === 'native') {

@@ -13,7 +13,7 @@ import {
   type RunnableProject,
 } from './games.ts'
 
-/** What others say about a project, beside its own record. */
+/** Instructions from sources other than the project's record. */
 export interface ProjectInstructions {
   /** Of the project's active plugins, in their order. */
   pluginInstructions?: { plugin: string; text: string }[]
@@ -25,7 +25,7 @@ export type InstructedProject = RunnableProject &
   Pick<ProjectRecord, 'type' | 'pluginType'> &
   ProjectInstructions
 
-/** The sections that follow an agent's own system prompt. Later ones go before earlier ones where they conflict. */
+/** The sections that follow an agent's own system prompt. Where they conflict, later ones take precedence. */
 export function appendSystemPromptForProject(project: InstructedProject): string[] {
   const userInstructions = project.userInstructions?.trim()
   return [

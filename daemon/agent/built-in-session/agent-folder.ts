@@ -21,7 +21,7 @@ export class AgentFolder {
     this.#loadSkill = pluginCreatorSkill
   }
 
-  /** Brings the folder to what this release needs; files that are as they should be stay untouched. */
+  /** Updates the folder for this release. Files that are already current aren't rewritten. */
   async prepare(): Promise<void> {
     await this.#preparations.run(this.path, async () => {
       await mkdir(this.path, { recursive: true })
@@ -39,7 +39,7 @@ async function writeChanged(path: string, text: string) {
   if (present !== text) await writeFileAtomic(path, text)
 }
 
-/** References that an earlier release wrote. */
+/** Removes reference files left by an earlier release. */
 async function removeStaleReferences(folder: string, files: SkillFiles) {
   const names = await readdir(join(folder, 'references')).catch(ifMissing([]))
   const stale = names.filter((name) => !Object.hasOwn(files, `references/${name}`))

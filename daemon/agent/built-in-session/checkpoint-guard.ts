@@ -4,14 +4,14 @@ import { checkpointExtension } from '../../history/checkpoint-extension.ts'
 /** Custom type of the hidden message that tells the model what holds for one turn. */
 export const TURN_CONTEXT_MESSAGE = 'brivalto-turn-context'
 
-/** What lasts for one prompt of a session. */
+/** State that lasts for one prompt of a session. */
 export class PromptState {
-  /** What holds for the turn that runs, such as planning. */
+  /** Instructions for the running turn, such as planning mode. */
   context?: string
   #cancel = new AbortController()
   #failure?: { cause: unknown }
 
-  /** Fires when the run ends, so that nothing goes on waiting for the person on its behalf. */
+  /** Aborts when the run ends, which cancels its open questions and approvals. */
   get signal(): AbortSignal {
     return this.#cancel.signal
   }
@@ -30,7 +30,7 @@ export class PromptState {
     this.#cancel.abort()
   }
 
-  /** Without its checkpoint a message can't be undone: nothing more of its run may happen. */
+  /** Stops the run: a message without its checkpoint could not be undone. */
   fail(cause: unknown) {
     this.#failure ??= { cause }
   }
@@ -49,7 +49,7 @@ interface GuardOptions {
   stop: () => void
   readNotice: () => Promise<string | undefined>
   snapshotBeforeMessage?: () => Promise<string>
-  /** Plugins' say on tool calls. */
+  /** Plugins' hooks on tool calls. */
   toolHooks?: ExtensionFactory
 }
 

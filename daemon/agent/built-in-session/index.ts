@@ -36,7 +36,7 @@ export interface BuiltInSessionSetup {
   snapshotBeforeMessage?: () => Promise<string>
   attribution?: ExtensionFactory
   requestFailures?: ExtensionFactory
-  /** Plugins' say on tool calls; the signal ends their waiting for the person. */
+  /** Plugins' hooks on tool calls. The signal cancels their approval requests. */
   toolHooks?: (signal: () => AbortSignal) => ExtensionFactory
   mcp?: { factory: ExtensionFactory; manage: (session: FrameworkSession) => void }
   requestHandling?: (session: SessionParts) => Promise<RequestHandling>
@@ -49,7 +49,7 @@ interface SessionParts {
   settings: SettingsManager
 }
 
-/** What lies between a session and its model provider. */
+/** Middleware between a session and its model provider. */
 interface RequestHandling {
   tools: ToolDefinition[]
   /** Wraps the session's model requests. */
@@ -126,7 +126,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       state.begin(context)
       try {
         const expanded = await expand(text)
-        if (state.signal.aborted) return // stopped before the framework knew of a run
+        if (state.signal.aborted) return // stopped before the framework started the run
         await prompt(expanded, options)
       } finally {
         state.context = undefined
@@ -175,17 +175,17 @@ function guardRequests({ agent }: FrameworkSession, state: PromptState) {
 }
 
 /**
- * Clears the queue and gives what the agent still held: the framework also counts a message that its run has taken and
- * begins later, after a compaction for instance.
+ * Clears the queue and returns what the agent still held. The framework's own result also includes a message that the
+ * run has taken but not started yet, for example during a compaction.
  */
 function clearQueueOf(session: FrameworkSession) {
   const clear = session.clearQueue.bind(session)
   return () => {
     const { agent } = session
     const { steeringMode, followUpMode } = agent
-    agent.steeringMode = 'all' // else only the first message shows
+    agent.steeringMode = 'all' // otherwise the peek returns only the first message
     agent.followUpMode = 'all'
-    const first = agent.peekQueuedMessages() // the steering messages, or without any the others
+    const first = agent.peekQueuedMessages() // the steering messages, or the follow-ups if there are none
     agent.clearSteeringQueue()
     const followUp = agent.peekQueuedMessages()
     agent.steeringMode = steeringMode
@@ -195,7 +195,7 @@ function clearQueueOf(session: FrameworkSession) {
   }
 }
 
-/** Extensions hear of the end first, within a limit; the framework's own disposal tells them nothing. */
+/** Emits `session_shutdown` first, with a timeout: the framework's `dispose` doesn't notify extensions. */
 function disposeOnce(
   session: FrameworkSession,
   abort: () => Promise<void>,

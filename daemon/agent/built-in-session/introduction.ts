@@ -9,7 +9,9 @@ const RULES = [
   'Show file paths clearly when working with files',
 ]
 
-/** The framework would present the agent as its own and point it at its manual; tools and their rules stay. */
+/**
+ * Replaces the framework's introduction, which names the framework and links its manual. The tool list and rules stay.
+ */
 export const introductionExtension: ExtensionFactory = (agent) => {
   agent.on('before_agent_start', ({ systemPromptOptions: prompt }) => {
     const { selectedTools, hiddenTools, toolSnippets, toolGuidelines, promptGuidelines } = prompt

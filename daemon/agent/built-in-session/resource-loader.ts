@@ -11,7 +11,7 @@ interface LoaderOptions {
   appendSystemPrompt?: string[]
   /** Sets the headers that name the application to a model provider. */
   attribution?: ExtensionFactory
-  /** Words the failures of model requests. */
+  /** Rewords the errors of failed model requests. */
   requestFailures?: ExtensionFactory
   checkpointFactory?: ExtensionFactory
   mcpFactory?: ExtensionFactory
@@ -46,7 +46,7 @@ export async function createPiResourceLoader(
   return { resourceLoader, sessionSettings, pluginSkills }
 }
 
-/** Instructions of whatever folder holds the game belong to others. */
+/** Drops context files from the folders above the project: they aren't this game's. */
 export function projectContextFiles<File extends { path: string }>(
   files: readonly File[],
   workspace: string,

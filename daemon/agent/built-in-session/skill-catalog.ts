@@ -55,7 +55,7 @@ async function loadCatalog(
   const { skills } = loadSkills({
     cwd: workspace,
     agentDir: agentFolder.path,
-    // Of two skills with one name the first counts.
+    // When two skills have the same name, the first wins.
     skillPaths: [
       ...registrations.map(({ path }) => path),
       ...(includeDefaults ? [] : [join(agentFolder.path, 'skills')]),

@@ -17,7 +17,7 @@ interface ConversationModelsServices {
   outsideAgents?: OutsideAgents
 }
 
-/** The models that conversations can run on, and how hard they think. */
+/** The models that conversations can run on, and their reasoning levels. */
 export class ConversationModels {
   readonly #services: ConversationModelsServices
 
@@ -61,7 +61,7 @@ export class ConversationModels {
     return this.#services.agentSettings.configuredDefaultModel()
   }
 
-  /** The level wanted, else the default that holds in a folder, as far as the model has it. */
+  /** The requested level, else the folder's default, clamped to what the model supports. */
   async reasoningLevel(
     model: Model<string>,
     wanted?: AgentReasoningLevel,

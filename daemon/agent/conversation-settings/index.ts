@@ -19,7 +19,7 @@ import type { OutsideAgentModel, OutsideAgents } from './outside-agents.ts'
 
 type AccountProfiles = Partial<Record<AccountRuntimeId, string>>
 
-/** Refuses a change after the choice was checked and before anything is stored. */
+/** Runs after the choice is validated and before anything is stored; throws to refuse the change. */
 type Authorize = () => Promise<void> | void
 
 interface SettingsServices {
@@ -32,7 +32,7 @@ interface SettingsServices {
 
 const NO_LEVEL = 'Reasoning level is not available for this model'
 
-/** Changes a conversation's model, how hard it thinks, and its account, one change at a time. */
+/** Changes a conversation's model, reasoning level and account, one change at a time. */
 export class ConversationSettingsService {
   readonly #services: SettingsServices
   readonly #changing = new Set<string>()
@@ -78,7 +78,7 @@ export class ConversationSettingsService {
     })
   }
 
-  /** Gives the level that holds now. `expected`: the model that the choice was made for. */
+  /** Returns the level now in effect. `expected` is the model that the choice was made for. */
   changeReasoning(
     project: ProjectRecord,
     conversation: StoredConversation,
@@ -260,7 +260,7 @@ export class ConversationSettingsService {
     this.#services.events.publish(project.id, 'conversation.settings.changed', { settings }, scope)
   }
 
-  /** An empty conversation has no place to show it. */
+  /** Publishes the model change, except in an empty conversation, which has no turn to show it in. */
   #announceModel(project: ProjectRecord, { summary }: StoredConversation, model: ModelRef, name: string) {
     if (summary.messageCount === 0) return
     const id = randomUUID()

@@ -42,7 +42,7 @@ async function expectedAgentModel({ outsideAgents, startingModels }: NewConversa
   return (await defaultPiModel(startingModels)) ? undefined : startingModels.firstAgentModel()
 }
 
-/** Damaged keys and sign-ins keep no project closed: the first message tells of them. */
+/** Damaged credentials must not keep a project from opening; the first message reports them. */
 function defaultPiModel(startingModels: StartingModels<ModelRef>) {
   return startingModels.defaultPiModel().catch((error: unknown) => {
     if (error instanceof SettingsFileError) return undefined

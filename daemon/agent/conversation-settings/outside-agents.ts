@@ -5,7 +5,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 /** A model as an outside coding agent lists it. */
 export interface OutsideAgentModel extends ModelRef {
   name: string
-  /** The agent's own names for how hard to think. */
+  /** The agent's own names for its reasoning levels. */
   nativeReasoningLevels?: readonly string[]
   fastMode?: boolean
 }
@@ -18,7 +18,7 @@ export interface OutsideAgents {
   models(): Promise<ModelRef[]>
   /** From the catalog that was read last: starts nothing and waits for nothing. */
   cachedModel(reference: ModelRef, profileId?: string): OutsideAgentModel | undefined
-  /** Nothing when the account's list can't be read soon enough. */
+  /** `undefined` when reading the account's models times out. */
   offeredModels(runtime: string, profileId: string): Promise<OutsideAgentModel[] | undefined>
   /** Usage windows that the account last reported. */
   cachedLimits(runtime: string, profileId?: string): UsageLimit[] | undefined

@@ -10,7 +10,7 @@ interface BuiltInModels<Model extends ModelRef> {
   /** Those that the person can choose, in the order shown. */
   visible(): Promise<readonly Model[]>
   configuredDefault(): Promise<ModelRef | undefined>
-  /** The default level, as far as the model has it. */
+  /** The default level, clamped to what the model supports. */
   reasoningLevel(model: Model): Promise<AgentReasoningLevel>
 }
 
@@ -46,7 +46,7 @@ export class StartingModels<Model extends ModelRef> {
     return first && modelRef(first)
   }
 
-  /** Nothing when no model is available anywhere. */
+  /** `undefined` when no model is available anywhere. */
   async choose(): Promise<StartingModel | undefined> {
     const chosen = this.#agents?.defaultModel()
     const offered = chosen && (await this.#agents?.model(chosen.model))

@@ -20,7 +20,7 @@ const SESSION_VERSION = 3
 const MAX_VIEWS = 32
 const SAMPLE_BYTES = 64 * 1024
 
-/** A file as it was read, with what is needed to go on where it ended. */
+/** A parsed file, with what is needed to continue reading when it grows. */
 interface CachedView {
   signature: string
   inode: number
@@ -33,7 +33,7 @@ interface CachedView {
   view: SessionView
 }
 
-/** Display-only readings of session files. A file that only grew costs the parsing of its new lines. */
+/** A cache of parsed session files, for display only. When a file only grew, only its new lines are parsed. */
 export class ConversationCache {
   #images: ConversationImageStore | undefined
   /** By file, from the least to the most recently used. */
@@ -45,7 +45,7 @@ export class ConversationCache {
     this.#images = images
   }
 
-  /** Nothing for a file that is gone or is no session. */
+  /** `undefined` for a file that is gone or is no session. */
   read(project: ProjectRecord, path: string): Promise<SessionView | undefined> {
     return this.#reads.run(path, () => this.#read(project, path))
   }
@@ -69,7 +69,7 @@ export class ConversationCache {
     return info
   }
 
-  /** The same for lists. Most of the files in a list stay closed, and aren't worth a view. */
+  /** Like `read`, for conversation lists. Most listed files are never opened, so no view is built. */
   async listed(project: ProjectRecord, path: string): Promise<SessionInfo | undefined> {
     if (!this.#views.has(path)) await this.#reads.run(path, () => this.#scanNew(path))
     return this.info(project, path)
@@ -105,7 +105,7 @@ export class ConversationCache {
         if (this.#views.size <= MAX_VIEWS) break
         this.#views.delete(oldest)
       }
-      // A run that ended while the file was being read belongs to what its reader gets.
+      // Check again: a run may have ended while the file was being read.
       const now = await fileStatus(path)
       if (now && fileSignature(now) === signature) return cached.view
     }
@@ -125,7 +125,7 @@ export class ConversationCache {
       const parsed = parseEntry(record)
       if (!parsed) return false
       const entry = shownEntry(parsed, project.id, this.#images)
-      // Read here, between the turns of the event loop, so that showing a long conversation doesn't hold it up.
+      // Computed here, chunk by chunk, so that showing a long conversation doesn't block the event loop.
       if (entry.type === 'message' && entry.message.role === 'toolResult') boundedOutput(entry.message)
       entries.push(entry)
       return true
@@ -176,7 +176,7 @@ function isEntry(entry: FileEntry): entry is SessionEntry {
   return entry.type !== 'session'
 }
 
-/** Whether the file is the known one with something added at its end. */
+/** Whether the file is the cached one with lines appended. */
 async function onlyGrew(file: FileHandle, status: Stats, known: CachedView): Promise<boolean> {
   return (
     known.appendable &&
@@ -192,7 +192,7 @@ async function fileStatus(path: string): Promise<Stats | undefined> {
   return status?.isFile() ? status : undefined
 }
 
-/** Nothing for a file that was archived or removed a moment ago. */
+/** `undefined` for a file that was archived or removed a moment ago. */
 async function openFile(path: string): Promise<FileHandle | undefined> {
   return open(path).catch(ifMissing(undefined))
 }
@@ -201,7 +201,7 @@ function fileSignature({ ino, size, mtimeMs, ctimeMs }: Stats): string {
   return `${ino}:${size}:${mtimeMs}:${ctimeMs}`
 }
 
-/** Of the first bytes, with the header, and the last ones: tells an addition from a rewrite. */
+/** A sample of the first and last bytes, to tell an append from a rewrite. */
 async function fileSample(file: FileHandle, size: number): Promise<string> {
   const hash = createHash('sha256').update(String(size))
   const buffer = Buffer.allocUnsafe(Math.min(size, SAMPLE_BYTES))

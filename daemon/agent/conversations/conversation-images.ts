@@ -48,7 +48,7 @@ export class ConversationImageStore {
     return { ...item, images: item.images.map((image) => this.project(projectId, image)) }
   }
 
-  /** The same event when it carries no images. */
+  /** Replaces an event's inline images with links. Returns the same object when it has none. */
   event(event: RuntimeEvent): RuntimeEvent {
     switch (event.type) {
       case 'item.started':

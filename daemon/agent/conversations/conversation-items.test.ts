@@ -7,7 +7,7 @@ import { lastUserPrompt } from './last-user-prompt.ts'
 
 const COMMIT = 'a'.repeat(40)
 
-/** Entries e1, e2, … a second apart, each with its own place in the time. */
+/** Entries e1, e2, … with timestamps a second apart. */
 function branch(...parts: object[]): SessionEntry[] {
   return parts.map((part, index) => ({
     id: `e${index + 1}`,

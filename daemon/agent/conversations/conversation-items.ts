@@ -55,7 +55,7 @@ export const USER_INPUT_ENTRY = 'brivalto-user-input'
 export const APPROVAL_ENTRY = 'brivalto-approval'
 
 interface ReadOptions {
-  /** Whether a turn left open was interrupted; not while an agent may still be working on it. */
+  /** Marks a turn that was left open as interrupted. Off while an agent may still be working on it. */
   markInterrupted?: boolean
   /** When the project's file history was last cleared. */
   clearedBefore?: number
@@ -82,12 +82,12 @@ class BranchReader {
   #turnId: string | undefined
   #turnFinished = true
   #lastMessageTime: number | undefined
-  /** What the next user message takes, if it is theirs. */
+  /** Prompt details that belong to the next user message, if their text matches. */
   #details: PromptDetails | undefined
   #checkpoint: { id: string; time: number | undefined } | undefined
-  /** The user message of each checkpoint, as a place in the items. */
+  /** For each checkpoint, the index of its user message in the items. */
   readonly #checkpoints = new Map<string, { index: number; time: number | undefined }>()
-  /** Calls without a result yet, by their ids, as places in the items. */
+  /** The item index of each tool call that has no result yet, by call id. */
   readonly #tools = new Map<string, number>()
   readonly #questions = new Map<string, number>()
   readonly #planCalls = new Set<string>()
@@ -323,7 +323,7 @@ class BranchReader {
     }
   }
 
-  /** A turn's end may stand behind later messages: it is found by the checkpoint that it names. */
+  /** A turn's end may come after later messages, so it is matched by its checkpoint id. */
   #readTurnEnd(data: unknown) {
     const end = parseStoredTurnEnd(data)
     const place = end && this.#checkpoints.get(end.checkpoint)
@@ -376,7 +376,7 @@ class BranchReader {
     this.#turnFinished = true
   }
 
-  /** A question of an outside coding agent; it has no tool call that would tell of it. */
+  /** A question from an outside coding agent, which has no tool call to represent it. */
   #readUserInput(entry: CustomEntry, item: Record<string, unknown> | undefined) {
     if (item?.type !== 'userInputRequest' || typeof item.requestId !== 'string') return
     const { status, autoAnswered } = item
@@ -399,7 +399,7 @@ class BranchReader {
   #readApproval(entry: CustomEntry, item: Record<string, unknown> | undefined) {
     if (item?.type !== 'approvalRequest' || item.status === 'inProgress' || !record(item.request)) return
     const turnId = this.#turnId ?? entry.id
-    const approval = item as unknown as ApprovalRequestItem // written by this service, whole
+    const approval = item as unknown as ApprovalRequestItem // this service wrote the entry, so its shape is trusted
     this.#items.push({ ...approval, id: entry.id, turnId, ...timestamp(entryTime(entry)) })
   }
 
@@ -441,7 +441,7 @@ class BranchReader {
   }
 }
 
-/** What a run that never reached its end left open. */
+/** Closes an item that an unfinished run left open. */
 function interrupted(item: ThreadItem): ThreadItem {
   if ((item.type === 'dynamicToolCall' || item.type === 'mcpToolCall') && item.status === 'inProgress')
     return { ...item, status: 'failed' }

@@ -54,7 +54,7 @@ export class ConversationManager {
   #cache: ConversationCache
   #resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string
   #pending = new Map<string, PendingConversation>()
-  /** Moves, deletes and renames of one conversation: a rename never writes to a file that is being moved. */
+  /** Serializes moves, deletes and renames per conversation, so that a rename never writes to a file being moved. */
   #files = new KeyedQueue()
 
   constructor(
@@ -117,13 +117,13 @@ export class ConversationManager {
     return stored
   }
 
-  /** Gives a new conversation its file at once, for what must find it after a restart. Else its first message does. */
+  /** Writes a new conversation's file now, so that it survives a restart. Normally the first message creates it. */
   store(project: ProjectRecord, id: string) {
     const session = this.#pending.get(conversationKey(project.id, id))?.session
     const path = session?.getSessionFile()
     if (!session || !path || existsSync(path)) return
     const lines = [session.getHeader(), ...session.getEntries()].map((entry) => `${JSON.stringify(entry)}\n`)
-    // In one step: an agent may be writing with this very session.
+    // Synchronous: an agent may be writing through this same session.
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, lines.join(''), { flag: 'wx' })
     session.setSessionFile(path)
@@ -314,7 +314,7 @@ export class ConversationManager {
     return lastResponse((await this.view(project, stored)).getBranch())
   }
 
-  /** Before a project's files go. */
+  /** Drops a project's cached state. Call it before its files are removed. */
   forget(project: ProjectRecord) {
     for (const key of this.#pending.keys()) if (isKeyOfProject(key, project.id)) this.#pending.delete(key)
     this.#cache.forgetDirectory(sessionDirectory(project))
@@ -372,7 +372,7 @@ async function sessionFiles(folder: string): Promise<string[]> {
   return names.filter((name) => name.endsWith(SESSION_FILE)).map((name) => join(folder, name))
 }
 
-/** One file for each conversation: of those copied by hand, the one that carries the id in its name. */
+/** Removes duplicates from files copied by hand, preferring the file whose name contains the id. */
 function withoutCopies(infos: SessionInfo[]): SessionInfo[] {
   return [...Map.groupBy(infos, ({ id }) => id)].map(([id, copies]) => {
     const named = copies.filter(({ path }) => isNamedFor(path, id))
@@ -406,7 +406,7 @@ function byLatest(a: ConversationSummary, b: ConversationSummary) {
   return Date.parse(b.updatedAt) - Date.parse(a.updatedAt)
 }
 
-/** One line of at most 80 characters, counted as a person does. */
+/** One line of at most 80 graphemes. */
 function normalizeTitle(text: string): string {
   const title = text.replace(/\s+/g, ' ').trim()
   const characters = Array.from(title)

@@ -15,7 +15,7 @@ export async function openSession(
   return mendSession(framework.SessionManager.open(path, folder, workspacePath))
 }
 
-/** As the framework begins the files of its present version. */
+/** How a session file of the current version begins. */
 const CURRENT_START = '{"type":"session","version":3,'
 
 function isCurrent(path: string): boolean {
@@ -30,8 +30,8 @@ function isCurrent(path: string): boolean {
 }
 
 /**
- * The framework brings files of earlier versions up to date by emptying and writing them, and a full disk or a crash
- * would take the conversation with it. In one step, as an agent may begin to write to the file at any other time.
+ * Upgrades an older file atomically. The framework would truncate and rewrite it, so a full disk or a crash would lose
+ * the conversation. Synchronous, because an agent may start writing at any `await`.
  */
 function upgrade(path: string, framework: typeof import('@earendil-works/pi-coding-agent')) {
   const entries = framework.parseSessionEntries(readFileSync(path, 'utf8')).filter(isRecord)

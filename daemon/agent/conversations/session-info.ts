@@ -23,7 +23,7 @@ export class SessionInfoReader {
   #firstMessage = ''
   #latest = Number.NEGATIVE_INFINITY
 
-  /** Damaged lines are nothing. A file that doesn't begin with a header is no session. */
+  /** A damaged line arrives as `undefined`. A file that doesn't begin with a header is not a session. */
   read(entry: FileEntry | undefined) {
     if (!entry) return
     this.#first ??= entry
@@ -31,7 +31,7 @@ export class SessionInfoReader {
     if (entry.type === 'message') this.#readMessage(entry)
   }
 
-  /** A tool's result counts, and says nothing else. */
+  /** Counts a tool result without parsing it. */
   countMessage() {
     this.#messageCount++
   }
@@ -60,7 +60,7 @@ export class SessionInfoReader {
     const { message } = entry
     if (message.role !== 'user' && message.role !== 'assistant') return
     const sent = Number.isFinite(message.timestamp) ? message.timestamp : entry.timestamp
-    const time = new Date(sent).getTime() // NaN for a number that is no time
+    const time = new Date(sent).getTime() // NaN for an invalid timestamp
     if (time > this.#latest) this.#latest = time
     if (message.role === 'user') this.#firstMessage ||= spacedText(message.content)
   }

@@ -2,14 +2,14 @@ import type { FileHandle } from 'node:fs/promises'
 import type { FileEntry } from '@earendil-works/pi-coding-agent'
 import { isSoundEntry } from './sound-entries.ts'
 
-/** Parsed between two turns of the event loop: about a millisecond. */
+/** Parsing one chunk blocks the event loop for about a millisecond. */
 const CHUNK_BYTES = 256 * 1024
 const NEWLINE = 10
 const CLOSING_BRACE = 125
 
 /**
- * Hands every line between two places to `take`, and gives the place behind the last whole record.
- * A record of tens of megabytes is put together once, when its end has come.
+ * Calls `take` for every line between two offsets and returns the offset after the last complete one. A line of tens of
+ * megabytes is concatenated once, when its end is found.
  */
 export async function readRecords(
   file: FileHandle,
@@ -36,7 +36,7 @@ export async function readRecords(
       offset += record.length + 1
       lineStart = newline + 1
     }
-    // Copied, as the next chunk takes its place.
+    // Copied, because the next read reuses the buffer.
     if (lineStart < bytesRead) pieces.push(Buffer.from(chunk.subarray(lineStart, bytesRead)))
     await afterChunk()
   }
@@ -44,7 +44,7 @@ export async function readRecords(
   return rest.length > 0 && take(rest) ? offset + rest.length : offset
 }
 
-/** Nothing for a damaged line: the rest of the conversation is still worth showing. */
+/** `undefined` for a damaged line: the rest of the conversation is still worth showing. */
 export function parseEntry(record: Buffer): FileEntry | undefined {
   try {
     const entry: unknown = JSON.parse(record.toString('utf8'))
@@ -55,10 +55,10 @@ export function parseEntry(record: Buffer): FileEntry | undefined {
 }
 
 const TOOL_RESULT = Buffer.from('"message":{"role":"toolResult"')
-/** Where the message of an entry begins: behind its ids and its time. */
+/** The `message` member starts within this many bytes, after the ids and the timestamp. */
 const ENTRY_START = 256
 
-/** Tells a tool's result without parsing it: they are most of a file. */
+/** Recognizes a tool result without parsing it: they make up most of a file. */
 export function isToolResult(record: Buffer): boolean {
   return record.subarray(0, ENTRY_START).includes(TOOL_RESULT) && record.at(-1) === CLOSING_BRACE
 }

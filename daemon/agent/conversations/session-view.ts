@@ -2,7 +2,7 @@ import type { SessionEntry, SessionHeader, SessionManager } from '@earendil-work
 import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 
-/** What is read of a conversation; a session file that an agent writes to fits too. */
+/** The read-only part of a session. The framework's `SessionManager` satisfies it too. */
 export type ReadableSession = Pick<
   SessionManager,
   'getHeader' | 'getSessionId' | 'getSessionName' | 'getEntries' | 'getBranch'
@@ -47,7 +47,7 @@ export class SessionView implements ReadableSession {
 function pathTo(entries: SessionEntry[], id: string | undefined): SessionEntry[] {
   const path: SessionEntry[] = []
   let wanted: string | null | undefined = id
-  // Parents stand before their children, so one walk back finds the whole way.
+  // Parents come before their children, so one backward pass finds the whole branch.
   for (let index = entries.length - 1; index >= 0 && wanted; index--) {
     const entry = entries[index]!
     if (entry.id !== wanted) continue

@@ -49,7 +49,7 @@ function shownMessage<Message extends ContentMessage>(
   return content === blocks ? message : { ...message, content }
 }
 
-/** The text of a long result becomes one bounded block, in the place of the first. */
+/** Merges a long result's text blocks into one truncated block, at the position of the first. */
 export function shownToolOutput<Block extends { type: string; text?: string }>(content: Block[]): Block[] {
   const texts = content.filter(({ type }) => type === 'text')
   const length = texts.reduce((sum, { text = '' }) => sum + text.length, 0)

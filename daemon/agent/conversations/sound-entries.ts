@@ -1,8 +1,8 @@
 import type { FileEntry, SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
 import { record } from '../messages/json-values.ts'
 
-// A crash, a full disk or a copy made by hand leaves lines in a session file that are no entries, and entries whose
-// parent is gone. What is left of the conversation is still worth showing, and worth the agent's knowing.
+// A crash, a full disk or a manual copy can leave invalid lines in a session file, and entries whose parent is gone.
+// The rest of the conversation is still shown, and still sent to the agent.
 
 /** Whether a line of a session file holds what its kind of entry must have. */
 export function isSoundEntry(value: unknown): value is FileEntry {
@@ -49,8 +49,8 @@ function isSoundBlock(value: unknown): boolean {
 }
 
 /**
- * Ties every entry to one that stands before it: where the parent is missing, to the last one that is there. Without
- * that, one damaged line would hide all that came before it. Repeated entries are left out.
+ * Re-parents an entry whose parent is missing to the previous entry; otherwise one damaged line would hide everything
+ * before it. Duplicate entries are dropped.
  */
 export function linkEntries(entries: readonly SessionEntry[]): SessionEntry[] {
   const linked = new Map<string, SessionEntry>()
@@ -59,7 +59,7 @@ export function linkEntries(entries: readonly SessionEntry[]): SessionEntry[] {
     if (typeof entry.id !== 'string') continue
     const first = linked.get(entry.id)
     if (first) {
-      entry.parentId = first.parentId // the framework follows the repeated one, and would walk in circles
+      entry.parentId = first.parentId // the framework follows the duplicate, and would loop forever
       continue
     }
     if (entry.parentId !== null && !linked.has(entry.parentId)) entry.parentId = last
@@ -69,7 +69,10 @@ export function linkEntries(entries: readonly SessionEntry[]): SessionEntry[] {
   return [...linked.values()]
 }
 
-/** Lets an agent go on from the last sound entry, with all that came before it. The file itself stays as it is. */
+/**
+ * Repairs the loaded entries so that an agent continues from the last valid one with the full history. The file is not
+ * changed.
+ */
 export function mendSession(session: SessionManager): SessionManager {
   const last = linkEntries(session.getEntries().filter(isSoundEntry) as SessionEntry[]).at(-1)
   if (!last) session.resetLeaf()

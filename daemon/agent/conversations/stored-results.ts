@@ -42,7 +42,7 @@ export function shownOutput(
 
 const boundedOutputs = new WeakMap<ToolResultMessage, ToolOutput>()
 
-/** Remembered: reading the changed lines takes time, and a conversation is read again after every turn. */
+/** Cached: counting changed lines is slow, and a conversation is read again after every turn. */
 export function boundedOutput(message: ToolResultMessage): ToolOutput {
   const known = boundedOutputs.get(message)
   if (known) return known

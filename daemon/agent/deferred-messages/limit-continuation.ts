@@ -2,9 +2,9 @@ import type { LimitResume } from '#shared/agent/conversation-view.ts'
 import { limitResumeAt, type UsageLimit } from '#shared/agent/limit-resume.ts'
 import { conversationKey } from '../conversation-key.ts'
 
-/** How often a continuation that is due looks whether the project is free. */
+/** How often a due continuation checks whether the project is free. */
 const PROJECT_BUSY_RETRY_MS = 30_000
-/** A longer timer would fire at once. */
+/** `setTimeout` fires at once for a longer delay. */
 const MAX_TIMEOUT = 2 ** 31 - 1
 
 /** A conversation on an outside coding agent, as it is now. */
@@ -32,12 +32,12 @@ interface Schedule {
 }
 
 interface LimitContinuationsOptions {
-  /** Nothing when the conversation is gone or can't continue by itself. */
+  /** `undefined` when the conversation is gone or can't continue by itself. */
   lookup(projectId: string, conversationId: string): Promise<LimitSnapshot | undefined>
   warn(message: string, error: unknown): void
 }
 
-/** Goes on with turns that a usage limit stopped, once the limit has reset and while the application is open. */
+/** Continues turns that a usage limit stopped, once the limit has reset, while the application is open. */
 export class LimitContinuations {
   readonly #options: LimitContinuationsOptions
   readonly #schedules = new Map<string, Schedule>()
@@ -46,7 +46,7 @@ export class LimitContinuations {
     this.#options = options
   }
 
-  /** Every change of a conversation's state ends its schedule; reaching a limit begins a new one. */
+  /** Any change of a conversation's state cancels its schedule; reaching a limit starts a new one. */
   changed(projectId: string, conversationId: string, limitReached: boolean) {
     const key = conversationKey(projectId, conversationId)
     this.#end(key)
@@ -56,7 +56,7 @@ export class LimitContinuations {
     this.#settleSoon(schedule)
   }
 
-  /** The report that explains a failure may come after it. */
+  /** Re-checks the schedules: the limits that explain a failure may be reported after it. */
   limitsReported() {
     for (const schedule of this.#schedules.values()) if (schedule.at === undefined) this.#settleSoon(schedule)
   }
@@ -91,7 +91,7 @@ export class LimitContinuations {
     return snapshot
   }
 
-  /** The conversation while its schedule still holds: with another account, or gone, it ends. */
+  /** Looks the conversation up. Cancels the schedule when it is gone or uses another account. */
   async #look(schedule: Schedule): Promise<LimitSnapshot | undefined> {
     const { projectId, conversationId } = schedule
     const snapshot = await this.#options.lookup(projectId, conversationId)
@@ -109,7 +109,7 @@ export class LimitContinuations {
     schedule.timer = setTimeout(
       () => {
         this.#continue(schedule).catch((error: unknown) => {
-          schedule.timer = undefined // the next look at the schedule tries again
+          schedule.timer = undefined // the next check tries again
           this.#options.warn('Could not continue after a usage limit', error)
         })
       },

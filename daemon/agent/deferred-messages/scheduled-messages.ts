@@ -7,7 +7,7 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 
-/** The longest wait between two looks at what is due. */
+/** The longest interval between two checks for due messages. */
 const CHECK_MS = 30_000
 
 const StoredMessage = Type.Object({
@@ -23,15 +23,15 @@ const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) })
 interface KeptMessage extends StoredMessage {
   /** Its time passed while the application was closed: it is left to the person. */
   missed: boolean
-  /** It was sent, and is here only so that its text outlives the service. */
+  /** Already sent; stored here only so that its text survives a crash. */
   queued?: boolean
 }
 
 interface ScheduledMessagesOptions {
   dataDirectory: string
   /**
-   * Nothing when the conversation is gone. Otherwise sends the message as the person's own, or says that it
-   * can't go now.
+   * `undefined` when the conversation is gone. Otherwise a function that sends the message and returns whether it was
+   * accepted.
    */
   lookup(projectId: string, conversationId: string, prompt: string): Promise<(() => boolean) | undefined>
   changed(projectId: string, conversationId: string, messages: ScheduledMessage[]): void
@@ -80,7 +80,7 @@ export class ScheduledMessages {
       .map(({ id, prompt, at, missed }) => ({ id, prompt, at, ...(missed && { missed }) }))
   }
 
-  /** A message whose time has passed goes at the next look. */
+  /** A message whose time has passed is sent at the next check. */
   add(projectId: string, conversationId: string, prompt: string, at: number) {
     if (this.#problem) throw new ScheduledMessagesError(this.#problem)
     const id = randomUUID()
@@ -98,10 +98,7 @@ export class ScheduledMessages {
     return true
   }
 
-  /**
-   * Keeps the text of a message on its way into its conversation; settles once it is on the disk. Should the service
-   * die, the message is found as missed.
-   */
+  /** Persists the text of a message until its conversation has stored it. After a crash it shows as missed. */
   async keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
     if (this.#closed || !message.prompt.trim()) return
     this.#messages.set(message.id, { ...message, at: Date.now(), missed: false, queued: true })
@@ -109,12 +106,12 @@ export class ScheduledMessages {
     await this.#saves
   }
 
-  /** The conversation has the message, or the person took it back. */
+  /** Call when the conversation has stored the message, or the person withdrew it. */
   forget(id: string) {
     if (this.#messages.delete(id)) this.#save()
   }
 
-  /** The message won't get there: its conversation lists it as missed. */
+  /** Marks a message that will never reach its conversation as missed. */
   giveBack(id: string) {
     const message = this.#messages.get(id)
     if (!message) return
@@ -123,7 +120,7 @@ export class ScheduledMessages {
     this.#announce(missed)
   }
 
-  /** What waits stays in the file. */
+  /** Pending messages stay in the file. */
   async close(): Promise<void> {
     this.#closed = true
     clearTimeout(this.#timer)
@@ -171,7 +168,7 @@ export class ScheduledMessages {
   async #send(message: KeptMessage) {
     const { id, projectId, conversationId, prompt } = message
     const send = await this.#options.lookup(projectId, conversationId, prompt)
-    // The person may have removed it meanwhile; from here to the send nothing else can come between.
+    // The person may have removed it meanwhile. There is no `await` between this check and the send.
     if (this.#closed || this.#messages.get(id) !== message) return
     if (send && !send()) return
     this.#messages.delete(id)
@@ -185,8 +182,8 @@ export class ScheduledMessages {
   }
 
   /**
-   * Changes that come while the file is being written go into the next write together. A file that can't be read stays
-   * as it is: what is kept meanwhile lasts until the service ends.
+   * Changes during a write are batched into the next one. An unreadable file is never overwritten; messages then live
+   * in memory only.
    */
   #save() {
     if (this.#isSaveWaiting || this.#problem) return

@@ -7,7 +7,7 @@ import { assistantBlockPhase, assistantMessagePhase, threadItemStatus } from '..
 import type { LiveItems } from './index.ts'
 import { completeToolArguments, prepareTool } from './tool-items.ts'
 
-/** The next piece of the message that the agent is writing. */
+/** Applies the next delta of the streaming assistant message. */
 export function updateAssistantMessage(items: LiveItems, turn: ActiveTurn, event: AssistantMessageEvent) {
   switch (event.type) {
     case 'text_start':
@@ -35,7 +35,7 @@ export function updateAssistantMessage(items: LiveItems, turn: ActiveTurn, event
   }
 }
 
-/** Gives every text of the message its final form, and tells why the message failed. */
+/** Finalizes the message's text items, and records its error if it failed. */
 export function endAssistantMessage(items: LiveItems, turn: ActiveTurn, message: AssistantMessage) {
   const textItems = [...turn.assistantItemIds.entries()]
   nameBranchEntry(items, turn, message, new Set(turn.assistantItemIds.values()))
@@ -63,7 +63,7 @@ export function endAssistantMessage(items: LiveItems, turn: ActiveTurn, message:
   turn.preparingToolItemIds.clear()
 }
 
-/** Final answers learn the entry from which the conversation can be branched once the session has stored it. */
+/** Once the session has stored a final answer, gives its item the entry id that branching needs. */
 function nameBranchEntry(
   items: LiveItems,
   turn: ActiveTurn,
@@ -104,7 +104,7 @@ function showText(items: LiveItems, turn: ActiveTurn, contentIndex: number, adde
   }
   if (added) return items.appendItemText(turn, itemId, added)
   const item = turn.items.get(itemId)
-  // What was shown turned out to lead into thinking, or the provider replaced it.
+  // The text shown so far turned out to be the start of a thinking block, or the provider replaced it.
   if (item?.type === 'agentMessage' && item.text !== text) items.updateItem(turn, { ...item, text })
 }
 

@@ -4,7 +4,7 @@ import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 
 export type RunStatus = 'completed' | 'cancelled' | 'failed'
 
-/** An item as a run with this outcome closes it, or nothing when it isn't open. */
+/** An item as a run with this outcome closes it, or `undefined` when it isn't open. */
 export function closedItem(
   item: ThreadItem,
   { turnId, retryItemId }: Pick<ActiveTurn, 'turnId' | 'retryItemId'>,
@@ -14,7 +14,7 @@ export function closedItem(
   const withError = error && { error }
   switch (item.type) {
     case 'agentMessage':
-      // It only showed a failure that an outside agent reported while it was still running.
+      // This item only showed a failure that an outside agent reported while it was still running.
       if (item.id === terminalAgentItemId(turnId))
         return { item: { ...item, status: 'completed' }, remove: true }
       if (item.status !== 'inProgress') return undefined

@@ -12,7 +12,7 @@ import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
 import { closedItem, type RunStatus } from './closed-item.ts'
 import { applySessionEvent } from './session-events.ts'
 
-/** What the agent manager gives. */
+/** What `LiveItems` needs from the agent manager. */
 interface LiveTurnHost {
   events: Pick<RuntimeEventBus, 'publish' | 'expireThrough'>
   activeTurn(projectId: string, conversationId: string): ActiveTurn | undefined
@@ -21,7 +21,7 @@ interface LiveTurnHost {
   nextQueued(projectId: string, conversationId: string, text: string): QueuedPrompt | undefined
   /** Takes that message off its list. */
   takeQueued(projectId: string, conversationId: string, message: QueuedPrompt): void
-  /** The conversation's file has the turn's message from here on. */
+  /** Called once the turn's message is in the session file. */
   messageStored?(turnId: string): void
   setState(projectId: string, conversationId: string, state: AgentState, limitReached?: boolean): void
   onMcpToolFailed?: (server: string, tool: string, message: string) => void
@@ -29,7 +29,7 @@ interface LiveTurnHost {
   warn?: (message: string, error?: unknown) => void
 }
 
-/** The items of the turns in progress. Nothing here waits, so an event always tells what the turn holds. */
+/** The items of running turns. Everything here is synchronous, so events always match the turn's state. */
 export class LiveItems {
   readonly host: LiveTurnHost
 
@@ -37,7 +37,7 @@ export class LiveItems {
     this.host = host
   }
 
-  /** Takes what a conversation's session reports. After its turn was closed, that changes nothing. */
+  /** Handles an event of a conversation's session. Events after the turn has closed are ignored. */
   forwardEvent(projectId: string, conversationId: string, event: AgentSessionEvent) {
     const turn = this.host.activeTurn(projectId, conversationId)
     if (turn) applySessionEvent(this, turn, event)
@@ -86,7 +86,7 @@ export class LiveItems {
     }
   }
 
-  /** A finished turn reads as its last agent message, so a stopped or failed one must end with such a message. */
+  /** A finished turn shows the status of its last agent message, so a stopped or failed turn must end with one. */
   ensureTerminalAgentItem(turn: ActiveTurn, status: 'cancelled' | 'failed', error?: AgentError) {
     const last = [...turn.items.values()].findLast((item) => item.type === 'agentMessage')
     if (last?.status === status) {
@@ -112,7 +112,7 @@ export class LiveItems {
     this.ensureTerminalAgentItem(turn, 'failed', error)
     this.#saveError(turn, error)
 
-    // A planning turn isn't continued after a usage limit: what follows would not keep its read-only rules.
+    // A planning turn isn't continued after a usage limit: the continuation would not be read-only.
     const limitReached = error.code === 'quota_exceeded' && turn.mode !== 'planning'
     const { message, code, diagnostics } = error
     this.host.setState(turn.projectId, turn.conversationId, { status: 'error', error: message }, limitReached)
@@ -136,7 +136,7 @@ export class LiveItems {
 
   retryError(turn: ActiveTurn, message: string | undefined): AgentError {
     const error = normalizeAgentError(message)
-    // The same failure was seen before, with the provider's own details.
+    // Prefer the earlier report of the same failure, which has the provider's details.
     return this.turnError(turn, turn.lastError?.message === error.message ? turn.lastError : error)
   }
 

@@ -3,7 +3,7 @@ import { normalizeAgentError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import type { LiveItems } from './index.ts'
 
-// What comes between the agent's own steps: retries of failed requests, and compactions of its context.
+// Items for what interrupts the agent's steps: retries of failed requests, and compactions.
 
 export interface RetryStart {
   attempt?: number
@@ -59,7 +59,7 @@ export function failNativeTurn(items: LiveItems, turn: ActiveTurn, message: stri
 export function startCompaction(items: LiveItems, turn: ActiveTurn) {
   const started = items.startItem(turn, { ...compactionItem(turn), status: 'inProgress' })
   if (turn.startedEventId !== undefined) return
-  // The person asked for a compaction by itself: nothing else announced this turn.
+  // A manual compaction is a turn of its own, and this event announces it.
   turn.startedEventId = started.id
   turn.startedAt = Date.parse(started.timestamp)
 }

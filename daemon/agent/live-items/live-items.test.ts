@@ -43,7 +43,7 @@ function runningTurn({ queued = [] as QueuedPrompt[], mode = 'normal' as 'normal
     report: (...reported: object[]) => {
       for (const event of reported) items.forwardEvent('game', 'talk', event as { type: string })
     },
-    /** Published since the last call, short. */
+    /** The events published since the last call, abbreviated. */
     told: () => published.splice(0).map(({ type, data }) => [type, shortened({ ...data })]),
   }
 }

@@ -20,7 +20,7 @@ type NativeEvent =
   | { type: 'native_retry_recovered' }
   | { type: 'native_turn_error'; message: string }
 
-/** Changes the turn's items as one session event asks. Events that no item shows are passed over. */
+/** Applies one session event to the turn's items. Events that no item shows are ignored. */
 export function applySessionEvent(items: LiveItems, turn: ActiveTurn, reported: { type: string }) {
   const event = reported as FrameworkEvent | NativeEvent
   switch (event.type) {

@@ -97,7 +97,7 @@ export function endTool(
   items.completeItem(turn, { ...item, status: isError ? 'failed' : 'completed', ...output })
 }
 
-/** One plan a turn: each later one takes the place of the one before. */
+/** A turn has one plan item; each update replaces it. */
 function showPlan(items: LiveItems, turn: ActiveTurn, result: unknown) {
   const plan = toolPlan(result)
   if (!plan) return
@@ -110,7 +110,7 @@ function newToolItemId(turn: ActiveTurn) {
   return `${turn.turnId}:tool:${turn.assistantSequence++}`
 }
 
-/** A call that wasn't seen while it was written is named by its own id. */
+/** A call that wasn't seen while streaming uses its call id as the item id. */
 function runningToolItemId(turn: ActiveTurn, { toolCallId }: ToolExecution) {
   return turn.toolItemIds.get(toolCallId) ?? `${turn.turnId}:tool:${toolCallId}`
 }

@@ -22,7 +22,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
   if (!next) return
   if (session) appendPromptDetails(session.sessionManager, next, next.wirePrompt)
   host.takeQueued(projectId, conversationId, next)
-  // Replay doesn't keep images: whoever missed these events reads the conversation anew.
+  // Replay doesn't keep images, so a client that missed these events must reload the conversation.
   if (turn.images.length > 0 && turn.startedEventId !== undefined)
     host.events.expireThrough(projectId, turn.startedEventId)
   if (next.images.length > 0) host.events.expireThrough(projectId, next.queuedEventId)

@@ -42,11 +42,11 @@ export interface MessageIntakeServices {
 }
 
 interface PluginMessages {
-  /** The mentions with the names that the plugins go by; refuses a plugin that isn't there or is off. */
+  /** Returns the mentions with the plugins' real names. Throws for a plugin that is missing or off. */
   validateMentions(mentions: readonly PluginMention[]): Promise<PluginMention[]>
   /** Ids ("publisher/name") of the plugins that are on in a project. */
   activeIn(project: ProjectRecord): Promise<ReadonlySet<string>>
-  /** What keeps a project of a plugin's type from being worked on. */
+  /** Why a project of a plugin's type can't be worked on, if it can't. */
   notReady(
     project: ProjectRecord,
     locale: InterfaceLocale,
@@ -61,7 +61,7 @@ interface DesignDocuments {
 const NO_DOCUMENT = 'This project does not have a game design document yet'
 const DOCUMENT_PATH = /^canvas\/documents\/([A-Za-z0-9_-]{1,100})\.md$/
 
-/** Takes a person's message in: checks it, makes of it what the agent gets, and hands it over. */
+/** Receives a person's message: validates it, builds the agent's prompt, and hands it to the agent manager. */
 export class MessageIntake {
   readonly #services: MessageIntakeServices
 
@@ -108,7 +108,7 @@ export class MessageIntake {
     return { turnId: sent.turnId, queued: sent.queued }
   }
 
-  /** Readies a message whose time has come. Sending it says whether it could go now. */
+  /** Prepares a due scheduled message. The returned function sends it and says whether it was accepted. */
   async prepareScheduled(
     project: ProjectRecord,
     conversation: StoredConversation,
@@ -130,7 +130,7 @@ export class MessageIntake {
     }
   }
 
-  /** Gives the conversation's model, when it has one. */
+  /** Returns the conversation's model, when it has one. */
   async assertProviderEnabled(
     project: ProjectRecord,
     conversation: StoredConversation,
@@ -213,7 +213,7 @@ export class MessageIntake {
     await Promise.all(images.map(add)).catch(refusedAs(400))
   }
 
-  /** Says whether this is the first use of a project from elsewhere, which starts its preview. */
+  /** Marks an imported project as used by the person. Returns true the first time, which starts its preview. */
   async #engage({ id }: ProjectRecord): Promise<boolean> {
     return this.#services.projects.engage(id).catch((error) => {
       this.#services.warn('Could not record the first run of a project', error)
@@ -222,7 +222,7 @@ export class MessageIntake {
   }
 
   #startPreview(project: ProjectRecord) {
-    this.#services.startPreview?.(project).catch(() => {}) // the preview tells of its own failure
+    this.#services.startPreview?.(project).catch(() => {}) // the preview reports its own failure
   }
 
   async #claim(project: ProjectRecord, attachments: ResolvedAttachment[]) {
@@ -257,7 +257,7 @@ function isEmpty({ prompt, images = [], attachments = [], contexts = [] }: TurnR
   return !prompt.trim() && images.length === 0 && attachments.length === 0 && !asksForSkill
 }
 
-/** A reference as the workspace names it; refuses one that is no file there any more. */
+/** Normalizes a file reference to its workspace path. Throws when the file is gone. */
 export async function checkReference(
   { workspacePath }: ProjectRecord,
   { type, path }: PromptReference,
@@ -270,7 +270,7 @@ export async function checkReference(
   }
 }
 
-/** The image's own name with the extension of its type, else its place in the message. */
+/** The image's own name with the extension of its type, else a name from its index in the message. */
 function referenceName({ name = '', mediaType }: PromptImage, index: number): string {
   const file = posix.basename(name.replaceAll('\\', '/'))
   const stem = file.slice(0, file.length - posix.extname(file).length).trim()

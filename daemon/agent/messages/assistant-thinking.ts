@@ -8,7 +8,7 @@ export function normalizeAssistantText(text: string): string {
   return pending ? text : visible
 }
 
-/** The same message when there was nothing to remove. */
+/** Returns the same object when there is nothing to remove. */
 export function normalizeAssistantMessage<
   Block extends { type: string },
   Message extends { content: Block[] },
@@ -25,7 +25,7 @@ function isTextBlock<Block extends { type: string }>(block: Block): block is Blo
   return block.type === 'text'
 }
 
-/** Gives out a streamed text block without its leading thinking, piece by piece. */
+/** Strips leading thinking from a streamed text block, delta by delta. */
 export class AssistantTextStreamNormalizer {
   #raw = ''
   #visible = ''
@@ -37,7 +37,7 @@ export class AssistantTextStreamNormalizer {
     return this.#visible
   }
 
-  /** Takes the next piece; gives the text to append to what is shown. */
+  /** Takes the next piece; returns the text to append to what is shown. */
   push(piece: string): string {
     this.#raw += piece
     if (this.#begun) {
@@ -49,7 +49,7 @@ export class AssistantTextStreamNormalizer {
     return this.#show(visible)
   }
 
-  /** Takes the block's final text; gives the text to append to what is shown. */
+  /** Takes the block's final text; returns the text to append to what is shown. */
   finish(text = this.#raw): string {
     this.#raw = text
     return this.#show(normalizeAssistantText(text))

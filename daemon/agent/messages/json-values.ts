@@ -1,12 +1,12 @@
 import { inspect } from 'node:util'
 import { isRecord } from '#shared/core/record.ts'
 
-/** The value when it is a JSON object: models, tools and old files put anything anywhere. */
+/** The value if it is a JSON object. Models, tools and old files can hold any type anywhere. */
 export function record(value: unknown): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined
 }
 
-/** The keys that have a value, in the order asked for; nothing when none has. */
+/** The keys that have a value, in the order asked for; `undefined` when none has. */
 export function compactRecord(
   values: Record<string, unknown>,
   keys: readonly string[],
@@ -15,7 +15,7 @@ export function compactRecord(
   return present.length > 0 ? Object.fromEntries(present.map((key) => [key, values[key]])) : undefined
 }
 
-/** Any value as text to read. */
+/** Any value as readable text. */
 export function stringify(value: unknown): string {
   if (typeof value === 'string') return value
   if (value === undefined || value === null) return ''

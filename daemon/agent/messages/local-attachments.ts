@@ -15,7 +15,7 @@ export function localAttachmentsBlock(files: readonly (ConversationAttachment & 
   return START + JSON.stringify({ instruction: INSTRUCTION, files }) + END
 }
 
-/** The block never shows in a message, even when it doesn't read. */
+/** Always strips the block from the message, even when it can't be parsed. */
 export function parseLocalAttachments(
   value: string,
 ): { visible: string; attachments: ConversationAttachment[]; context: string } | undefined {

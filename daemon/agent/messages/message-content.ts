@@ -40,7 +40,7 @@ export const IMAGE_EXTENSIONS: Record<PromptImageMediaType, string> = {
   'image/gif': 'gif',
 }
 
-/** A prompt's image as the framework takes it. */
+/** A prompt image in the framework's format. */
 export function toPiImage({ mediaType, data }: PromptImage): ImageContent {
   return { type: 'image', mimeType: mediaType, data }
 }
@@ -61,7 +61,7 @@ function signaturePhase(signature: unknown): unknown {
   try {
     return record(JSON.parse(signature))?.phase
   } catch {
-    return undefined // signatures are the provider's own, and most are no JSON
+    return undefined // signatures are provider-specific, and most aren't JSON
   }
 }
 

@@ -24,7 +24,7 @@ export function splitPromptContext(prompt: string): { rest: string; block: strin
     : { rest: prompt.slice(0, start), block: prompt.slice(start) }
 }
 
-/** Puts the project's present design into a private context, in the place of an earlier one. */
+/** Sets the project's current design in a private context, replacing an earlier one. */
 export function withProjectDesignContext(privateContext: string, projectDesign?: string): string {
   const { rest, block } = splitPromptContext(privateContext)
   return rest + promptContextBlock(block ? contextItems(block) : [], projectDesign)

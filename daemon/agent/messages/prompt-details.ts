@@ -48,7 +48,7 @@ export type PromptDetails = Type.Static<typeof PromptDetails>
 const checkDetails = jsonCheck(PromptDetails)
 const checkAttachment = jsonCheck(StoredAttachment)
 
-/** Just before the message itself. Plain messages and mentions are read back from the message's own text. */
+/** Call just before the message is stored. Plain messages and mentions need no entry: they are parsed from the text. */
 export function appendPromptDetails(
   session: Pick<SessionManager, 'appendCustomEntry'>,
   message: DescribedPrompt,
@@ -81,7 +81,7 @@ export function isConversationAttachment(value: unknown): value is ConversationA
   return checkAttachment(value).value !== undefined
 }
 
-/** The details written for a message: the last ones since the message before, when they are for this very text. */
+/** The details stored for a message: the last entry since the previous message, if its text matches. */
 export function storedPromptBefore(
   entries: readonly SessionEntry[],
   userIndex: number,

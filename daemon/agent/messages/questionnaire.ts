@@ -7,7 +7,7 @@ import type {
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
 
-/** What the person chose for one question; `values` goes before `value`. */
+/** What the person chose for one question; `values` takes precedence over `value`. */
 export interface AnswerEntry {
   questionId: string
   value: string
@@ -74,7 +74,7 @@ function answer({ id, options, allowOther, multiSelect }: Question, values: stri
   }
 }
 
-/** The item of a stored call of the `questionnaire` tool, or nothing when its arguments don't read. */
+/** The item of a stored `questionnaire` call, or `undefined` when its arguments are invalid. */
 export function questionnaireThreadItem(
   turnId: string,
   toolCallId: string,

@@ -121,7 +121,7 @@ export function toolOutput(result: unknown, includeFullOutput = false): ToolOutp
   const text = values && 'content' in values ? textContent(values.content) : stringify(result)
   if (!text) return extra
   if (includeFullOutput || text.length <= MAX_TOOL_OUTPUT) return { ...extra, output: text }
-  // What a view of the conversation cut before comes out the same, and is still not the whole.
+  // Output that a conversation view already truncated is unchanged by truncating again, but must stay flagged.
   return { ...extra, output: boundToolOutput(text), truncated: true }
 }
 
@@ -152,7 +152,7 @@ function searchProvider(value: unknown) {
   return WEB_SEARCH_PROVIDERS.find((known) => known === value)
 }
 
-/** The plan of an `update_plan` result; one malformed step makes it no plan. */
+/** The plan of an `update_plan` result, or `undefined` if any step is malformed. */
 export function toolPlan(result: unknown): AgentPlan | undefined {
   const plan = record(resultDetails(result)?.plan)
   if (!Array.isArray(plan?.steps)) return undefined

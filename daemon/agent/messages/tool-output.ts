@@ -4,7 +4,7 @@ const KEPT_END = 6000
 const MARKER = '\n\n... output truncated ...\n\n'
 const MAX_SHOWN = 2 * KEPT_END + MARKER.length
 
-/** The beginning and the end of a long output. Cutting a cut text again changes nothing. */
+/** Keeps the beginning and the end of a long output. Idempotent. */
 export function boundToolOutput(value: string): string {
   if (value.length <= MAX_TOOL_OUTPUT || isBounded(value)) return value
   return detached(value.slice(0, KEPT_END) + MARKER + value.slice(-KEPT_END))
@@ -14,7 +14,7 @@ function isBounded(value: string) {
   return value.length === MAX_SHOWN && value.startsWith(MARKER, KEPT_END)
 }
 
-/** A slice keeps the whole text that it was cut from in memory; a copy lets it go. */
+/** V8 keeps the whole source string alive for a slice; a copy lets it be collected. */
 function detached(text: string): string {
   return Buffer.from(text, 'utf16le').toString('utf16le')
 }

@@ -22,7 +22,7 @@ export function shownParts({ source, mentions, images, attachments, attachmentCo
   }
 }
 
-/** A message as the conversation shows it, and that the agent looked at its images. */
+/** A message's items: the message itself, and a row saying that the agent viewed its images. */
 export function userMessageItems(message: {
   id: string
   turnId: string

@@ -5,7 +5,7 @@ import { parseLocalAttachments } from './local-attachments.ts'
 import { splitPromptContext } from './prompt-context.ts'
 import { withoutSkillBlocks } from './skill-blocks.ts'
 
-// The text that the agent gets for a person's message, written here and taken apart again.
+// Builds and parses the text that the agent receives for a person's message.
 
 export const REFERENCE_MARKER = '<workspace-file-references>'
 const REFERENCES_START = `\n\n${REFERENCE_MARKER}\n`

@@ -6,7 +6,7 @@ import { route } from '../../core/http/route.ts'
 import type { MessageIntake } from '../message-intake/index.ts'
 import { findConversation, type LookupServices } from './lookups.ts'
 
-/** Images travel inside the message. */
+/** Images are sent inline in the body. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
 
 export function turnRoutes(server: HttpServer, services: LookupServices & { intake: MessageIntake }) {

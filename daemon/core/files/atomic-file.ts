@@ -51,7 +51,7 @@ export async function replaceFile(
   await move(temporary, destination)
 }
 
-/** A free path beside a file, for what takes its place or has it for a moment. */
+/** A unique temporary path beside a file, for its replacement or its backup. */
 export function pathBeside(path: string, ending: string): string {
   return join(dirname(path), `${basename(path).slice(0, KEPT_NAME_LENGTH)}.${randomUUID()}.${ending}`)
 }

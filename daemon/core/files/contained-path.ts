@@ -2,15 +2,15 @@ import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isMissing } from './if-missing.ts'
 
-/** Whether a path is the folder itself or lies below it, by its text alone. */
+/** Whether a path is the folder or lies below it. Compares strings only; links are not resolved. */
 export function isInside(path: string, folder: string): boolean {
   const inner = relative(folder, path)
   return inner === '' || (inner !== '..' && !inner.startsWith(`..${sep}`) && !isAbsolute(inner))
 }
 
 /**
- * The real path of an existing file or folder inside `folder`, or nothing when it is missing
- * or any link on the way leads out.
+ * The real path of an existing file or folder inside `folder`, or `undefined` when it is missing or any link on the way
+ * leads out.
  */
 export async function containedPath(folder: string, relativePath: string): Promise<string | undefined> {
   const path = resolve(folder, relativePath)

@@ -4,11 +4,11 @@ import { relative } from 'node:path'
 export interface FolderWatchListener {
   /** Paths from the folder, with the platform's separator. */
   changed(paths: string[]): void
-  /** Changes went unseen, or the watch ended. */
+  /** Events were dropped, or the watch ended. */
   lost(cause: Error): void
 }
 
-/** Watches a folder with everything below it but the ignored names; gives the function that ends the watch. */
+/** Watches a folder with everything below it but the ignored names; returns the function that ends the watch. */
 export async function watchFolder(
   folder: string,
   ignoredNames: readonly string[],

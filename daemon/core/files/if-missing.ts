@@ -4,7 +4,7 @@ export function isMissing(error: unknown): boolean {
   return code === 'ENOENT' || code === 'ENOTDIR'
 }
 
-/** For a promise's `catch`: gives this value when there is no such file or folder, and lets every other failure rise. */
+/** For a promise's `catch`: returns this value when the file or folder is missing, and rethrows every other error. */
 export function ifMissing<T>(value: T): (error: unknown) => T {
   return (error) => {
     if (isMissing(error)) return value

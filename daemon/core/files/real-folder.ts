@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, mkdir } from 'node:fs/promises'
 import { ifMissing } from './if-missing.ts'
 
-/** The status of a file, folder or link itself; nothing when it is missing. */
+/** `lstat`, or `undefined` when the path is missing. */
 export async function entryStatus(path: string): Promise<Stats | undefined> {
   return lstat(path).catch(ifMissing(undefined))
 }

@@ -18,7 +18,7 @@ const VERSION = 45
 const MADE_ON_UNIX = 3 << 8
 const UTF8_NAMES = 0x0800
 const DEFLATED = 8
-/** 2 January 1980: one moment for all, so that the same files give the same archive. */
+/** 2 January 1980 for every entry, so that the same files give the same archive. */
 const ENTRY_DATE = (1 << 5) | 2
 
 /**
@@ -28,10 +28,10 @@ const ENTRY_DATE = (1 << 5) | 2
 export class ZipWriter {
   #output: Output
   #directory: Buffer[] = []
-  /** The block being packed, the data before it, and a byte that shows a file that grew. */
+  /** Holds the deflate window, the current block, and one extra byte to detect a file that grew. */
   #buffer = Buffer.allocUnsafe(WINDOW + BLOCK + 1)
 
-  /** `check` gets the archive's length before it grows to that, and ends the work by throwing. */
+  /** `check` is called with the archive's new length before each write, and throws to abort. */
   constructor(file: number, check: (length: number) => void = () => {}) {
     this.#output = new Output(file, check)
   }
@@ -95,7 +95,7 @@ export class ZipWriter {
     return checksum
   }
 
-  /** Reads what is expected, and one byte more where the file should end; gives the number of bytes. */
+  /** Reads what is expected, and one byte more where the file should end; returns the number of bytes. */
   #fill(expected: number, offset: number, read: Read) {
     const target = this.#buffer.subarray(WINDOW, WINDOW + expected + 1)
     let filled = 0
@@ -110,16 +110,16 @@ export class ZipWriter {
 
 type Read = (target: Buffer, offset: number) => number
 
-/** Blocks of one file continue each other: each knows the end of the one before it. */
+/** Deflates one block with the end of the previous block as its dictionary, so the blocks form one stream. */
 function deflate(block: Buffer, isLast: boolean, dictionary: Buffer | undefined) {
   return deflateRawSync(block, {
-    chunkSize: block.length + 1024, // one piece, as a rule
+    chunkSize: block.length + 1024, // usually a single output chunk
     finishFlush: isLast ? zlib.Z_FINISH : zlib.Z_SYNC_FLUSH,
     ...(dictionary && { dictionary }),
   })
 }
 
-/** Gathers small writes; what was written can still be replaced. */
+/** Buffers small writes, and can patch bytes that were already written. */
 class Output {
   position = 0
   #file: number
@@ -193,7 +193,7 @@ function directoryRecord(entry: EntryFacts, start: number): Buffer {
   return record
 }
 
-/** The fields that a file's header and the directory hold alike, from the version on. */
+/** The fields shared by a local header and its central directory record, from the version on. */
 function writeCommonFields(target: Buffer, at: number, entry: EntryFacts, elsewhere: boolean) {
   target.writeUInt16LE(elsewhere ? VERSION : 20, at)
   target.writeUInt16LE(UTF8_NAMES, at + 2)

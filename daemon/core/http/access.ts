@@ -4,7 +4,7 @@ import { isLoopbackHostname } from '#shared/core/local-debug.ts'
 import type { HttpServer } from './http-server.ts'
 
 interface AccessOptions {
-  /** Without a token only programs of this computer that aren't web pages of others get in. */
+  /** Without a token, only local programs are admitted, and no foreign web page. */
   accessToken?: string
   allowedOrigins: ReadonlySet<string>
 }
@@ -20,7 +20,7 @@ const CROSS_ORIGIN_HEADERS = {
   vary: 'Origin',
 }
 
-/** Lets only the holder of the token in, before any body is read. */
+/** Checks the bearer token of every request, before its body is read. */
 export function checkAccess(server: HttpServer, { accessToken, allowedOrigins }: AccessOptions) {
   server.addHook('onRequest', async (request, reply) => {
     const { origin, authorization, host } = request.headers
@@ -28,7 +28,7 @@ export function checkAccess(server: HttpServer, { accessToken, allowedOrigins }:
     if (isAllowedOrigin) reply.headers({ ...CROSS_ORIGIN_HEADERS, 'access-control-allow-origin': origin })
     if (request.method === 'OPTIONS') return reply.code(204).send()
     if (accessToken === undefined) {
-      // A web page can point a name of its own at this computer; its requests then still carry that name.
+      // DNS rebinding: a web page can point its own host name at this computer, but `Host` still carries that name.
       const isForeign = !isAllowedOrigin && isSentByAnotherSite(request.headers)
       if (!isThisComputer(request.ip) || !isLocalHost(host) || isForeign) {
         return reply.code(403).send({ error: 'Only this computer can use the service.' })
@@ -48,15 +48,15 @@ export function matchesBearerToken(header: string | undefined, token: string): b
   return left.length === right.length && timingSafeEqual(left, right)
 }
 
-/** Whether a request names this computer: a web page can point a name of its own at it, which then stands here. */
+/** Whether a `Host` header names this computer. Guards against DNS rebinding. */
 export function isLocalHost(host: string | undefined) {
   const address = URL.parse(`http://${host}`)
   return address !== null && isLoopbackHostname(address.hostname)
 }
 
 /**
- * Whether the page of another server sent a request. Another port of this computer is another server: a game's page may
- * hold anything. Browsers tell by themselves; those that don't still name the origin of what isn't only read.
+ * Whether a page of another origin sent the request; a game on another local port counts as one. Browsers say so in
+ * `Sec-Fetch-Site`; older ones at least send `Origin` with every request that isn't a plain read.
  */
 export function isSentByAnotherSite(
   { origin, 'sec-fetch-site': relation }: IncomingHttpHeaders,

@@ -2,8 +2,8 @@ import type { FastifyReply } from 'fastify'
 import { RequestError } from './error-reply.ts'
 
 /**
- * Ends long work for a client that has gone; once the answer is sent, nobody minds. The framework's own signal of a
- * request aborts as soon as its body has been read.
+ * Aborts when the client disconnects before the reply is sent. Fastify's `request.signal` won't do: it aborts as soon
+ * as the body has been read.
  */
 export function clientSignal({ raw }: FastifyReply): AbortSignal {
   const client = new AbortController()

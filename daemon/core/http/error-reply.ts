@@ -1,4 +1,4 @@
-/** A request that can't be done. The message is the sentence that the person reads. */
+/** A refused request. The message is a sentence for the person. */
 export class RequestError extends Error {
   readonly statusCode: number
   /** What the caller must know to act on it, such as `code`. */

@@ -21,7 +21,7 @@ interface Services {
   hasProject: (projectId: string) => boolean
 }
 
-/** What happens in one project, replayed from where the client was, and what happens in all of them. */
+/** The event streams: one project's events, replayed from the client's cursor, and the activity of all projects. */
 export function eventRoutes(server: HttpServer, services: Services) {
   const { events, streams, activity, openProjects, hasProject } = services
 

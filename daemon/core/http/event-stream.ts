@@ -10,18 +10,18 @@ export interface StreamFrame {
 
 export interface EventStream {
   send(frame: StreamFrame): void
-  /** Writes a frame whose JSON text is already made, so that many streams can share it. */
+  /** Writes already serialized JSON, so that many streams can share one serialization. */
   sendText(text: string, event?: string): void
   /** Keeps the stream alive until the client leaves or the service closes; `release` runs once at its end. */
   keepOpen(release: () => void): void
   end(): void
 }
 
-/** The open event streams of the service: closing it ends them, so that it never waits for clients. */
+/** Tracks the open event streams, so that closing the service can end them instead of waiting for their clients. */
 export class EventStreams {
   #open = new Set<() => void>()
   #firstOpened = Promise.withResolvers<void>()
-  /** Settles when the first client follows the service: from then on somebody is there. */
+  /** Resolves when the first client opens a stream. */
   readonly firstOpened = this.#firstOpened.promise
 
   /** Takes the response over and begins a server-sent event stream. */
@@ -69,7 +69,7 @@ function formatFrame({ id, event, data }: StreamFrame) {
   return `${id === undefined ? '' : `id: ${id}\n`}${event === undefined ? '' : `event: ${event}\n`}data: ${JSON.stringify(data)}\n\n`
 }
 
-/** Where a client wants to go on: its query, else the header that browsers send by themselves. */
+/** The event id to resume after: from the query, else from the `Last-Event-ID` header. */
 export function streamCursor(request: FastifyRequest): number {
   const { cursor } = request.query as { cursor?: string }
   return Number(cursor ?? request.headers['last-event-id'] ?? 0) || 0

@@ -20,14 +20,14 @@ export type HttpServer = FastifyInstance<
   TypeBoxTypeProvider
 >
 
-/** The first start unpacks what comes with the application, which takes a while on a slow disk. */
+/** The first start extracts the packaged data, which takes a while on a slow disk. */
 const READY_TIMEOUT = 60_000
 const MAX_PARAM_LENGTH = 300
 
-/** The frame every route stands in: schema checks without type conversion, unlisted properties dropped. */
+/** The Fastify server for all routes. Schemas coerce no types and drop unlisted properties. */
 export function createHttpServer({ logger = false }: { logger?: boolean } = {}): HttpServer {
   const server = Fastify({
-    // Only the process id: the computer's name often holds the person's.
+    // Omits the default `hostname`, which often contains the person's name.
     logger: logger && { base: { pid: process.pid } },
     logController: new LogController({ disableRequestLogging: true }),
     pluginTimeout: READY_TIMEOUT,
@@ -35,7 +35,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     schemaController: { compilersFactory: { buildValidator } },
     ajv: { customOptions: { coerceTypes: false, removeAdditional: true } },
     frameworkErrors: (error, _request, reply: FastifyReply) => {
-      // Too long a parameter matches no route, like any other path that nothing answers.
+      // An over-long parameter is a 404, like any other unknown path.
       const statusCode = error.code === 'FST_ERR_MAX_PARAM_LENGTH' ? 404 : (error.statusCode ?? 500)
       void reply
         .code(statusCode)
@@ -62,7 +62,7 @@ function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyRe
   return reply.code(statusCode).send({ error: message, ...(code && { code }), ...details })
 }
 
-/** Hundreds of routes have schemas: a start compiles none of them, the first request of a route its own. */
+/** Compiles a route's schema at its first request: compiling hundreds of them would slow the start. */
 const buildValidator = ((schemas, options) => {
   const compile = AjvCompiler()(schemas, options)
   return (definition: RouteDefinition) => {

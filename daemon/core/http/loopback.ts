@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 
 export const LOOPBACK = '127.0.0.1'
 
-/** Opens a server to this computer alone, on any free port for 0; gives its address. */
+/** Listens on the loopback interface, on any free port for 0. Returns the address. */
 export async function listen(server: Server, port: number): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   server.once('error', reject).listen(port, LOOPBACK, resolve)
@@ -12,7 +12,7 @@ export async function listen(server: Server, port: number): Promise<string> {
   return `http://${LOOPBACK}:${(server.address() as AddressInfo).port}`
 }
 
-/** Ends a server with everything that is still connected to it. */
+/** Closes a server and all its open connections. */
 export async function closeServer(server: Server): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>()
   server.close(() => resolve())

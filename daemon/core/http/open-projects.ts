@@ -3,7 +3,7 @@ export class OpenProjects {
   #windows = new Map<string, number>()
   #changed: (projectId: string) => void
 
-  /** Hears of each project that is opened or closed. */
+  /** `changed` is called whenever a project is opened or closed. */
   constructor(changed: (projectId: string) => void = () => {}) {
     this.#changed = changed
   }

@@ -1,7 +1,7 @@
 import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import type { EventStream } from './event-stream.ts'
 
-/** Tells open activity streams of what happens in all projects: one snapshot for all changes of one moment. */
+/** Sends a snapshot of all projects' activity to the open streams. Changes of the same tick are batched. */
 export class ProjectActivity {
   readonly snapshot: () => ActivitySnapshot
   #streams = new Map<EventStream, string>()

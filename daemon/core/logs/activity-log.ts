@@ -9,7 +9,7 @@ const MAX_DETAIL_LENGTH = 1000
 const MAX_PREVIEW_OUTPUT = 2000
 const MAX_TOOL_ERROR = 500
 
-/** Tells in the service's log what agents, previews and publishing did, never what was said or written. */
+/** Logs what agents, previews and publishing did, but never prompts or file contents. */
 export class ActivityLog {
   #logger: Pick<FastifyBaseLogger, 'info' | 'warn'>
   #redact: LogRedactor
@@ -31,7 +31,7 @@ export class ActivityLog {
       try {
         this.#logger.warn({ err: error, type: event.type }, 'Could not log activity')
       } catch {
-        // A log that can't be written must not end the event's way to its other listeners.
+        // A logging failure must not keep the event from its other listeners.
       }
     }
   }

@@ -16,7 +16,7 @@ interface DiagnosticsOptions {
   version: string
   logDirectory?: string
   redact: LogRedactor
-  /** What the application knows of its own state; a part that fails doesn't fail the archive. */
+  /** The application's state. A failing section doesn't fail the archive. */
   summary: () => Promise<Record<string, unknown>>
   /** Versions of the desktop shell's platform, where one builds the archive. */
   versions?: Record<string, string>

@@ -1,12 +1,12 @@
 const KEY_HEADER = /(?:authorization|key|token|secret)$/
-/** A local server takes any word for a key, and that may stand in its sentences. */
+/** A local server accepts any word as a key, and redacting a short word would garble its messages. */
 const MIN_KEY_LENGTH = 8
 const MAX_REFUSAL_BYTES = 64 * 1024
 const MOVED = "The provider's address leads to another one. Check its Base URL in Settings → Providers."
 
 /**
- * A key stays with its provider. A redirect would take it to another host, and some endpoints repeat the key that they
- * refuse, where a refusal is logged, stored and shown.
+ * Wraps `fetch` so that a key can't leak: redirects are not followed, and the key is removed from error bodies, which
+ * get logged, stored and shown.
  */
 export function keepingKeys(request: typeof fetch): typeof fetch {
   return async (input, init) => {
@@ -33,7 +33,7 @@ export function withoutKeys(text: string, headers: RequestInit['headers']): stri
     .reduce((clean, key) => clean.replaceAll(key, '[redacted]'), text)
 }
 
-/** The beginning of a refusal says enough, also when the rest never comes. */
+/** Reads only the start of an error body, which may never end. */
 async function refusal({ body }: Response): Promise<string> {
   const chunks: Uint8Array[] = []
   let size = 0
@@ -44,7 +44,7 @@ async function refusal({ body }: Response): Promise<string> {
       if (size >= MAX_REFUSAL_BYTES) break
     }
   } catch {
-    // The connection was lost; the status counts all the same.
+    // The connection was lost; the status is still worth reporting.
   }
   return Buffer.concat(chunks).toString('utf8', 0, MAX_REFUSAL_BYTES)
 }

@@ -61,7 +61,7 @@ export class NetworkSettingsStore {
   #dataDirectory: string
   #settings = DEFAULT_NETWORK_SETTINGS
   #writes = new KeyedQueue()
-  /** The application goes online directly while the file is damaged, and the file stays as it is. */
+  /** Set while the file is damaged. The application then connects directly and leaves the file alone. */
   problem: string | undefined
 
   constructor(dataDirectory: string) {
@@ -95,13 +95,13 @@ export class NetworkSettingsStore {
     })
   }
 
-  /** An installation from before direct became the default keeps the automatic choice that it had. */
+  /** Installations from before "direct" became the default keep "automatic". */
   async #chooseFirst() {
     const isOlder = ['projects', 'agent', 'onboarding.json'].some((name) =>
       existsSync(join(this.#dataDirectory, name)),
     )
     this.#settings = isOlder ? { ...DEFAULT_NETWORK_SETTINGS, mode: 'auto' } : DEFAULT_NETWORK_SETTINGS
-    await this.update(this.#settings).catch(() => {}) // the choice is made anew at the next start
+    await this.update(this.#settings).catch(() => {}) // chosen again at the next start
   }
 }
 
@@ -138,7 +138,7 @@ export class NetworkSettingsService {
     try {
       this.#active = this.#resolve(this.store.get())
     } catch (error) {
-      // An inherited proxy variable that is no proxy address must not keep the application closed.
+      // A malformed inherited proxy variable must not keep the service from starting.
       this.#routeProblem = (error as Error).message
       this.#active = resolveNetworkProxy(DEFAULT_NETWORK_SETTINGS, this.#environment, undefined)
     }
@@ -182,7 +182,7 @@ export class NetworkSettingsService {
     return this.get()
   }
 
-  /** Tries a route without keeping anything of it. Any answer of the server counts as reachable. */
+  /** Tests proxy settings without saving them. Any HTTP response counts as reachable. */
   async test(input: unknown): Promise<NetworkTestResult> {
     const settings = normalizeNetworkSettings(input)
     const systemProxy = settings.mode === 'auto' ? await this.#freshSystemProxy() : this.#systemProxy

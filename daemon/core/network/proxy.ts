@@ -34,7 +34,7 @@ export function networkBypassList(input: string): string {
     .split(',')
     .map((entry) => entry.trim())
     .filter(Boolean)
-  // The HTTP client knows the wildcard only as the whole list.
+  // undici accepts the wildcard only as the whole list.
   if (entries.includes('*')) return '*'
   return [...new Set([...entries, ...LOCAL_BYPASS])].join(',')
 }
@@ -100,7 +100,7 @@ export function systemProxyUrl(rules: string): string | undefined {
   return undefined
 }
 
-/** The form that may leave this process: without user names and passwords. */
+/** The proxy without user names and passwords, safe to send or log. */
 export function publicNetworkProxy(proxy: NetworkProxy): NetworkProxy {
   const { httpProxy, httpsProxy } = proxy
   if (!httpProxy || !httpsProxy) return { ...proxy }
@@ -131,7 +131,7 @@ export function applyNetworkProxyEnvironment(environment: Environment, proxy: Ne
 /** Sends every request of this process, and of those it starts from now on, through the proxy. */
 export async function activateNetworkProxy(proxy: NetworkProxy, environment: Environment = process.env) {
   applyNetworkProxyEnvironment(environment, proxy)
-  // A direct connection is what the platform does by itself; its client is loaded only for a proxy.
+  // Node connects directly by default, so undici is loaded only for a proxy.
   if (!proxy.httpProxy) return undefined
   const { setGlobalDispatcher } = await import('undici')
   const dispatcher = await createNetworkDispatcher(proxy)

@@ -1,4 +1,4 @@
-// Ends a project's process with everything it started, from inside its group: the service that should have is dead.
+// Kills a project's process tree from inside its process group, after the service has died.
 import { setTimeout as delay } from 'node:timers/promises'
 import { descendantGroups, signalProcessTree } from './process-lifecycle.ts'
 
@@ -6,7 +6,7 @@ const GRACEFUL_WAIT = 3000
 const POLL = 100
 
 const leader = Number(process.argv[2])
-process.on('SIGTERM', () => {}) // meant for the others of the group
+process.on('SIGTERM', () => {}) // the signal is for the rest of the group
 const earlier = await descendantGroups(leader)
 await signalProcessTree(leader, false)
 for (let waited = 0; waited < GRACEFUL_WAIT && isRunning(leader); waited += POLL) await delay(POLL)

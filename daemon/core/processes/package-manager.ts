@@ -76,7 +76,7 @@ export function windowsExecutableNames(command: string, extensions = WINDOWS_EXT
     .map((extension) => command + extension.toLowerCase())
 }
 
-/** An earlier folder goes before a better name in a later one. */
+/** Folder order takes precedence over name order. */
 export async function findExecutable(names: string[], folders: string[]): Promise<string | undefined> {
   for (const folder of folders.map((entry) => entry.replace(/^"|"$/g, '')).filter(Boolean)) {
     for (const name of names) {

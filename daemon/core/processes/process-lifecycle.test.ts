@@ -7,7 +7,7 @@ import { terminateProjectProcess } from './process-lifecycle.ts'
 test.skipIf(process.platform === 'win32')(
   'a process ends with what left its group, even when it won’t',
   async () => {
-    // A server that ignores the polite request, with a child in a group of its own, as a terminal has.
+    // A server that ignores SIGTERM, with a child in its own process group, like a terminal's shell.
     const script = `
     const child = require('node:child_process').spawn('sleep', ['60'], { detached: true, stdio: 'ignore' })
     process.on('SIGTERM', () => process.exit())

@@ -11,7 +11,7 @@ interface ProcessRow {
   pid: number
   ppid: number
   pgid: number
-  /** As the lister prints it: tells a process from a later one with the same id. */
+  /** The start time as `ps` prints it. Tells a process from a later one that reuses its id. */
   start: string
 }
 
@@ -56,7 +56,7 @@ export async function terminateProjectProcess(child: ChildProcess): Promise<void
   }
   const closed = Promise.withResolvers<void>()
   child.once('close', closed.resolve)
-  // Found now: a leader that exits hands its descendants to the system.
+  // Listed before the kill: once the leader exits, its descendants are re-parented.
   const earlier = await descendantGroups(child.pid)
   const accepted = await signalProcessTree(child.pid, false)
   const ended = accepted && (await settlesWithin(closed.promise, GRACEFUL_WAIT))
@@ -97,7 +97,7 @@ function signalGroup(group: number, signal: NodeJS.Signals, isLeader: boolean) {
     process.kill(-group, signal)
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    // A descendant's group may hold processes of another person.
+    // A descendant's group may hold processes of another user.
     if (code !== 'ESRCH' && (code !== 'EPERM' || isLeader)) throw error
   }
 }
@@ -110,7 +110,7 @@ function isAlive(group: number, members: { pid: number; start: string }[], rows:
 
 function groupsBelow(pid: number, rows: ProcessRow[]): GroupMap {
   const groups: GroupMap = new Map()
-  // A process that doesn't lead its group is another one, which got the same id later.
+  // If it no longer leads its group, the id has been reused by another process.
   if (rows.find((row) => row.pid === pid)?.pgid !== pid) return groups
 
   const children = Map.groupBy(rows, (row) => row.ppid)

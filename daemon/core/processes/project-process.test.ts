@@ -25,7 +25,7 @@ test('a command ends when it is asked to', async () => {
 test.skipIf(process.platform === 'win32')(
   'everything a project started ends when the service is killed',
   async () => {
-    // A server that ignores polite requests, with a child in a group of its own.
+    // A server that ignores SIGTERM, with a child in its own process group.
     const game = `
       process.on('SIGTERM', () => {})
       const child = require('node:child_process').spawn('sleep', ['60'], { detached: true, stdio: 'ignore' })

@@ -5,8 +5,9 @@ import { packageManagerSpawnCommand } from './package-manager.ts'
 import { registerProjectProcess } from './process-lifecycle.ts'
 
 /**
- * Becomes the project's process, and leaves a watcher in its group: one blocked shell that reads a pipe from the
- * service. A line says that the process ended; the end of the pipe, that the service died and took nobody with it.
+ * A shell script that execs the project's process and leaves a watcher in its group, blocked on a pipe from the
+ * service. A line on the pipe means that the process ended; EOF means that the service died, and the watcher kills the
+ * tree.
  */
 const TETHERED = `(
   trap '' HUP INT TERM

@@ -23,7 +23,7 @@ export class QuestionnaireSettingsStore {
     })
   }
 
-  /** The delay without waiting. Until a usable file is known, the person answers. */
+  /** The loaded delay. Until a usable file has been read, nothing is answered automatically. */
   get seconds(): number {
     return this.#isLoaded && !this.#file.problem ? this.#file.value.delaySeconds : 0
   }

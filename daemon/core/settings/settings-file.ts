@@ -30,7 +30,7 @@ export class SettingsFile<Schema extends TObject> {
   #value: Static<Schema>
   #loading: Promise<void> | undefined
   #tail: Promise<unknown> = Promise.resolve()
-  /** Why the file can't be used, as a sentence; nothing while all is well. */
+  /** Why the file can't be used, as a sentence; `undefined` when it is fine. */
   problem: string | undefined
 
   constructor(options: SettingsFileOptions<Schema>) {
@@ -44,12 +44,12 @@ export class SettingsFile<Schema extends TObject> {
     return (this.#loading ??= this.#read())
   }
 
-  /** The settings in force, without waiting. */
+  /** The current settings, from memory. */
   get value(): Static<Schema> {
     return this.#value
   }
 
-  /** Writes the changed settings, one change after the other. */
+  /** Applies a change and writes the file. Changes are serialized. */
   update(change: (value: Static<Schema>) => Static<Schema>): Promise<Static<Schema>> {
     const result = this.#tail.then(async () => {
       await this.load()

@@ -7,8 +7,8 @@ interface Operation {
 }
 
 /**
- * Orders the changes of the settings stores that share it. One store's change may await another store's:
- * that one runs at once, as part of the same operation.
+ * A re-entrant lock shared by several settings stores. A change that awaits another store's change runs that one at
+ * once, inside the same lock.
  */
 export class SettingsWrites {
   #running = new AsyncLocalStorage<Operation>()

@@ -1,7 +1,7 @@
 import { lstatSync, type Stats } from 'node:fs'
 import { isMissing } from '../../core/files/if-missing.ts'
 
-/** What a file looked like; another file, mount, size or time means that it may hold something else. */
+/** A file's identity, size and times. If any of them differs, the content may have changed. */
 export interface FileSignature {
   size: number
   mtimeMs: number
@@ -11,8 +11,8 @@ export interface FileSignature {
 }
 
 /**
- * What lies at a path itself, links not followed; nothing when there is nothing. Asking at once holds the event loop up
- * for less time than asking for an answer later.
+ * `lstat`, or `undefined` when the path is missing. The synchronous call blocks the event loop for less time than
+ * scheduling an asynchronous one.
  */
 export function lstatIfPresent(path: string): Stats | undefined {
   try {

@@ -48,7 +48,7 @@ export async function writeHead(store: string, commit: string): Promise<void> {
   await writeAtomically(store, join(store, BRANCH), `${commit}\n`)
 }
 
-/** Replaces a small file whole, by way of a new file in `folder`, which must lie on the same file system. */
+/** Replaces a small file atomically through a temporary file in `folder`, which must be on the same file system. */
 export async function writeAtomically(
   folder: string,
   target: string,
@@ -64,7 +64,7 @@ export async function writeAtomically(
   }
 }
 
-/** Every object of a store. Writes that were cut off before the time `before` are removed. */
+/** Lists a store's objects, and removes temporary files of interrupted writes older than `before`. */
 export async function listObjects(store: string, before: number): Promise<LooseObject[]> {
   const objects = join(store, 'objects')
   await removeCutOff(store, before)
@@ -116,7 +116,7 @@ export async function removeObject(store: string, oid: string): Promise<void> {
   await rmdir(join(path, '..')).catch(() => {}) // other objects are in it
 }
 
-/** Whether there is an object file, whole or not. */
+/** Whether the object's file exists, intact or not. */
 export function hasObjectFile(store: string, oid: string): boolean {
   return lstatIfPresent(objectPath(store, oid)) !== undefined
 }

@@ -15,7 +15,7 @@ export class DamagedObjectError extends Error {
   }
 }
 
-/** A workspace file that is to be stored cannot be read, as against a failure of the store itself. */
+/** A workspace file can't be read, as opposed to a failure of the store itself. */
 export class SourceError extends Error {
   readonly code: string | undefined
 
@@ -26,7 +26,7 @@ export class SourceError extends Error {
   }
 }
 
-/** A file did not hold still while it was stored. */
+/** A file changed while it was being stored. */
 export class FileChangedError extends Error {
   constructor(path: string) {
     super(`${path} changed while it was read`)
@@ -45,7 +45,7 @@ export class CheckpointFileTooLargeError extends Error {
   }
 }
 
-/** Awaits work on a workspace file, so that callers tell its failures from those of the store. */
+/** Wraps failures of an operation on a workspace file in `SourceError`, to tell them from failures of the store. */
 export async function fromSource<T>(operation: Promise<T>): Promise<T> {
   try {
     return await operation
@@ -58,7 +58,7 @@ export function isObjectId(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{40}$/.test(value)
 }
 
-/** Where an object lies. An id from outside never becomes part of a path unchecked. */
+/** An object's path. The id is validated first, since it may come from outside. */
 export function objectPath(store: string, oid: string): string {
   if (!isObjectId(oid)) throw new Error('Not a checkpoint id')
   return join(store, 'objects', oid.slice(0, 2), oid.slice(2))

@@ -69,7 +69,7 @@ async function inflateObject(compressed: Buffer, oid: string): Promise<Buffer> {
   }
 }
 
-/** Reads a blob through without keeping it. */
+/** Verifies a blob by streaming it, without keeping its content. */
 export async function verifyBlob(store: string, oid: string): Promise<void> {
   try {
     await streamBlob(store, oid)
@@ -96,8 +96,8 @@ export async function readBlobLimited(store: string, oid: string, limit: number)
 }
 
 /**
- * Writes a blob into a new file with these permissions; it is on the disk then. `check` runs just before the file is
- * created. After a failure the caller removes what was written.
+ * Writes a blob into a new file with these permissions and syncs it. `check` runs just before the file is created.
+ * After a failure the caller removes the file.
  */
 export async function writeBlobTo(
   store: string,
@@ -189,7 +189,7 @@ export function isTreeEntryMode(mode: unknown): mode is TreeEntryMode {
   return mode === TREE_MODE || mode === '100644' || mode === '100755' || mode === '120000'
 }
 
-/** Whether a stored name can only stand for something in its own folder. */
+/** Whether a tree entry's name stays inside its own folder. */
 function isEntryName(name: string): boolean {
   return !['', '.', '..'].includes(name) && !(process.platform === 'win32' ? /[/\\:]/ : /\//).test(name)
 }
@@ -198,7 +198,7 @@ export async function readCommit(store: string, oid: string): Promise<StoredComm
   const text = (await readObject(store, oid, 'commit')).toString('utf8')
   const message = text.slice(text.indexOf('\n\n') + 2)
   const unreadable = parseCommitMessage(message)
-  // A message in any other form could name a path that stands for no file, or hide that there is a list.
+  // Only the canonical form is accepted: any other could name an invalid path or hide the list.
   if (!unreadable || commitMessage(unreadable) !== message) {
     throw new Error(`Checkpoint ${oid} does not say what could not be read`)
   }
@@ -207,7 +207,7 @@ export async function readCommit(store: string, oid: string): Promise<StoredComm
 
 const COMMIT_SUBJECT = 'checkpoint\n'
 
-/** Says which paths a snapshot could not read; the list is sorted. */
+/** The commit message, which lists the paths that the snapshot could not read, sorted. */
 export function commitMessage(unreadable: string[]): string {
   return unreadable.length === 0
     ? COMMIT_SUBJECT

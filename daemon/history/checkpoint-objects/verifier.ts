@@ -3,23 +3,23 @@ import { changedMs, type FileSignature, lstatIfPresent, sameFile, signatureOf } 
 import { DamagedObjectError, objectPath, type ObjectType } from './object-file.ts'
 import { readObject, verifyBlob } from './read.ts'
 
-/** What an object file looked like when it was last read through. */
+/** An object file's signature when it was last verified. */
 export interface ObjectSignature extends FileSignature {
-  /** When the computer started: a power cut can damage a file without changing its times. */
+  /** The boot time: a power cut can damage a file without changing its timestamps. */
   boot: number
 }
 
 export type Verification = { present: false } | { present: true; signature?: ObjectSignature }
 
 const CAPACITY = 4_096
-/** The start time is computed from clocks that move a little against each other. */
+/** The boot time is computed from two clocks that drift against each other. */
 const SAME_BOOT_MS = 10_000
 /** A file that changed this recently can change again without its times showing it. */
 const SETTLING_MS = 2_000
 
 let bootTime: number | undefined
 
-/** Remembers which objects are whole, so that each is read through once and not at every snapshot. */
+/** Remembers which objects are intact, so that each is verified once and not at every snapshot. */
 export class ObjectVerifier {
   #verified = new Map<string, { type: ObjectType; signature: FileSignature }>()
 

@@ -79,8 +79,8 @@ export async function writeObject(
 }
 
 /**
- * The same without the event loop, for threads that store many objects: there, waiting for the system's answers takes
- * several times as long as the work.
+ * The synchronous form, for worker threads that store many objects: async calls there cost several times the work
+ * itself.
  */
 export async function writeObjectAtOnce(
   store: string,
@@ -106,7 +106,7 @@ export async function writeObjectAtOnce(
   return oid
 }
 
-/** Only this one, and not those above it: the store of a removed project must not come back. */
+/** Not recursive: the store of a removed project must not be recreated. */
 function makeObjectFolder(folder: string) {
   if (lstatIfPresent(folder)) return
   try {
@@ -121,7 +121,7 @@ async function compress(object: Buffer): Promise<Buffer> {
   return object.length <= SMALL_CONTENT_BYTES ? deflateSync(object, options) : await deflate(object, options)
 }
 
-/** In one piece: with the default output size, a large object would be handed over dozens of times. */
+/** One output chunk: with the default size, a large object would make dozens of trips through the thread pool. */
 function compressionOf(object: Uint8Array): ZlibOptions {
   return { ...COMPRESSION, chunkSize: object.length + MIN_CHUNK_BYTES }
 }
@@ -217,16 +217,16 @@ export async function writeCommit(
   return await writeObject(store, 'commit', Buffer.from(lines.join('\n')), verifier)
 }
 
-/** Objects reach the disk when the system sees fit; after this, one is there. */
+/** Flushes an object to disk; writes don't do that by themselves. */
 export async function syncObject(store: string, oid: string): Promise<void> {
-  await using file = await open(objectPath(store, oid), 'r+') // Windows syncs only what may be written
+  await using file = await open(objectPath(store, oid), 'r+') // Windows can only sync a file that is open for writing
   await file.sync()
 }
 
 /** The newest write of each object in this process. */
 const writing = new Map<string, Promise<void>>()
 
-/** Moves an object into place whole. Writes of one object go one after the other, so that it is written once. */
+/** Renames an object into place. Writes of the same object are serialized, so it is written once. */
 async function storeObject(
   path: string,
   write: (temporary: string) => Promise<void>,

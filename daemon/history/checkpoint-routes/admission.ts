@@ -6,8 +6,8 @@ import type { HistoryServices } from './services.ts'
 
 const VERSION_HEADER = 'x-workspace-version'
 /**
- * Parts of a project whose routes take the workspace themselves, join the operation that holds it, or touch no workspace
- * file. Only a route's pattern decides: a file may have any of these names.
+ * Route sections that skip the gate: they lock the workspace themselves, run inside the operation that holds it, or
+ * touch no workspace file. Matched on the route's pattern, since a file may have any of these names.
  */
 const EXEMPT_SECTIONS = new Set([
   'checkpoints',
@@ -67,7 +67,7 @@ function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRu
   if (section !== 'plugin-files') return false
   if (!isReading(request)) return true
 
-  // A page tool must be able to read without waiting for its caller to let the workspace go.
+  // A page tool's reads must not wait for the workspace lock that its own caller holds.
   const { projectId, publisher, name } = request.params as Record<string, string>
   const panel = request.headers['x-plugin-panel']
   return typeof panel === 'string' && pageToolRunning(projectId!, `${publisher}/${name}`, panel)
@@ -89,7 +89,7 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   if (project && mayWrite && (await store.unfinished(project)) !== undefined)
     throw new UnfinishedRestoreError()
 
-  // Never admitted: a turn's closing snapshot would wait for a message that waits for the closing.
+  // Exempt to avoid a deadlock: a turn's closing snapshot would wait for a message that waits for the closing.
   if (section === 'conversations') {
     if (request.method === 'GET') return
     if (writes.isMutating(projectId) && !agents.isProjectBusy(projectId)) {
@@ -98,7 +98,7 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
     writes.assertVersion(projectId, version)
     return
   }
-  // Before the admission: the closing snapshot waits for what is admitted.
+  // Wait before being admitted, since the closing snapshot waits for admitted requests.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
   const isRead = isReading(request) || section === 'export'
   writes.track(request, await writes.enter(projectId, isRead, version))

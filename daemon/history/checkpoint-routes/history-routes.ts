@@ -14,7 +14,7 @@ import type { HistoryServices } from './services.ts'
 import { findTurn, type TurnParams } from './turn.ts'
 
 const MAX_SIDE_BYTES = 256 * 1024
-/** The most bytes of a character that the limit can cut off. */
+/** The most bytes of a UTF-8 character that the limit can cut off. */
 const MAX_CUT_BYTES = 4
 
 const FileQuery = Type.Object({ path: Type.Optional(Type.String()) })

@@ -9,7 +9,7 @@ export interface Conversation {
   summary: { id: string }
 }
 
-/** What putting back a turn's files came to. */
+/** The result of undoing or reapplying a turn's files. */
 export interface UndoneFiles {
   changed: string[]
   conflicts: string[]
@@ -42,7 +42,7 @@ interface Rewind {
   ): Promise<void>
 }
 
-/** A conversation that a restore had taken back already when it was cut off. */
+/** A conversation that an interrupted restore had already rewound. */
 export interface Rewound {
   conversation: Conversation
   /** The id of the entry that the restore left in it. */
@@ -71,14 +71,14 @@ export interface HistoryServices {
     isProjectBusy(projectId: string): boolean
     invalidateProjectSessions(projectId: string): void
   }
-  /** Takes conversations back together with the files. */
+  /** Rewinds conversations together with the files. */
   rewind: Rewind
   previews: { stop(project: ProjectRecord, reason: 'manual'): Promise<unknown> }
   /** Takes a snapshot of the project's files as they are now, while nothing writes to them. */
   snapshot: (project: ProjectRecord) => Promise<string>
   /** Records a plugin change left unrecorded; throws when it can't. */
   settle: (project: ProjectRecord) => Promise<void>
-  /** The snapshots that are still named, from a time on, and how many turns would lose their undo. */
+  /** The snapshots still referenced from a time on, and how many turns would lose their undo. */
   history: (project: ProjectRecord, before?: number) => Promise<{ named: Iterable<string>; turns: number }>
   /** Whether the project is being published or generates something. */
   busy: (project: ProjectRecord) => boolean

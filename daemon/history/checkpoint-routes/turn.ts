@@ -28,7 +28,7 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   const range = turnRange(branch, checkpointId)
   if (!range) throw new RequestError(404, 'Checkpoint not found')
 
-  // The boundary decides, also while the snapshots are still there.
+  // The clear time decides, even if the snapshots still exist.
   const cleared = await services.store.cleared(project)
   const taken = Date.parse(branch.find(({ id }) => id === checkpointId)?.timestamp ?? '')
   if (cleared !== undefined && taken < cleared) {
@@ -37,7 +37,7 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   return { project, conversation, range }
 }
 
-/** Looks for the conversation whose restore was cut off after the conversation had been taken back. */
+/** Finds the conversation that an interrupted restore had already rewound. */
 export async function findRewound(
   project: ProjectRecord,
   { store, conversations }: Services,

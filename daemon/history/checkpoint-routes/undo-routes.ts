@@ -145,7 +145,7 @@ async function undoFiles(
   const result = await store.undo(project, range, { conflicts, ...(isReapply && { reapply: pending }) })
   const changed = new Set(result.changed)
   const kept = result.conflicts.filter((path) => !changed.has(path))
-  // What came back, or already matched, no longer waits.
+  // Paths that were reapplied, or already matched, are no longer pending.
   const waiting = isReapply
     ? Object.fromEntries(Object.entries(pending).filter(([path]) => kept.includes(path)))
     : pending

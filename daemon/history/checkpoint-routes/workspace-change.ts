@@ -19,7 +19,7 @@ export interface ChangeRun {
   project: ProjectRecord
   /** Notes paths that were written or removed. */
   track: (paths: string[]) => void
-  /** Queues what others are told once the workspace is free again: they read it at once. */
+  /** Queues a notification for after the lock is released, since listeners read the workspace at once. */
   afterwards: (notify: () => void) => void
 }
 
@@ -31,8 +31,8 @@ const ACTIONS = {
 }
 
 /**
- * Runs an operation that puts files back, with the workspace to itself, and tells editors and agents afterwards. The
- * workspace notice is right at any moment, should the service stop.
+ * Runs a restore or undo with the workspace locked, then notifies editors and agents. The workspace notice on disk is
+ * valid at every step, in case the service dies.
  */
 export async function changeWorkspace<T>(
   projectId: string,
@@ -40,7 +40,7 @@ export async function changeWorkspace<T>(
   services: HistoryServices,
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
-  // Not while holding the workspace: the closing may need it for its snapshot.
+  // Before taking the lock: closing a turn needs it for the snapshot.
   await services.agents.turnsClosed(projectId)
   const notifications: (() => void)[] = []
   const afterwards = (notify: () => void) => void notifications.push(notify)
@@ -66,7 +66,7 @@ async function prepare(
     if ((await store.unfinished(project)) !== undefined) {
       throw new ProjectWriteError('Recover the interrupted file restore first.', 'workspace_busy')
     }
-    // Recorded later, it would hold this operation's changes too.
+    // Record pending plugin changes first, or they would include this operation's changes.
     await settle(project)
   }
   await previews.stop(project, 'manual')
@@ -92,7 +92,7 @@ async function run<T>(
   const earlier = await readWorkspaceNotice(project)
   const keepNotice = (otherwise: string) =>
     writeWorkspaceNotice(project, earlier ?? otherwise, writes.version(project.id))
-  // A version that no editor holds: should the service stop now, whatever they still have is stale.
+  // A fresh version first: if the service dies now, whatever editors hold counts as stale.
   await writeWorkspaceNotice(
     project,
     `A workspace ${context.kind} was requested. Inspect current files before continuing.`,

@@ -23,11 +23,11 @@ import { CheckpointChangedError, type WorkspacePaths } from './workspace-paths.t
 
 const UNFINISHED_FILE = 'brivalto-unfinished.json'
 
-/** A restore or undo failed part way and could not take back all it had changed. */
+/** A restore or undo failed part way and could not roll back. */
 export class CheckpointIncompleteError extends Error {
   readonly statusCode = 409
   readonly code = 'CHECKPOINT_INCOMPLETE'
-  /** Holds the last state of the workspace that was whole; restoring it recovers the project. */
+  /** The last consistent snapshot of the workspace; restoring it recovers the project. */
   readonly previous: string
   /** Holds the workspace as this operation found it. */
   readonly found: string
@@ -40,14 +40,14 @@ export class CheckpointIncompleteError extends Error {
   }
 }
 
-/** The snapshot to go back to when the last restore or undo never came to an end. */
+/** The snapshot to go back to when the last restore or undo was interrupted. */
 export async function readUnfinished(store: string): Promise<string | undefined> {
   let text: string
   try {
     text = await readFile(join(store, UNFINISHED_FILE), 'utf8')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    // Windows reports a missing file as well when a file stands in the store's place.
+    // Windows also reports ENOENT when the store's path is a file.
     const stats = lstatIfPresent(store)
     if (stats && !stats.isDirectory()) throw error
     return undefined
@@ -58,22 +58,22 @@ export async function readUnfinished(store: string): Promise<string | undefined>
   return record.previous
 }
 
-/** When the restore or undo began that never came to an end, in milliseconds. */
+/** When the interrupted restore or undo began, in milliseconds. */
 export async function unfinishedSince(store: string): Promise<number> {
   return Math.floor((await stat(join(store, UNFINISHED_FILE))).mtimeMs)
 }
 
 export interface ApplyRequest {
   changes: FileChange[]
-  /** The workspace is a snapshot again afterwards: a restore. */
+  /** True for a restore, after which the whole workspace matches one snapshot. */
   isWhole: boolean
   /** Runs once the files are changed; when it fails, they are changed back. */
   complete?: (found: string) => Promise<void>
 }
 
 /**
- * Changes the files of the workspace that a snapshot just recorded, or none of them. Until the end is reached, a record
- * on disk says which snapshot to go back to.
+ * Applies all changes to a workspace that was just snapshotted, or none. Until it finishes, a recovery record on disk
+ * names the snapshot to go back to.
  */
 export async function applyChanges(
   store: string,
@@ -86,7 +86,7 @@ export async function applyChanges(
     if (isWhole) await rm(record, { force: true })
     return
   }
-  // An earlier record names the last state that was whole, which the workspace as it is now is not.
+  // An existing record wins: it names the last consistent state, and the current workspace isn't one.
   const earlier = await readUnfinished(store)
   const previous = earlier ?? current.commit
   await syncReplaced(store, current, changes, tools)
@@ -115,8 +115,8 @@ export async function applyChanges(
 }
 
 /**
- * Puts what is about to be replaced on the disk, with all that leads there from the snapshot: after a power cut, the
- * store may be the only place that has it.
+ * Syncs the objects of the files about to be replaced, and the trees that lead to them: after a power cut the store may
+ * hold the only copy.
  */
 async function syncReplaced(
   store: string,
@@ -133,13 +133,13 @@ async function syncReplaced(
   await all(Array.from(objects, (oid) => limit(() => syncObject(store, oid))))
 }
 
-/** What a file must still be to be replaced or removed. */
+/** The state that a file must still have to be replaced or removed. */
 interface Expected {
   signature: FileSignature
   unsettled: boolean
 }
 
-/** Puts files in place and removes them, each only while it is still what was recorded of it. */
+/** Writes and removes files, each only if it is unchanged since the snapshot. */
 class FileChanger {
   /** In the order in which they were carried out. */
   readonly made: FileChange[] = []
@@ -161,14 +161,14 @@ class FileChanger {
     this.#expected = expected
   }
 
-  /** Stops at the first failure, once nothing is writing any more. */
+  /** Stops at the first failure, and rejects once all running writes have ended. */
   async make(changes: FileChange[]): Promise<void> {
     // Removals go first, so that a file can take the place of a folder and the other way round.
     for (const change of changes.filter(({ to }) => !to)) await this.#remove(change)
     await this.#placeAll(changes)
   }
 
-  /** Makes as many as can be, and then fails with the first failure. */
+  /** Applies as many changes as possible, then throws the first failure. */
   async makeAll(changes: FileChange[]): Promise<void> {
     const failures: unknown[] = []
     for (const change of changes.filter(({ to }) => !to)) {
@@ -202,12 +202,12 @@ class FileChanger {
     const temporary = joinPath(parentOf(path), `${TEMPORARY_PREFIX}${randomUUID()}${TEMPORARY_SUFFIX}`)
     try {
       await this.#write(temporary, to, replaced)
-      // Writing took time, so the place is looked at once more.
+      // Writing took time, so verify the target again.
       if (change.from) await this.#verify(change)
       else await this.#clear(path)
       await this.#paths.check(path)
       await rename(this.#paths.resolve(temporary), this.#paths.resolve(path))
-      // At once: without a written signature, taking back refuses this file and keeps the recovery record.
+      // Recorded before its signature is known: a rollback then refuses this file and keeps the recovery record.
       this.made.push(change)
       await this.#paths.check(path)
       const stats = lstatIfPresent(this.#paths.resolve(path))
@@ -234,7 +234,7 @@ class FileChanger {
     await chmod(place, mode === '100755' ? permissions | ((permissions & 0o444) >> 2) : permissions & ~0o111)
   }
 
-  /** Makes sure that nothing stands where a new file goes; folders that hold no file give way. */
+  /** Makes sure that a new file's path is free, removing folders there that hold no files. */
   async #clear(path: string): Promise<void> {
     const stats = lstatIfPresent(this.#paths.resolve(path))
     if (!stats) return
@@ -257,7 +257,7 @@ class FileChanger {
   }
 }
 
-/** Fails unless a file is still what was recorded of it. */
+/** Throws unless a file is unchanged since the snapshot. */
 export async function verifyUnchanged(
   paths: WorkspacePaths,
   path: string,
@@ -270,7 +270,7 @@ export async function verifyUnchanged(
   if (!stats || !expected || stats.isDirectory() || !sameFile(stats, expected.signature)) {
     throw new CheckpointChangedError(path)
   }
-  // Its times say nothing yet, so the content does.
+  // It changed too recently for its timestamps to be trusted, so compare the content.
   if (expected.unsettled && (await contentId(place, stats)) !== content?.oid) {
     throw new CheckpointChangedError(path)
   }

@@ -12,16 +12,16 @@ import type { StoreThreads } from './thread.ts'
 /** For each folder that is no longer as it was, the names of the entries that changed in it. */
 export type ChangedEntries = Map<string, Set<string>>
 
-/** So many entries take about as long as another thread takes to answer. */
+/** Checking this many entries takes about as long as a round trip to another thread. */
 const ENTRIES_PER_THREAD = 3_000
 
 type Part = Omit<ScanRequest, 'workspace'>
-/** By the workspace's root: as long as nothing changes, it is packed once. */
+/** Keyed by the root folder, so an unchanged workspace is packed only once. */
 const packedParts = new WeakMap<RecordedFolder, Part[]>()
-/** A turn changes few folders. */
+/** Cached per folder too, since a turn changes few of them. */
 const packedFolders = new WeakMap<RecordedFolder, { names: string; entries: Float64Array }>()
 
-/** Looks at every entry of a workspace again: the one thing that a snapshot does for an unchanged file. */
+/** Stats every entry of a workspace: the only work that a snapshot does for an unchanged file. */
 export async function changedEntries(
   root: RecordedFolder,
   workspace: string,

@@ -21,7 +21,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { checkpointCoverage, TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from './coverage.ts'
 import { checkpointDirectory, CheckpointStore } from './index.ts'
 
-/** One for all, as in the service: its threads take a moment to start. */
+/** Shared by all tests, as in the service: its threads take a moment to start. */
 const checkpoints = new CheckpointStore()
 let project: { workspacePath: string; storagePath: string }
 beforeEach(async () => {
@@ -32,7 +32,7 @@ beforeEach(async () => {
 
 const at = (path: string) => join(project.workspacePath, path)
 
-/** Writes files by path; nothing removes one. */
+/** Writes files by path; `undefined` removes one. */
 async function write(files: Record<string, string | undefined>) {
   for (const [path, content] of Object.entries(files)) {
     if (content === undefined) await rm(at(path), { recursive: true })

@@ -24,7 +24,7 @@ export interface FileChange {
 
 export interface Comparison {
   changes: FileChange[]
-  /** Changes at places that one of the snapshots could not read, which therefore say nothing. */
+  /** Changes at paths that one of the snapshots could not read, and which are therefore unreliable. */
   omitted: FileChange[]
 }
 
@@ -33,8 +33,8 @@ export async function readSnapshots(store: string, ...commits: string[]): Promis
 }
 
 /**
- * Every comparison goes through here, because this is where the paths are left out that a snapshot could not read or
- * that its `.gitignore` files ignore. `also` are further snapshots that have a say in that.
+ * Compares two snapshots, leaving out paths that either could not read or that its `.gitignore` files ignore. `also`
+ * are further snapshots whose unreadable and ignored paths count too.
  */
 export async function compare(
   store: string,
@@ -54,7 +54,7 @@ export async function compare(
   return { changes, omitted }
 }
 
-/** One folder as one of the snapshots holds it. The first two are compared; the others only have rules. */
+/** One folder in one snapshot. The first two sides are compared; the others only contribute ignore rules. */
 interface Side {
   tree: string | undefined
   rules: GitignoreRules

@@ -21,7 +21,10 @@ export const TEMPORARY_PREFIX = '.brivalto-checkpoint-'
 export const TEMPORARY_SUFFIX = '.tmp'
 
 export const MAX_GITIGNORE_BYTES = 1024 * 1024
-/** These must go back together with the assets they describe. `.data` is their older place. */
+/**
+ * Recorded even when ignored, because they must be restored with the assets they describe. `.data` is their older
+ * location.
+ */
 const KEPT_DESPITE_GITIGNORE = new Set([PROJECT_DATA_DIRECTORY, '.data', 'canvas'])
 const CASE_INSENSITIVE = process.platform === 'darwin' || process.platform === 'win32'
 
@@ -36,7 +39,7 @@ export function isTemporaryName(name: string): boolean {
   return name.startsWith(TEMPORARY_PREFIX) && name.endsWith(TEMPORARY_SUFFIX)
 }
 
-/** The rules of one `.gitignore` file; nothing when there are none that can be followed. */
+/** The rules of one `.gitignore` file; `undefined` when there are none that can be followed. */
 export function gitignoreRules(content: Uint8Array): Ignore | undefined {
   if (content.length > MAX_GITIGNORE_BYTES) return undefined
   try {
@@ -74,20 +77,23 @@ export class GitignoreRules {
         if (unignored) return false
         if (ignored && !isInherited(rules, relative)) return true
       } catch {
-        return false // a name that the matcher doesn't take; recording it loses nothing
+        return false // the matcher rejects this name; recording the file is the safe choice
       }
     }
     return false
   }
 }
 
-/** The matcher also ignores what lies below an ignored folder, but a deeper file may have taken that folder back. */
+/**
+ * The matcher also ignores everything below an ignored folder, but a deeper `.gitignore` may have re-included that
+ * folder.
+ */
 function isInherited(rules: Ignore, relative: string): boolean {
   const end = relative.lastIndexOf('/')
   return end !== -1 && rules.test(relative.slice(0, end + 1)).ignored
 }
 
-/** Tells which paths of a workspace its snapshots record. Ask one tester about many paths. */
+/** Returns a test for whether snapshots record a workspace path. Reuse it for many paths. */
 export function checkpointCoverage(
   workspacePath: string,
 ): (relativePath: string, isFolder: boolean) => Promise<boolean> {

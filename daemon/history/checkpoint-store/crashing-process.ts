@@ -7,7 +7,7 @@ const [, , storagePath, ...named] = process.argv as [string, string, string, str
 const project = { storagePath, workspacePath: join(storagePath, 'game') }
 const checkpoints = new CheckpointStore()
 
-// Two days on, so that pruning finds something old enough.
+// Two days ahead, so that pruning finds something old enough.
 const now = Date.now.bind(Date)
 Date.now = () => now() + 2 * 24 * 60 * 60 * 1000
 

@@ -41,7 +41,7 @@ type Referenced = () => Promise<Iterable<string>>
 export interface PruneOptions {
   /** The least time since the last removal. */
   interval?: number
-  /** Asked once, when its turn has come; a "no" leaves it for later. */
+  /** Asked once, when the prune reaches the front of the queue; false skips it. */
   proceed?: () => boolean
   /** Also clears the history from before this time. */
   before?: number
@@ -58,8 +58,8 @@ export function checkpointDirectory({ workspacePath, storagePath }: CheckpointPr
 }
 
 /**
- * Keeps snapshots of each project's files as commits in a git repository of its own, and puts them back. There must be
- * one for the whole service: what changes a store or a workspace goes one at a time, by this object alone.
+ * Keeps snapshots of each project's files as commits in a private git repository, and restores them. Use one instance
+ * for the whole service: it alone serializes changes to a store or a workspace.
  */
 export class CheckpointStore {
   #tools = createStoreTools()
@@ -72,7 +72,7 @@ export class CheckpointStore {
     await this.#tools.threads.run('countLines', { before: '', after: '' })
   }
 
-  /** Records the workspace; gives the newest snapshot again when nothing changed since. */
+  /** Records the workspace; returns the newest snapshot again when nothing changed since. */
   async snapshot(project: CheckpointProject): Promise<string> {
     return await this.#run(project, async ({ snapshot }) => (await snapshot()).commit)
   }
@@ -86,12 +86,12 @@ export class CheckpointStore {
     return await this.#run(project, (operation) => restoreSnapshot(operation, commit, complete))
   }
 
-  /** Takes back what changed between two snapshots and leaves everything else as it is now. */
+  /** Reverts the changes between two snapshots and leaves everything else as it is. */
   async undo(project: CheckpointProject, range: TurnRange, options?: UndoOptions): Promise<UndoResult> {
     return await this.#run(project, (operation) => undoRange(operation, range, options))
   }
 
-  /** The snapshot to restore when a restore or undo never came to an end. A record that can't be read fails. */
+  /** The snapshot to restore after an interrupted restore or undo. Throws when the record can't be read. */
   async unfinished(project: CheckpointProject): Promise<string | undefined> {
     return await readUnfinished(checkpointDirectory(project))
   }
@@ -159,7 +159,7 @@ export class CheckpointStore {
     }
   }
 
-  /** A file's content, or a link's target, as a snapshot holds it; nothing when it has no file there. */
+  /** A file's content, or a link's target, as a snapshot holds it; `undefined` when it has no file there. */
   async read(
     project: CheckpointProject,
     commit: string,
@@ -186,12 +186,12 @@ export class CheckpointStore {
     return later!.unreadable.some((path) => !earlier!.unreadable.includes(path))
   }
 
-  /** Whether the store still has a file for this snapshot, whole or not. */
+  /** Whether the snapshot's commit file still exists, intact or not. */
   async held(project: CheckpointProject, commit: string): Promise<boolean> {
     return hasObjectFile(checkpointDirectory(project), commit)
   }
 
-  /** Removes the snapshots that nothing names any more. Gives nothing when it is not due or not wanted now. */
+  /** Removes unreferenced snapshots. Returns `undefined` when the prune isn't due or was skipped. */
   async prune(
     project: CheckpointProject,
     referenced: Referenced,
@@ -201,7 +201,7 @@ export class CheckpointStore {
     return await this.#sweep(project, request, true)
   }
 
-  /** Removes all that the given snapshots don't need, however a conversation names it. */
+  /** Removes everything that the given snapshots don't need, even if a conversation references it. */
   async clear(
     project: CheckpointProject,
     referenced: Referenced,

@@ -1,8 +1,8 @@
 export type Limiter = <T>(operation: () => Promise<T>) => Promise<T>
 
 /**
- * Runs at most `limit` operations at a time, first come, first served. An operation is one step that never waits for
- * another slot, so however deeply calls are nested they can't hold each other up.
+ * A FIFO concurrency limit. An operation must be a single step that never waits for another slot, or nested calls could
+ * deadlock.
  */
 export function limiter(limit: number): Limiter {
   let free = limit
@@ -25,7 +25,7 @@ export function limiter(limit: number): Limiter {
   }
 }
 
-/** Waits until every operation has ended and then fails with the first failure, so that nothing runs on behind it. */
+/** Like `Promise.all`, but rejects only after every operation has settled, so that none keeps running. */
 export async function all<T>(operations: Iterable<Promise<T>>): Promise<T[]> {
   const results = await Promise.allSettled(operations)
   return results.map((result) => {

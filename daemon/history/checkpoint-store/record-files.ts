@@ -27,11 +27,11 @@ export type CachedFile = Omit<RecordedFile, 'unsettled'>
 /** "gone" when there is no file or link any more. */
 export type FileOutcome = RecordedFile | 'gone' | 'unreadable'
 
-/** A file that keeps changing is read again until it holds still. */
+/** A file that changes while it is read is retried this many times. */
 const READ_ATTEMPTS = 3
 /** File systems keep times no finer than two seconds. */
 const UNSETTLED_MS = 2_000
-/** What was listed is no longer there, or is something else. */
+/** Error codes for an entry that has vanished or changed its type since it was listed. */
 const GONE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])
 /** A file that may not be read, or that another program holds open on Windows. */
 export const UNREADABLE = new Set(['EACCES', 'EPERM', 'EBUSY'])
@@ -56,12 +56,12 @@ export async function recordFiles({ store, folder, files, started }: RecordReque
   )
 }
 
-/** What it means for a snapshot that a workspace entry could not be read. Other failures stand. */
+/** Classifies a failure to read a workspace entry. Other errors are rethrown. */
 export function sourceOutcome(error: unknown, name: string): 'gone' | 'unreadable' {
   if (!(error instanceof SourceError) || error.code === undefined) throw error
   if (UNREADABLE.has(error.code)) return 'unreadable'
   if (!GONE.has(error.code)) throw error
-  // A name that isn't UTF-8 can't be asked for: the file is there, but can't be read.
+  // A name that isn't UTF-8 can't be passed back to the file system: the file exists but can't be read.
   return name.includes('\uFFFD') ? 'unreadable' : 'gone'
 }
 
@@ -84,7 +84,7 @@ async function recordFile(
     const isLast = attempt === READ_ATTEMPTS
     const oid = await storeContent(store, path, stats, isLast)
     const after = look(path)
-    // A large file was read twice with the same result, which shows well enough that it held still.
+    // A large file was read twice with the same hash, which proves that it didn't change.
     const heldStill = stats.size > BUFFERED_BYTES || sameFile(stats, after)
     if (oid && (heldStill || isLast)) return { mode, oid, signature, unsettled }
     stats = after
@@ -96,7 +96,7 @@ function modeOf(stats: Stats): RecordedFile['mode'] {
   return stats.mode & 0o111 ? '100755' : '100644'
 }
 
-/** Nothing when the file changed while it was read; the last attempt stores a copy instead. */
+/** `undefined` when the file changed while it was read; the last attempt stores a copy instead. */
 async function storeContent(
   store: string,
   path: string,
@@ -128,7 +128,7 @@ export async function storeTrees({ store, trees }: TreesRequest): Promise<void> 
   for (const tree of trees) await writeObjectAtOnce(store, 'tree', tree, objects)
 }
 
-// In a thread of its own, waiting for the system's answers would take several times as long as the work.
+// Synchronous: in a worker thread, async calls cost several times the work itself.
 
 function look(path: string): Stats {
   return fromSourceSync(() => lstatSync(path))

@@ -3,7 +3,7 @@ import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { GitignoreRules } from './coverage.ts'
 import { joinPath } from './workspace-path.ts'
 
-/** Names a file or folder for as long as it exists, wherever it is moved. */
+/** Identifies a file or folder for as long as it exists, even when it is moved. */
 export type Identity = Pick<FileSignature, 'ino' | 'dev'>
 
 /** A file or link as a snapshot recorded it. */
@@ -24,7 +24,7 @@ export interface RecordedFolder {
   names: string[]
   files: Map<string, RecordedFile>
   folders: Map<string, RecordedFolder>
-  /** What is excluded or ignored, with the kind of entry for which that holds. */
+  /** Excluded or ignored entries, each with the file type that it was ignored as. */
   leftOut: Map<string, number>
   unreadable: string[]
   inherited: GitignoreRules

@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 
-/** What the entries of some folders looked like, packed so that it reaches another thread at little cost. */
+/** The recorded stats of some folders' entries, packed so that they are cheap to send to a thread. */
 export interface ScanRequest {
   workspace: string
   folders: string[]
@@ -17,9 +17,9 @@ export const KIND_MASK = 0o170000
 export const FOLDER_KIND = 0o040000
 export const FILE_KIND = 0o100000
 export const LINK_KIND = 0o120000
-/** In place of a kind: the name alone decides that the entry is not recorded. */
+/** Stands in for a kind: the entry is excluded by its name alone. */
 export const NOT_LOOKED_AT = 0
-/** In place of a kind: the entry must be read again whatever it looks like. */
+/** Stands in for a kind: the entry must be read again whatever its stats are. */
 export const ALWAYS_CHANGED = -1
 
 /** The folders that are no longer the same, each with the names of the entries that changed in it. */
@@ -67,8 +67,8 @@ function isUnchanged(path: string, entries: Float64Array, at: number): boolean {
 }
 
 /**
- * What the folders of a store's objects look like. While they stay the same, no object was added, replaced or removed,
- * which spares a look at each.
+ * A signature of the store's object folders. While it is unchanged, no object was added, replaced or removed, so none
+ * needs checking.
  */
 export function objectFolders(store: string): string {
   const objects = join(store, 'objects')

@@ -26,7 +26,7 @@ export interface Snapshot {
 }
 
 export async function takeSnapshot(workspace: string, store: string, tools: StoreTools): Promise<Snapshot> {
-  // A project that is being removed has no workspace any more, and must not get the folder of its store back.
+  // Fails early for a project that is being removed, so that its store isn't recreated.
   await fromSource(readdir(workspace))
   await initialize(store)
   const paths = await WorkspacePaths.open(workspace)
@@ -53,7 +53,7 @@ interface NewestSnapshot extends StoredCommit {
   id: string
 }
 
-/** One that can't be read counts as none. */
+/** An unreadable newest snapshot counts as none. */
 async function readNewest(store: string): Promise<NewestSnapshot | undefined> {
   const id = await readHead(store)
   if (id === undefined) return undefined
@@ -82,17 +82,17 @@ interface WalkOptions {
   paths: WorkspacePaths
   started: number
   known: StatCache
-  /** What changed since `known.root`; absent when that is. */
+  /** What changed since `known.root`; `undefined` when there is no known root. */
   changes: ChangedEntries | undefined
 }
 
-/** So many files of one folder, or so many trees, go to a thread at once. */
+/** How many files of one folder, or how many trees, are sent to a thread at once. */
 const BATCH_SIZE = 100
 
 /** Records what changed in a workspace since the last snapshot, or all of it. */
 class WorkspaceWalk {
   #options: WalkOptions
-  /** Their ids follow from their content, so they are stored together in the end. */
+  /** Tree ids are computed from their content, so the trees can be stored together at the end. */
   #trees: Uint8Array[] = []
 
   constructor(options: WalkOptions) {
@@ -138,7 +138,7 @@ class WorkspaceWalk {
     return folder
   }
 
-  /** Its own entries are as they were; what is in its folders may not be. */
+  /** The folder's own entries are unchanged; its subfolders may not be. */
   async #unchangedFolder(path: string, before: RecordedFolder): Promise<RecordedFolder> {
     const { paths } = this.#options
     const folders = new Map(
@@ -230,7 +230,7 @@ class WorkspaceWalk {
     await all(inBatches(this.#trees).map((trees) => tools.threads.run('storeTrees', { store, trees })))
   }
 
-  /** What a restore that was cut off left behind. None can be under way: the store does one thing at a time. */
+  /** Removes a temporary file of an interrupted restore. No restore can be running: the store serializes them. */
   async #removeLeftover(path: string): Promise<void> {
     const { paths } = this.#options
     await paths.check(path)

@@ -34,10 +34,10 @@ interface Kept {
   objectFolders: string
 }
 
-/** Lets a snapshot pass over the files that did not change. It is there for speed alone: any failure is ignored. */
+/** Lets a snapshot skip unchanged files. Only an optimization, so every failure is ignored. */
 export class StatCaches {
   #threads: StoreThreads
-  /** Of the stores snapshotted last, the newest at the end. */
+  /** The most recently snapshotted stores, newest last. */
   #kept = new Map<string, Kept>()
   #writing = new Map<string, Promise<void>>()
 
@@ -90,7 +90,7 @@ function settledFiles(root: RecordedFolder): Map<string, CachedFile> {
   return settled
 }
 
-/** Of a large project the file is megabytes of text, of which a turn changes little. */
+/** Cached per folder: a large project's cache file is megabytes of text, and a turn changes little of it. */
 const formatted = new WeakMap<RecordedFolder, string>()
 
 function* formatStatCache(root: RecordedFolder): Generator<string> {

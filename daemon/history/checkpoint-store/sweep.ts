@@ -30,11 +30,11 @@ export interface Sweep {
   isRemoving: boolean
   /** Clears the history from before this time. */
   before?: number
-  /** Gives way when the last removal was less than this ago. */
+  /** Skips the sweep when the last one was less than this long ago. */
   interval?: number
-  /** Asked when its turn has come. */
+  /** Asked when the sweep reaches the front of the queue. */
   proceed?: () => boolean
-  /** Snapshots handed out since the pass began, which something may name by now. */
+  /** Snapshots returned since the pass began, which may be referenced by now. */
   issued: Set<string>
 }
 
@@ -46,7 +46,7 @@ interface SweepTools {
 
 export const NOTHING_SWEPT: SweepResult = { removed: 0, bytes: 0, held: 0 }
 
-/** Removes, or counts, what nothing needs any more. Gives nothing when it was not its time. */
+/** Removes, or only counts, the unreachable objects. Returns `undefined` when the sweep was skipped. */
 export async function sweep(
   request: Sweep,
   { limit, serialize }: SweepTools,
@@ -56,7 +56,7 @@ export async function sweep(
   const isDue = async (now: number) => interval === undefined || (await isPruneDue(store, now, interval))
   if (!(await isDue(Date.now()))) return undefined
 
-  // Most of the work, beside the project's other operations.
+  // Marking is most of the work, and runs concurrently with the project's other operations.
   const kept = new KeptObjects(store, limit)
   await kept.addSnapshots(await referenced())
 
@@ -87,7 +87,7 @@ export async function sweep(
   })
 }
 
-/** The size of a project's store, read beside whatever else it does. */
+/** The size of a project's store. Doesn't wait for its other operations. */
 export async function storeSize(store: string): Promise<number> {
   if (!hasStore(store)) return 0
   // Nothing that an object write under way may still need is removed.
@@ -98,7 +98,7 @@ function hasStore(store: string): boolean {
   return lstatIfPresent(join(store, 'HEAD')) !== undefined
 }
 
-/** A time that is not known, or still to come, makes a prune due. */
+/** An unknown time, or one in the future, makes a prune due. */
 async function isPruneDue(store: string, now: number, interval: number): Promise<boolean> {
   const at = (await readRecord(join(store, PRUNED_FILE)))?.at
   if (typeof at !== 'number' || !Number.isFinite(at) || at > now) return true
@@ -169,7 +169,7 @@ class KeptObjects {
       if (!hasObjectFile(this.#store, oid)) return
       throw error // what it needs is not known, so nothing may be removed
     }
-    // A snapshot's parent is not kept for it: every snapshot is one.
+    // Parents are not followed: every snapshot is the parent of the next, so nothing could ever be removed.
     if (type === 'commit') await this.#add(await this.#limit(() => readCommitTree(this.#store, oid)))
     if (type === 'tree') await this.#addTree(oid)
   }

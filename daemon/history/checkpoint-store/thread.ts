@@ -3,7 +3,7 @@ import { type Threads, serveThread } from '../../core/threads.ts'
 import { recordFiles, storeTrees } from './record-files.ts'
 import { objectFolders, scanEntries } from './scan-entries.ts'
 
-/** What takes long on the event loop because it touches every file of a workspace. */
+/** Work that touches every file of a workspace and would block the event loop. */
 const work = {
   scanEntries,
   objectFolders,

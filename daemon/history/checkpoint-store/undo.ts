@@ -100,7 +100,7 @@ export async function undoRange(
     StoredSnapshot,
     StoredSnapshot,
   ]
-  // Nothing but a list of paths gives leave to overwrite.
+  // Only an explicit list of paths permits overwriting.
   const overwrite =
     typeof choice === 'object' && Array.isArray(choice.overwrite) ? new Set(choice.overwrite) : undefined
   const current = await operation.snapshot()
@@ -120,7 +120,7 @@ export async function undoRange(
     const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => overwrite.has(path))
     if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked)
   } else if (conflicts.length > 0 && choice !== 'keep') {
-    // While conflicts are kept, more is in the way than when they are overwritten.
+    // Keeping conflicts blocks more paths than overwriting them would.
     throw new CheckpointConflictError(conflicts, await blockedIn(await plan(true)))
   }
 
@@ -136,7 +136,7 @@ interface UndoStep {
   scope: Set<string> | undefined
 }
 
-/** Reapplying takes back what the undo did, so a file that is no longer as the undo left it counts as changed. */
+/** A reapply reverts the undo, so a file that changed since the undo is a conflict. */
 async function reapplySteps(
   store: string,
   reapply: Record<string, string>,
@@ -177,7 +177,8 @@ async function planStep(
   isOverwriting: boolean,
   plan: UndoPlan,
 ): Promise<void> {
-  // All three snapshots have a say each time, so that nothing one of them could not read is written or removed.
+  // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
+  // removed.
   const [range, since, back] = await Promise.all([
     compare(store, [start, end], tools),
     compare(store, [end, current, start], tools),
@@ -205,7 +206,7 @@ async function planStep(
   }
 }
 
-/** Gives the files that are now where a file, or one of its folders, must be. */
+/** Returns a function that finds the current files in the way of a change's path or of its folders. */
 function findObstacles(present: FileChange[]): (change: FileChange) => FileChange[] {
   const byPath = new Map(present.map((change) => [change.path, change]))
   const below = new Map<string, FileChange[]>()
@@ -233,9 +234,8 @@ function isIgnoredNow({ root }: Snapshot, path: string): boolean {
 type Place = 'free' | 'taken' | 'folder'
 
 /**
- * Looks at the workspace before anything in it is changed. Gives the files that cannot be created because something
- * that these changes don't remove is in their place: a name that differs only in case, a folder with excluded files, a
- * place that may not be looked at.
+ * A dry run before any change. Returns the files that can't be created because something that the changes don't remove
+ * is in the way: a name that differs only in case, a folder with excluded files, an unreadable path.
  */
 async function blockedPlaces(
   current: Snapshot,
@@ -273,7 +273,7 @@ async function blockedPlaces(
   const isBlocked = async (path: string): Promise<boolean> => {
     for (const folder of parents(path)) {
       const place = await placeAt(folder)
-      if (place !== 'folder') return place === 'taken' // what is below a free place will be made
+      if (place !== 'folder') return place === 'taken' // everything below a free path will be created
     }
     const place = await placeAt(path)
     if (place !== 'folder') return place === 'taken'
@@ -289,7 +289,7 @@ function pathsOf(changes: FileChange[]): string[] {
   return changes.map(({ path }) => path)
 }
 
-/** Without repeats, by code units: the order of every list of paths. */
+/** Deduplicated and sorted by code units, like every list of paths. */
 function sorted(paths: string[]): string[] {
   return [...new Set(paths)].sort()
 }

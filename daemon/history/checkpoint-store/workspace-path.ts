@@ -15,8 +15,8 @@ export function joinPath(folder: string, name: string): string {
 }
 
 /**
- * One spelling for all the names that a file system may take for the same one: many ignore case, some how an accented
- * letter is composed. Where a file system tells them apart, it only makes more paths be left alone.
+ * Folds case and Unicode normalization, since many file systems ignore them. Where one doesn't, folding only makes more
+ * paths be left alone.
  */
 export function folded(path: string): string {
   return path.normalize('NFC').toLowerCase()

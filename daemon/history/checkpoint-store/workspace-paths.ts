@@ -34,7 +34,7 @@ export class WorkspacePaths {
   #workspace: string
   #realPath: string
   #identities = new Map<string, Identity>()
-  /** The first path recorded for each spelling, for file systems that take several for one. */
+  /** The first recorded path for each folded spelling, for case-insensitive file systems. */
   #spellings = new Map<string, string>()
   #creating = new Map<string, Promise<void>>()
 
@@ -105,7 +105,7 @@ export class WorkspacePaths {
     return this.#identities.get(folder) ?? this.#identities.get(this.#spellings.get(folded(folder)) ?? folder)
   }
 
-  /** One recorded in another spelling alone is another folder where the file system tells them apart. */
+  /** On a case-sensitive file system, a folder recorded under another spelling is a different folder. */
   #isRecorded(folder: string): boolean {
     if (this.#identities.has(folder)) return true
     return this.#recorded(folder) !== undefined && lstatIfPresent(this.resolve(folder)) !== undefined

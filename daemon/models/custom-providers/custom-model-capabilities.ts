@@ -85,7 +85,7 @@ function isLevelText(value: unknown): value is string | null {
   )
 }
 
-/** What is known about a custom model's levels without the person: the endpoint's word goes before the catalog's. */
+/** A custom model's reasoning levels where the person set none. What the endpoint reported wins over the catalog. */
 export function automaticCustomReasoning(
   known: CatalogModel | undefined,
   api: string,

@@ -73,7 +73,7 @@ export function normalizeCustomProvider(
   }
 }
 
-/** Requests add "/v1" to an Anthropic address themselves; whoever typed it too meant the same address. */
+/** The client appends "/v1" to an Anthropic base URL, so a typed "/v1" is dropped. */
 export function requestBase(api: string, baseUrl: string): string {
   return api === 'anthropic-messages' ? baseUrl.replace(/\/v1$/, '') : baseUrl
 }
@@ -153,7 +153,7 @@ export function normalizeCustomProviderModel(
   }
 }
 
-/** Language models need limits that fit each other; for others they hardly matter, so unfit ones get usual values. */
+/** A language model's limits must be consistent. Other models hardly use them, so invalid ones get defaults. */
 function tokenLimits({ contextWindow, maxTokens }: Record<string, unknown>, isLanguage: boolean) {
   if (isTokenCount(contextWindow, MAX_CONTEXT_WINDOW) && isTokenCount(maxTokens, contextWindow))
     return { contextWindow, maxTokens }

@@ -57,7 +57,7 @@ const NOT_CHAT_KINDS = [
 ]
 const CHAT_KINDS = ['chat', 'llm', 'text', 'text-generation', 'completion', 'vlm', 'reasoning']
 
-/** One entry of an endpoint's list as a proposed model; nothing for what isn't of use here. */
+/** One entry of an endpoint's model list as a proposed model, or `undefined` when we can't use it. */
 export function discoveredModel(entry: unknown, context: Context): DiscoveredModel | undefined {
   if (!isRecord(entry)) return undefined
   const { api, catalog } = context
@@ -110,7 +110,7 @@ export function imageUsage(
   }
 }
 
-/** What an entry says it is; "model" says nothing. */
+/** The kinds that an entry declares, without the meaningless "model". */
 function declaredKinds(entry: Entry): string[] {
   const { metadata } = entry
   const tags = isRecord(metadata) && Array.isArray(metadata.tags) ? metadata.tags : entry.tags

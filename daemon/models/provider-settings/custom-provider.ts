@@ -34,7 +34,7 @@ export function modelDefinition(model: CustomProviderModel, api?: string, baseUr
   }
 }
 
-/** Puts a provider together from both files; nothing when the model file has none of that id. */
+/** Puts a provider together from both files; `undefined` when the model file has none of that id. */
 export function customProviderView(
   id: string,
   entry: CustomProviderEntry,
@@ -148,7 +148,7 @@ function definitionEdits(
   const oldFlag = isRecord(stored.compat) ? stored.compat.forceAdaptiveThinking : undefined
   const newFlag = definition.compat?.forceAdaptiveThinking
   const leavesAnthropic = oldApi === 'anthropic-messages' && newApi !== 'anthropic-messages'
-  // A mode that nobody chose leaves a flag alone that the person wrote by hand.
+  // Without a chosen mode, a flag that the person wrote by hand is left alone.
   if ((newFlag !== undefined || isAutomatic || leavesAnthropic) && oldFlag !== newFlag)
     edits.push({ path: ['compat', 'forceAdaptiveThinking'], value: newFlag })
   return edits

@@ -25,7 +25,7 @@ export function modifyFormattedJsonc(text: string, path: JSONPath, value: unknow
     const lineEnd = edited.indexOf('\n', end)
     end = lineEnd === -1 ? edited.length : lineEnd
   }
-  // In one pass: a text with thousands of models has more whitespace edits than can each copy it.
+  // Applied in one pass: with thousands of models, copying the text for each edit would be too slow.
   let position = 0
   const pieces: string[] = []
   for (const { offset, length, content } of format(

@@ -50,7 +50,7 @@ import {
   type SavedModels3D,
 } from './preferences.ts'
 
-/** A step of the caller that belongs to a change: when it fails, both files are put back. */
+/** The caller's part of a change. When it fails, both files are rolled back. */
 type Apply = () => Promise<void>
 
 interface FileChange {
@@ -59,8 +59,8 @@ interface FileChange {
   after: string
   preferences: Preferences
   /**
-   * What is written first. The process may end in between, and a custom provider of the preferences that the model file
-   * lacks is in no list, so that the person couldn't remove its key.
+   * Which file is written first. The process may die in between, and a custom provider that is in the preferences but
+   * not in the model file is listed nowhere, so the person couldn't remove its key.
    */
   first: 'models' | 'preferences'
   apply: Apply
@@ -250,7 +250,7 @@ export class ProviderModelSettingsStore {
     }))
   }
 
-  /** Nothing also when the person took the provider out of the model file by hand. */
+  /** Also `undefined` when the person removed the provider from the model file by hand. */
   async customProvider(id: string, catalog = NO_CATALOG): Promise<CustomProviderSettings | undefined> {
     const entry = this.#customEntry(id)
     if (!entry) return undefined
@@ -423,7 +423,7 @@ export class ProviderModelSettingsStore {
     this.#preferences = preferences
   }
 
-  /** Both files and the caller's step, or nothing of it. */
+  /** Writes both files and runs the caller's step, or rolls everything back. */
   async #saveBoth({ before, after, preferences, first, apply }: FileChange) {
     this.#refuseWhileUnreadable()
     try {

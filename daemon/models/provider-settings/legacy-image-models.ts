@@ -15,7 +15,7 @@ export interface LegacyImageModel {
   maxOutputs: number
 }
 
-/** The provider's models with the uses they had until now, said in so many words. */
+/** The provider's models with their formerly implicit usages made explicit. */
 export function legacyImageUsages(
   provider: { api: string; models: CustomProviderModel[] },
   images: readonly LegacyImageModel[],

@@ -18,7 +18,7 @@ export async function readModelFile(path: string): Promise<ModelFile> {
   return { text, providers }
 }
 
-/** Nothing for a text that can't be read. Most files have no comments, and those the platform reads much faster. */
+/** `undefined` for an invalid text. Most files have no comments, and `JSON.parse` reads those much faster. */
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text)

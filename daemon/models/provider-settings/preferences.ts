@@ -87,7 +87,7 @@ const PROBLEMS: [place: RegExp, message: string][] = [
   [/^\/default/, 'Invalid default media model'],
 ]
 
-/** Reads the file and checks all of it, so that whoever uses it later can believe it. */
+/** Reads and validates the whole file, so that later users can trust its type. */
 export async function readPreferences(
   path: string,
 ): Promise<{ preferences: Preferences; models3D: SavedModels3D }> {

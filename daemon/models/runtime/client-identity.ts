@@ -1,7 +1,7 @@
 import type { ClientIdentity } from '@earendil-works/pi-ai'
 import packageInfo from '../../../package.json' with { type: 'json' }
 
-/** How model providers know the application. Rankings tell it by the address, so that never changes. */
+/** How the application identifies itself to model providers. Their rankings key on the URL, so it must never change. */
 export const CLIENT_IDENTITY = {
   userAgent: { custom: `Brivalto/${packageInfo.version}` },
   attribution: {

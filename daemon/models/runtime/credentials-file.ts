@@ -8,8 +8,8 @@ type GetAuth = ModelRuntime['getAuth']
 type AuthTarget = Parameters<GetAuth>[0] | string
 
 /**
- * Names a damaged file of keys and sign-ins wherever the runtime needs it. By itself the runtime answers with its
- * parser's words, or as if no provider had ever been connected, and a sign-in would go through before its result is lost.
+ * Makes the runtime report a damaged credentials file in a clear sentence. By itself it throws the parser's message, or
+ * acts as if no provider were connected and lets a sign-in finish only to lose its result.
  */
 export function guardCredentialsFile(runtime: ModelRuntime, path: string) {
   const guarded =
@@ -29,10 +29,10 @@ export function guardCredentialsFile(runtime: ModelRuntime, path: string) {
   runtime.logout = guarded(runtime.logout.bind(runtime))
 }
 
-/** Reads at once: the runtime writes the file in place, and a read beside that would find half of it. */
+/** Synchronous: the runtime writes the file in place, and a concurrent read could see half of it. */
 function isDamaged(path: string): boolean {
   try {
-    const text = readFileSync(path, 'utf8').replace(/^\uFEFF/, '') // some editors begin a file with a mark
+    const text = readFileSync(path, 'utf8').replace(/^\uFEFF/, '') // some editors write a byte order mark
     return text !== '' && !isRecord(JSON.parse(text))
   } catch (error) {
     return !isMissing(error)

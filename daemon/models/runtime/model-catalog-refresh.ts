@@ -4,7 +4,7 @@ import { untilAborted } from '../../core/until-aborted.ts'
 const OPENROUTER_REFRESH_INTERVAL_MS = 4 * 60 * 60 * 1000
 const CHECK_INTERVAL_MS = 60_000
 const REFRESH_TIMEOUT_MS = 15_000
-/** A provider's own words may hold details of its connection, so there is only this one sentence. */
+/** A provider's own error may reveal connection details, so every failure gets this sentence. */
 export const MODEL_CATALOG_REFRESH_ERROR =
   'Model catalog refresh failed. Existing models are still available.'
 
@@ -19,7 +19,7 @@ interface Refresh {
 interface Options {
   /** Whether a provider is on and may be asked for its models. */
   isEnabled: (provider: string) => boolean
-  /** The framework's own switch against network access is set. */
+  /** `PI_OFFLINE` is set. */
   isOffline?: boolean
   now?: () => number
 }
@@ -44,7 +44,7 @@ export class ModelCatalogRefresh {
     )
   }
 
-  /** Starts what is due and gives the providers whose lists are still loading. */
+  /** Starts what is due and returns the providers whose lists are still loading. */
   schedule(runtime: Runtime, providers?: readonly string[]): string[] {
     if (!this.#mayAsk()) return []
     for (const provider of providers ?? runtime.getProviders().map(({ id }) => id))
@@ -66,7 +66,7 @@ export class ModelCatalogRefresh {
     const running = this.#running.get(provider)
     if (running && (running.force || !force)) return running.done
     if (running) {
-      // An automatic check may answer from the cache; who asks by hand wants the list itself.
+      // A background refresh may answer from the cache, so a manual one waits for it and then runs its own.
       await running.done.catch(() => {})
       return this.refresh(runtime, provider, force)
     }
@@ -99,7 +99,7 @@ export class ModelCatalogRefresh {
       const options = { providers: [provider], allowNetwork: true, force: refresh.force, signal }
       const { aborted, errors } = await untilAborted(runtime.refresh(options), signal)
       if (aborted || errors.size > 0) throw new Error(MODEL_CATALOG_REFRESH_ERROR)
-      // This catalog is the account's own, and the framework doesn't space its requests.
+      // This catalog is per account, and the framework doesn't throttle its requests.
       if (provider === 'openrouter') interval = OPENROUTER_REFRESH_INTERVAL_MS
     } catch {
       throw new Error(MODEL_CATALOG_REFRESH_ERROR)

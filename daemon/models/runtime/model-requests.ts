@@ -8,9 +8,9 @@ export function prepareModelRequests(runtime: ModelRuntime) {
   runtime.streamSimple = (model, context, options) =>
     send(model, context, {
       ...options,
-      // Headers would be too strong for this: some sign-ins work only under the name of the provider's own tool.
+      // Not sent as headers: some sign-ins work only with the user agent of the provider's own tool.
       identity: CLIENT_IDENTITY,
-      // This one's adapter takes no client function.
+      // The Bedrock adapter accepts no `fetch` option.
       ...(model.api !== 'bedrock-converse-stream' && {
         fetch: keepingKeys(options?.fetch ?? fetch),
       }),

@@ -60,7 +60,7 @@ export class ModelRuntimeHolder {
     this.#guardOpenAIKey(runtime)
     prepareModelRequests(runtime)
     shareAvailableModels(runtime)
-    // Damaged credentials stop requests, not the runtime; each request looks again.
+    // Damaged credentials fail requests, not the runtime; each request checks again.
     await this.syncOpenAIEndpoint(runtime).catch(() => {})
     catalogRefresh.schedule(runtime)
     return runtime
@@ -90,8 +90,8 @@ export class ModelRuntimeHolder {
 }
 
 /**
- * Every start of a turn asks for all models, which takes milliseconds. Of several requests at once the framework gives
- * only the last one what holds now.
+ * Shares the model listing, which every turn needs and which takes milliseconds. With concurrent calls the framework
+ * returns a current result only to the last one.
  */
 function shareAvailableModels(runtime: ModelRuntime) {
   const getAvailable = runtime.getAvailable.bind(runtime)

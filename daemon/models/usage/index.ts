@@ -10,10 +10,7 @@ import { closedTurn, type UsageRecord } from './session-lines.ts'
 
 const FILES_PER_BATCH = 4
 
-/**
- * Tokens and agent time, told from the conversations' files: no counter of its own can go wrong, and each file is read
- * once.
- */
+/** Token usage and agent time, derived from the session files so that no counter can drift. Each file is read once. */
 export class UsageIndex<Project extends { id: string; name: string }> {
   #projects: () => readonly Project[]
   #sessionDirectory: (project: Project) => string
@@ -64,7 +61,7 @@ export function registerUsageRoutes(
   providerSummaries: () => Promise<ProviderSummary[]>,
 ) {
   route(server, 'GET /usage', async () => {
-    // Figures without names are of more use than none.
+    // Usage without provider names is better than no usage.
     const [stats, providers] = await Promise.all([index.stats(), providerSummaries().catch(() => [])])
     return { ...stats, providers: providers.map(({ id, name }) => ({ id, name })) }
   })

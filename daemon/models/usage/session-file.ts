@@ -6,7 +6,7 @@ const CHUNK_BYTES = 1024 * 1024
 const TAIL_BYTES = 64
 const NEWLINE = 0x0a
 
-/** Where reading a conversation's file stands, so that later only what was added is read. */
+/** How far a session file has been read, so that the next read covers only what was appended. */
 export interface FileState extends Reading {
   inode: number
   mtimeMs: number
@@ -17,7 +17,7 @@ export interface FileState extends Reading {
   tail: Buffer
 }
 
-/** Nothing for a file that is gone; the state that is known when nothing changed. */
+/** `undefined` for a file that is gone; the state that is known when nothing changed. */
 export async function readSessionFile(
   path: string,
   known: FileState | undefined,
@@ -81,7 +81,7 @@ async function readBytes(file: FileHandle, position: number, length: number): Pr
   return buffer.subarray(0, bytesRead)
 }
 
-/** A line over several reads. Only its first bytes are kept when they show that it holds no usage. */
+/** A line that spans several reads. Only its first bytes are kept when they show that it holds no usage. */
 class SpanningLine {
   #pieces: Buffer[] = []
   #length = 0

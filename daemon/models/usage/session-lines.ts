@@ -22,7 +22,7 @@ interface UsedModel {
   model: string
 }
 
-/** Branched conversations copy their entries; the key tells the copies of one thing. */
+/** Branched conversations copy their entries; `key` identifies the copies of one record. */
 export type UsageRecord = UsedModel & { key: string; date: string } & (
     | ({ kind: 'tokens' } & TokenCounts)
     | { kind: 'turn'; durationMs: number }
@@ -50,7 +50,7 @@ export function mayHoldUsage(head: string): boolean {
   )
 }
 
-/** Goes on with a conversation's next line; the whole of it is given only when it may hold usage. */
+/** Consumes a session file's next line. `line` is given only when `head` shows that it may hold usage. */
 export function readLine(reading: Reading, head: string, line: string | undefined) {
   if (head.startsWith('{"type":"session"')) return
   const usage = line === undefined ? undefined : usageOfLine(line)
@@ -75,7 +75,7 @@ export function readLine(reading: Reading, head: string, line: string | undefine
   if (usage?.tokens) reading.records.push(usage.tokens)
 }
 
-/** A turn that no agent answered, or that took no time, isn't one. */
+/** A turn without an answer, or of zero length, isn't counted. */
 export function closedTurn(turn: OpenTurn | undefined): UsageRecord | undefined {
   if (!turn?.provider || !turn.model || turn.durationMs === 0) return undefined
   const { key, date, provider, model, durationMs } = turn

@@ -89,7 +89,7 @@ export function findVendor(vendors: readonly VendorConnection[], provider: strin
   return vendors.find(({ id }) => id === (FORMER_IDS[provider] ?? provider))
 }
 
-/** Hyper3D is one thing to the person, by their own key or by the account's free allowance. */
+/** Hyper3D has one switch in the interface, for both the person's own key and the account's free allowance. */
 export function switchedTogether(provider: string, vendors: readonly VendorConnection[]): readonly string[] {
   const isOne = HYPER3D_IDS.includes(provider) && !findVendor(vendors, 'hyper3d')?.retired
   return isOne ? HYPER3D_IDS : [provider]

@@ -26,7 +26,10 @@ export function vendorRoutes(server: HttpServer, services: Services) {
   elevenLabsRoutes(server, services)
 }
 
-/** Also for routes that others register there: once a vendor is a plugin's, its old settings have no readers. */
+/**
+ * Also guards routes that others register in this scope: a vendor that became a plugin no longer reads its old
+ * settings.
+ */
 function refuseRetiredProviders(server: HttpServer, { vendors }: Services) {
   server.addHook('preHandler', async (request, reply) => {
     const path = request.routeOptions.url

@@ -25,7 +25,7 @@ interface Tuning {
   draft: Map<string, GameTuningValue>
   connected: boolean
   sequence: number
-  /** What was last published, but for the sequence. */
+  /** The last published state, without its sequence number. */
   published: string
   /** Values that the person moved while a save runs. */
   moved: Map<string, GameTuningValue> | undefined
@@ -36,7 +36,7 @@ export class GameTuning {
   #listener: Listener
   #projects = new Map<string, Tuning>()
   #queue = new KeyedQueue()
-  /** Begins with the time, so that it rises over a restart too. */
+  /** Starts at the current time, so that it keeps rising across restarts. */
   #sequence = Date.now()
 
   constructor(listener: Listener) {
@@ -57,7 +57,7 @@ export class GameTuning {
     })
   }
 
-  /** Tries values out; null goes back to the saved one. */
+  /** Sets draft values; `null` goes back to the saved one. */
   async setDraft(project: Project, changes: Record<string, unknown>): Promise<GameTuningState> {
     if (!this.#of(project).isLoaded) await this.refresh(project)
     const tuning = this.#of(project)
@@ -158,7 +158,7 @@ function stateOf({ sequence, file, values, draft, error, connected }: Tuning): G
   }
 }
 
-/** Takes over what the file says now; a file that can't be used leaves the values in force. */
+/** Applies a fresh read of the file. An invalid file leaves the current values in place. */
 function applyRead(tuning: Tuning, { file, error, values }: TuningRead) {
   tuning.isLoaded = true
   tuning.file = file
@@ -192,7 +192,7 @@ function setDraftValue({ draft }: Tuning, item: GameTuningItem, value: unknown) 
   else draft.set(item.id, next)
 }
 
-/** The value within the item's range, or nothing when it is of another kind. */
+/** The value clamped to the item's range, or `undefined` when its type is wrong. */
 function fitted(item: GameTuningItem, value: unknown): GameTuningValue | undefined {
   if (typeof item.value === 'boolean') return typeof value === 'boolean' ? value : undefined
   if (typeof value !== 'number' || Number.isNaN(value) || !('min' in item)) return undefined

@@ -98,7 +98,7 @@ export async function writeGameTuning(
   if (Buffer.byteLength(text) > MAX_FILE_BYTES)
     throw new GameTuningError('Saved, it would be larger than 256 KiB.')
   const path = join(workspace, file)
-  // A hidden name, which no preview reloads for.
+  // A dot file, so that the preview doesn't reload for it.
   const temporary = join(dirname(path), `.tuning-${randomUUID()}.tmp`)
   try {
     await writeFile(temporary, text, { flag: 'wx' })

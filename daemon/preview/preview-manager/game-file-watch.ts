@@ -7,15 +7,15 @@ const SOURCE_DELAY = 800
 
 interface Listener {
   tuningChanged(): void
-  /** At once with every change. */
+  /** Called at once for every change. */
   sourceTouched(): void
-  /** Once the changes pause. */
+  /** Called once changes have paused. */
   sourceChanged(): void
   /** The folder can't be watched, or not any more. */
   ended(): void
 }
 
-/** Tells when files changed that the running game is made of. */
+/** Watches the source files of the running game. */
 export class GameFileWatch {
   #listener: Listener
   #timers: { tuning?: NodeJS.Timeout; source?: NodeJS.Timeout } = {}
@@ -46,7 +46,7 @@ export class GameFileWatch {
   }
 
   #end() {
-    this.#stop?.().catch(() => {}) // a watch that fails to end tells nobody anything
+    this.#stop?.().catch(() => {}) // a failure to stop the watch is harmless
     this.#stop = undefined
   }
 

@@ -40,7 +40,7 @@ async function hasGameCanvasFiles(folder: string) {
       return !entry.isDirectory() && !isDesignCanvasFile(['canvas', ...path.split(sep)])
     })
   } catch {
-    return true // no folder, so a file of the game's own
+    return true // not a folder, so a file of the game
   }
 }
 

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { terminateProjectProcess } from '../../core/processes/process-lifecycle.ts'
 import type { PreviewProxy } from '../preview-proxy/index.ts'
 
-/** Everything that one start of a game opened. Ending it leaves nothing behind. */
+/** The processes and servers that one start of a game opened. `end` closes them all. */
 export class GameRun {
   #open = new Map<object, () => Promise<void>>()
   #closing = new Set<Promise<void>>()
@@ -10,7 +10,7 @@ export class GameRun {
 
   addProcess(child: ChildProcess) {
     this.#open.set(child, () => terminateProjectProcess(child))
-    // What a program leaves running when it ends goes at once, while its group is certainly its own.
+    // Kill a program's leftovers as soon as it exits, before its process group id can be reused.
     child.once('exit', () => void this.close(child)?.catch(() => {}))
   }
 
@@ -27,7 +27,7 @@ export class GameRun {
     return closing
   }
 
-  /** Settles once everything is closed, also what another call began to close. */
+  /** Resolves once everything is closed, also what another call began to close. */
   async end(): Promise<void> {
     this.proxy = undefined
     for (const resource of this.#open.keys()) void this.close(resource)?.catch(() => {})

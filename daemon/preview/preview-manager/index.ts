@@ -11,7 +11,7 @@ import { WebBuilds, type BuildWebVersion } from './web-builds.ts'
 
 const LEASE_TERM = 75_000
 const IDLE_SWEEP = 10_000
-/** Previews that nobody looks at and that run on, so that going back to a project is quick. */
+/** How many unwatched previews keep running, so that going back to a project is quick. */
 const MAX_UNUSED_PREVIEWS = 1
 
 export interface PreviewManagerOptions {
@@ -123,12 +123,12 @@ export class PreviewManager {
     }
   }
 
-  /** Starts the preview when it should run without being asked; never fails. */
+  /** Starts the preview if it may start automatically. Never throws. */
   automatic(project: ProjectRecord, changedOnly = false): Promise<void> {
     return this.#of(project).startAutomatically({ changedOnly })
   }
 
-  /** The address of the game: running already, or once a start is through. */
+  /** The game's address, after starting it if needed. */
   ensureStarted(project: ProjectRecord, manual = true): Promise<string> {
     return this.#of(project).ensureStarted({ manual })
   }
@@ -159,7 +159,7 @@ export class PreviewManager {
     this.#previews.get(id)?.proxy?.setTuning(values)
   }
 
-  /** Kept while the service runs; no map turns it off. */
+  /** Kept until the service stops. Without a map, gamepad input is off. */
   setInputMap(project: ProjectRecord, map?: GamepadKeyMap) {
     this.#of(project).setInputMap(map)
   }

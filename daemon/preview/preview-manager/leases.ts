@@ -1,8 +1,8 @@
-/** Who looks at a preview, or is about to. Each holder renews its lease while it looks. */
+/** Who is watching a preview, or about to. Each holder renews its lease while it watches. */
 export class PreviewLeases {
   #term: number
   #expiries = new Map<string, number>()
-  /** Since when nobody has looked. */
+  /** Since when there has been no lease. */
   idleSince: number | undefined
 
   constructor(term: number) {
@@ -25,7 +25,7 @@ export class PreviewLeases {
     this.#expiries.delete(id)
   }
 
-  /** The game's own pages are gone with it. */
+  /** Drops the leases of the game's own pages, which end with the game. */
   dropPages() {
     for (const id of this.#expiries.keys()) if (id.startsWith('page:')) this.#expiries.delete(id)
   }
@@ -34,7 +34,7 @@ export class PreviewLeases {
     for (const [id, expiry] of this.#expiries) if (expiry <= now) this.#expiries.delete(id)
   }
 
-  /** A preview that just started counts as just left. */
+  /** A preview that has just started gets the full idle time. */
   restartIdleTime() {
     this.idleSince = this.isUsed ? undefined : Date.now()
   }

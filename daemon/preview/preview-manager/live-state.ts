@@ -4,7 +4,7 @@ import type { PreviewDiagnostic, PreviewSource, PreviewState } from '#shared/pre
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { OutputTail } from './project-program.ts'
 
-/** A program that writes without end publishes four times a second. */
+/** Throttles log events to four a second. */
 const LOG_DELAY = 250
 const MAX_PAGES = 32
 
@@ -20,7 +20,7 @@ export class LiveState {
     this.#events = events
   }
 
-  /** Nothing of the run before is left. */
+  /** Resets the state for a new run. */
   begin(directory: string) {
     this.#output = new OutputTail()
     this.#project.preview = {
@@ -33,7 +33,7 @@ export class LiveState {
     this.#publish()
   }
 
-  /** A field set to `undefined` goes. */
+  /** A field set to `undefined` is removed. */
   update(changes: Partial<PreviewState>) {
     this.#project.preview = definedOnly({ ...this.#project.preview, ...changes })
     this.#publish()
@@ -50,7 +50,7 @@ export class LiveState {
     if (status === 'ready' && !isShown) this.update({ diagnostic, diagnostics })
   }
 
-  /** Where one of the places that show the game is now. */
+  /** Records the path that one of the game's clients is showing. */
   showPage(client: string, source: PreviewSource, path: string) {
     const { status, pages = [] } = this.#project.preview
     if (status !== 'ready' || pages.some((page) => page.client === client && page.path === path)) return

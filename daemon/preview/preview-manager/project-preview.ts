@@ -18,7 +18,7 @@ import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
 import type { ProjectProgram } from './project-program.ts'
 import { SERVE_FILES, startGame, WEB_BUILD_COMMAND, type StartServices } from './start-game.ts'
 
-/** Another start or a stop took over, or nobody wants an automatic start any more. */
+/** A later start or a stop superseded this start, or an automatic start is no longer wanted. */
 export class PreviewCancelledError extends Error {
   constructor() {
     super('Preview start superseded or cancelled')
@@ -34,11 +34,11 @@ export interface PreviewServices extends StartServices {
   leaseTimeoutMs: number
   /** Stands in for the project's own idle minutes. */
   idleTimeoutMs?: number
-  /** Nobody looks at a preview any more. */
+  /** Called when the preview's last lease ends. */
   left: () => void
 }
 
-/** The latest start or stop. It owns the preview: what an earlier one still does is given up at its next step. */
+/** The latest start or stop, which owns the preview. An earlier one aborts at its next step. */
 interface Operation {
   automatic: boolean
   cancel: AbortController
@@ -116,14 +116,14 @@ export class ProjectPreview {
     this.proxy?.setInputMap(map)
   }
 
-  /** Starts the preview when it should run without being asked; never fails. */
+  /** Starts the preview if it may start automatically. Never throws. */
   async startAutomatically({ changedOnly = false } = {}): Promise<void> {
     if (!this.#automaticAllowed() || this.#starting || (changedOnly && !this.#isDirty)) return
     const { status } = this.project.preview
     if ((status === 'ready' || status === 'starting') && !this.#stopping) return
     if (status === 'error' && !this.#isDirty) return
     this.#isDirty = false
-    await this.#begin({ automatic: true }).catch(() => {}) // the state tells of it
+    await this.#begin({ automatic: true }).catch(() => {}) // the preview's state reports the failure
   }
 
   /** The address of the running game, once it runs. */
@@ -159,7 +159,7 @@ export class ProjectPreview {
     this.#state.close()
   }
 
-  /** Ends everything when the service does; nobody hears of it. */
+  /** Stops everything at shutdown, without publishing events. */
   async shutDown(): Promise<void> {
     this.#isForgotten = true
     this.endWatch()
@@ -278,7 +278,7 @@ export class ProjectPreview {
     throw new ProjectWorkspaceError(error, issue)
   }
 
-  /** Ends what a failed start opened, and gives the failure for whoever asked for the start. */
+  /** Closes what a failed start opened, and returns the error for its caller. */
   async #startFailed(
     error: Error,
     { operation, run, hasBegun }: { operation: Operation; run: GameRun; hasBegun: boolean },
@@ -305,13 +305,13 @@ export class ProjectPreview {
     return error
   }
 
-  /** Stands the proxy in front of the game's server. */
+  /** Starts the proxy in front of the game's server. */
   async #openProxy(run: GameRun, port: number, check: () => void): Promise<PreviewProxy> {
     const { project } = this
     const { tuning, events } = this.#services
     const preferredPort = await readPreviewPort(project)
     check()
-    /** A proxy whose game was replaced has nothing more to say. */
+    /** Ignores callbacks from the proxy of a run that has been replaced. */
     const whileCurrent =
       <Arguments extends unknown[]>(act: (...values: Arguments) => void) =>
       (...values: Arguments) => {

@@ -3,11 +3,11 @@ import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
 
-/** How much of a program's output is kept: its end. */
+/** How much of the end of a program's output is kept. */
 const MAX_ERROR_OUTPUT = 8192
 /** How long an ended program's output may still be on its way. */
 const OUTPUT_WAIT = 500
-/** So much text at once comes only from a program that prints without end: it waits, so that the service needn't. */
+/** A chunk this large means that the program is flooding its output; its pipe is then paused to spare the service. */
 const FLOOD_LENGTH = 32 * 1024
 const FLOOD_PAUSE = 25
 
@@ -16,7 +16,7 @@ export class OutputTail {
   #text = ''
 
   add(text: string) {
-    // Twice as much, since colours don't count.
+    // Keeps twice the limit, since colour codes are stripped later.
     this.#text = (this.#text + text).slice(-2 * MAX_ERROR_OUTPUT)
   }
 
@@ -57,7 +57,7 @@ export class ProjectProgram {
     return this.error === undefined && this.exit === undefined
   }
 
-  /** The message, and under it what the program wrote last. */
+  /** The message, followed by the program's last output. */
   withOutput(message: string): string {
     return [message, this.#output.toString().trim()].filter(Boolean).join('\n\n')
   }

@@ -38,7 +38,7 @@ export interface GameStart {
   reinstall: boolean
   run: GameRun
   signal: AbortSignal
-  /** Fails once the start is superseded. */
+  /** Throws once the start has been superseded. */
   check: () => void
   update: (changes: Partial<PreviewState>) => void
   log: (text: string) => void
@@ -51,7 +51,7 @@ export interface StartServices {
   readinessTimeoutMs: number
 }
 
-/** Makes the game answer at the port; gives its own server's program, where it has one. */
+/** Serves the game on the port. Returns its server process, if it has one. */
 export async function startGame(
   start: GameStart,
   services: StartServices,
@@ -121,7 +121,7 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
   return program
 }
 
-/** Installs what the package script needs, and gives the command that runs it. */
+/** Installs what the package script needs, and returns the command that runs it. */
 async function prepareScript(start: GameStart, services: StartServices) {
   const { project, workspace, port, run, check, update, log } = start
   const step = async <T>(work: Promise<T>) => {

@@ -1,13 +1,13 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 
-/** Builds the web version of a project whose plugin can; nothing when the plugin makes none. */
+/** Builds a project's web version through its plugin; `undefined` when the plugin has no web build. */
 export type BuildWebVersion = (
   project: ProjectRecord,
   signal: AbortSignal,
   log: (message: string) => void,
 ) => Promise<{ directory: string; entry: string } | undefined>
 
-/** Plugins' builds of web versions. One that was cancelled runs until its plugin lets go of the files. */
+/** Plugins' web builds. A cancelled build counts as running until its plugin has stopped writing. */
 export class WebBuilds {
   #build: BuildWebVersion
   #running = new Map<string, Promise<unknown>>()

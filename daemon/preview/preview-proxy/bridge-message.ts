@@ -11,7 +11,7 @@ const TAG = /^[a-z][a-z0-9-]{0,40}$/
 
 const PLAIN_TYPES = ['heartbeat', 'resume', 'navigation', 'close', 'tuning'] as const
 
-/** What a page tells the proxy. Null takes a diagnostic back, or says that the person picked nothing. */
+/** A page's message to the proxy. `null` clears a diagnostic, or means that the person picked nothing. */
 export type BridgeMessage = { path?: string } & (
   | { type: (typeof PLAIN_TYPES)[number] }
   | { type: 'source'; source: 'editor' | 'player' }
@@ -19,7 +19,7 @@ export type BridgeMessage = { path?: string } & (
   | { type: 'diagnostic'; diagnostic: PreviewDiagnostic | null | undefined }
 )
 
-/** The message in what a page sent, or nothing when it isn't one: the game's own code can send anything. */
+/** Validates a page's message, since the game's own code can send anything. `undefined` when it is invalid. */
 export function receiveBridgeMessage(value: unknown): BridgeMessage | undefined {
   if (!isRecord(value)) return undefined
   const path = typeof value.path === 'string' ? value.path.slice(0, MAX_PATH) : undefined

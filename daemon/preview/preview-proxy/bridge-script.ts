@@ -12,7 +12,7 @@ export type PageBridge = (page: number, context: PageContext | undefined) => str
 
 let bridge: Promise<PageBridge> | undefined
 
-/** Joins the bridge's modules, once, into a function that gives each page its script. */
+/** Bundles the bridge's modules once, and returns a function that makes each page's script. */
 export function loadPageBridge(): Promise<PageBridge> {
   return (bridge ??= joinModules().then(
     (code) => (page, context) => previewBridgeScript(code, page, context),
@@ -31,7 +31,7 @@ function previewBridgeScript(code: string, page: number, context: PageContext | 
   return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
 }
 
-/** A script in a page's head must run before the game's, which modules never do. */
+/** The bridge must run before the game's scripts, so it can't be an ES module: those are deferred. */
 async function joinModules() {
   const texts = await Promise.all(
     MODULES.map((name) => readFile(new URL(`page-bridge/${name}.js`, import.meta.url), 'utf8')),

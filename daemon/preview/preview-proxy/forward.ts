@@ -25,7 +25,7 @@ const UNREACHABLE = 'The preview server could not be reached.'
 export class GameForwarder {
   #game: ProxiedGame
   #bridgePath: string
-  /** Only what can be asked again may take a connection that its server is about to close. */
+  /** Keep-alive connections, for idempotent requests only: the server may close one just as it is reused. */
   #kept = new Agent({ keepAlive: true })
   #single = new Agent({ keepAlive: false })
 
@@ -42,12 +42,12 @@ export class GameForwarder {
     const agent = hasNoBody(request) ? this.#kept : this.#single
     const upstream = this.#request(agent, path, request, { ...headers, 'accept-encoding': 'identity' })
     upstream.once('response', (answer) => {
-      // What can't be passed on, such as an answer with status 42, costs the page its connection and no more.
+      // A response that can't be relayed, such as one with status 42, only ends this connection.
       this.#relay(incoming, answer, response).catch(() => response.destroy())
     })
     upstream.once('error', (error) => {
       if (response.destroyed) return // the page went away itself
-      // The game's server closed a connection that it had kept, just as this request took it.
+      // The server closed a keep-alive connection just as this request reused it: retry.
       if (upstream.reusedSocket) return this.forward(request, response)
       this.#report(incoming, `${UNREACHABLE.slice(0, -1)}: ${error.message}`)
       if (!response.headersSent) response.writeHead(502, { 'content-type': 'text/plain' })
@@ -97,7 +97,7 @@ export class GameForwarder {
     const { pages } = this.#game
     const { method, destination, pathname, resource } = incoming
     const status = answer.statusCode ?? 502
-    // The connection to the game's server is none of the page's business.
+    // Hop-by-hop headers aren't forwarded.
     const { connection: _, 'keep-alive': _keepAlive, ...headers } = answer.headers
     if (headers.location !== undefined) headers.location = this.#redirect(headers.location, incoming)
 
@@ -121,7 +121,7 @@ export class GameForwarder {
     await pipeline(answer, response.writeHead(status, headers)).catch(() => {})
   }
 
-  /** Relays a page with the bridge in it, or a failure that says what is wrong with the game. */
+  /** Relays a page with the bridge injected, or an error response that becomes a diagnostic. */
   async #relayBuffered(
     { page, pathname, resource, destination }: IncomingRequest,
     answer: IncomingMessage,
@@ -139,7 +139,7 @@ export class GameForwarder {
         pages.report(page, pathname, { kind: 'compile', message: compilationMessage(start, resource) })
       else if (status < 400) pages.clearReport(page, pathname)
 
-      // HTML that a script fetched is a piece of its page.
+      // HTML that a script fetched is a fragment, and gets no bridge.
       if (!isPage || destination === 'empty') return void response.writeHead(status, headers).end(start)
       const { 'content-length': _length, etag: _etag, ...kept } = headers
       response.writeHead(status, { ...kept, 'cache-control': 'no-store' })
@@ -152,7 +152,7 @@ export class GameForwarder {
     }
   }
 
-  /** A redirect within the game stays with the proxy, and with the client that follows it. */
+  /** Rewrites a redirect within the game so that it stays on the proxy and keeps its client id. */
   #redirect(location: string, { client, view, page, pathname, destination }: IncomingRequest) {
     const { target, origin, pages } = this.#game
     const url = URL.parse(location, target.origin + pathname)
@@ -181,7 +181,7 @@ export class GameForwarder {
 interface AnswerHead {
   status: number
   headers: IncomingHttpHeaders
-  /** HTML that can be changed. */
+  /** HTML that the bridge can be injected into. */
   isPage: boolean
   hasFailed: boolean
 }

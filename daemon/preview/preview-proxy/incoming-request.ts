@@ -9,7 +9,7 @@ import {
 import type { PreviewSource } from '#shared/preview/preview-state.ts'
 import type { PreviewPages } from './pages.ts'
 
-/** The game's server, and what stands in front of it. */
+/** The game's server and the proxy in front of it. */
 export interface ProxiedGame {
   /** Where the game's server listens. */
   target: URL
@@ -24,7 +24,7 @@ export interface IncomingRequest {
   /** Path and query as they came. */
   resource: string
   pathname: string
-  /** As the browser tells it: "document", "script", "empty" for what a script fetches. */
+  /** `Sec-Fetch-Dest`: "document", "script", or "empty" for what a script fetches. */
   destination: string | undefined
   client: string | undefined
   view: PreviewSource | undefined
@@ -56,7 +56,7 @@ export function readIncoming(
   }
 }
 
-/** The path that the game's server sees: without what names the page's client. */
+/** The path for the game's server, without our client parameters. */
 export function pathForGame({ url = '/' }: IncomingMessage): string {
   const query = url.indexOf('?')
   if (query === -1) return url

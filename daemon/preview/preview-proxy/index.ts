@@ -23,7 +23,7 @@ export interface PreviewProxy {
   url: string
   setPicking(client: string, active: boolean): void
   setTuning(values: Record<string, GameTuningValue>): void
-  /** No map turns it off. */
+  /** Without a map, gamepad input is off. */
   setInputMap(map?: GamepadKeyMap | null): void
   /** Makes every page load again. */
   reload(): void
@@ -100,7 +100,7 @@ interface Bridge {
   script: (page: number, context: ReturnType<PreviewPages['get']>) => string
 }
 
-/** The address that the proxy answers itself: the script, each page's event stream, and what pages say. */
+/** The proxy's own endpoint: serves the bridge script and each page's event stream, and receives pages' messages. */
 async function answerBridge(
   { origin, pages, script }: Bridge,
   request: IncomingMessage,

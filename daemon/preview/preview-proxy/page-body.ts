@@ -6,7 +6,7 @@ import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnosti
 /** The largest answer that is held in memory to be read or changed. */
 const MAX_HTML_BYTES = 2 * 1024 * 1024
 
-/** Reads an answer while it is small enough; the rest of a larger one is still to come. */
+/** Buffers a response up to the limit. The rest of a larger one is left in the stream. */
 export async function readBody(answer: IncomingMessage): Promise<{ start: Buffer; isWhole: boolean }> {
   const chunks: Buffer[] = []
   let length = 0
@@ -24,7 +24,7 @@ export function insertBridge(body: Buffer, source: string): Buffer {
   const html = body.toString('latin1')
   const nonce = /<script\s(?:[^>]*?\s)?nonce=("[^"]*"|'[^']*')/i.exec(html)?.[1]
   const tag = `<script ${nonce ? `nonce=${nonce} ` : ''}src="${source}"></script>`
-  // Something in front of its document type would change how a browser lays the page out.
+  // Anything before the doctype would put the page into quirks mode.
   const place = /<head(?:\s[^>]*)?>/i.exec(html) ?? /^\s*<!doctype[^>]*>/i.exec(html)
   const index = place ? place.index + place[0].length : 0
   return Buffer.from(html.slice(0, index) + tag + html.slice(index), 'latin1')

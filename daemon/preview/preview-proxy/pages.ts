@@ -16,9 +16,9 @@ export interface PageContext {
   client: string
   source: PreviewSource
   path: string
-  /** An agent plays it: no values or keys of the person reach it. */
+  /** An agent is playing: the person's tuning values and input map don't apply. */
   playtest: boolean
-  /** The reload that it came after. Files may change again before it hears of changes. */
+  /** The reload revision when the page loaded. Files may change again before its stream connects. */
   reload: number
 }
 
@@ -34,15 +34,15 @@ export interface PageListener {
 }
 
 /**
- * The pages of a preview, numbered as they load. Only the newest page of a client counts: what an earlier one still
- * sends is answered and ignored, until the browser brings it back.
+ * The pages of a preview, numbered as they load. Only a client's newest page counts: messages of an earlier one are
+ * acknowledged and ignored, unless the browser restores it from its back/forward cache.
  */
 export class PreviewPages {
   #listener: PageListener
   #diagnostics: PageDiagnostics
   #pages = new Map<number, PageContext>()
   #current = new Map<string, number>()
-  /** Which page asked for an address: requests of scripts and styles name only that. */
+  /** Which page requested each URL. Nested requests from scripts and styles have only that URL as their referrer. */
   #resources = new Map<string, number>()
   #streams = new Map<number, ServerResponse>()
   #picking = new Set<string>()
@@ -77,7 +77,7 @@ export class PreviewPages {
     if (this.#resources.size > MAX_RESOURCES) this.#resources.delete(this.#resources.keys().next().value!)
   }
 
-  /** A page loaded: its client's earlier page is over. */
+  /** Registers a page load, which supersedes the client's earlier page. */
   open(context: PageContext): number {
     const earlier = this.#current.get(context.client)
     if (earlier !== undefined) this.#leave(earlier)
@@ -98,7 +98,7 @@ export class PreviewPages {
       this.#diagnostics.clear(this.#pages.get(page)?.client ?? DEFAULT_CLIENT, pathname)
   }
 
-  /** Keeps the stream on which a page hears of changes; false for a page that is over. */
+  /** Registers a page's event stream. Returns false for a superseded page. */
   connect(page: number, stream: ServerResponse): boolean {
     const context = this.#pages.get(page)
     if (this.#isClosed || !context || !this.#isCurrent(page)) return false
@@ -184,7 +184,7 @@ export class PreviewPages {
     return context !== undefined && this.#current.get(context.client) === page
   }
 
-  /** Before any page there is page 0, which everything belongs to. */
+  /** Until a page has loaded, everything belongs to page 0. */
   #mayReport(page: number) {
     return !this.#isClosed && (page === 0 || this.#isCurrent(page))
   }
@@ -214,7 +214,7 @@ export class PreviewPages {
     if (this.#listening.size === 1) this.#listener.onTuningConnected?.(true)
   }
 
-  /** What the person sets reaches every page but those that an agent plays. */
+  /** Sends a change to every page except those that an agent plays. */
   #tellPlayers(change: Record<string, unknown>) {
     for (const [page, stream] of this.#streams) {
       if (!this.#pages.get(page)?.playtest) send(stream, { reload: this.revision, ...change })

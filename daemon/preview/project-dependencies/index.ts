@@ -41,7 +41,7 @@ export interface DependencyInstall {
   run: (command: string, args: string[]) => Promise<void>
   /** Installs also when nothing changed. */
   force?: boolean
-  /** Ends the work by failing, before any of its steps. */
+  /** Called before each step; throws to abort. */
   check?: () => void
 }
 
@@ -49,7 +49,7 @@ export interface DependencyInstall {
 export class DependencyInstalls {
   #queue = new KeyedQueue()
 
-  /** Settles once everything that the folder declares is installed; does nothing when it is already. */
+  /** Resolves once everything that the folder declares is installed; does nothing when it is already. */
   ensureProjectDependencies(install: DependencyInstall): Promise<void> {
     const folder = resolve(install.folder)
     return this.#queue.run(folder, () => installProjectDependencies({ ...install, folder }))
@@ -76,7 +76,7 @@ async function installProjectDependencies({
     !(await step(() => exists(join(folder, 'node_modules')))) ||
     (stamp !== undefined && stamp !== fingerprint)
   if (!isStale && (await step(() => hasAllDependencies(folder, manifests)))) {
-    // Someone else installed the packages: they are as good as ours.
+    // The packages were installed by someone else: accept them and write the stamp.
     if (stamp === undefined) await step(() => writeStamp(folder, fingerprint))
     return
   }
@@ -92,7 +92,7 @@ async function installProjectDependencies({
   await step(() => rm(pending, { force: true }))
 }
 
-/** Changes with everything that decides which packages are installed. */
+/** A fingerprint of everything that decides which packages are installed. */
 async function dependencySnapshot(folder: string, manager: ProjectPackageManager) {
   const manifests = await readManifests(folder)
   const hash = createHash('sha256').update(manager)
@@ -138,7 +138,7 @@ async function readStamp(folder: string): Promise<string | undefined> {
     const stamp: unknown = JSON.parse(await readFile(join(folder, STAMP_FILE), 'utf8'))
     return isRecord(stamp) && typeof stamp.fingerprint === 'string' ? stamp.fingerprint : undefined
   } catch {
-    return undefined // an unreadable stamp says no more than a missing one
+    return undefined // an unreadable stamp counts as missing
   }
 }
 

@@ -38,7 +38,7 @@ export function readProjectAssets(workspace: string): Promise<ProjectAssets> {
   return locks.run(workspace, () => load(workspace))
 }
 
-/** Runs a change on the records and saves them. Gives nothing, and does nothing, when they can't be read. */
+/** Applies a change to the records and saves them. Does nothing and returns `undefined` when they can't be read. */
 export function updateProjectAssets<T>(
   workspace: string,
   change: (assets: AssetMap) => T,
@@ -62,7 +62,7 @@ export function registerProjectAssetIfReadable(workspace: string, asset: Project
   return updateProjectAssets(workspace, register(asset))
 }
 
-/** Follows a file or folder that moved. False when no record named it. */
+/** Updates the records after a file or folder moved. Returns false when none referred to it. */
 export async function renameProjectAssets(workspace: string, from: string, to: string): Promise<boolean> {
   const renamed = await updateProjectAssets(workspace, (assets) => {
     const moved = Object.values(assets).filter(({ path }) => isWithin(path, from))

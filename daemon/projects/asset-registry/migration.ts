@@ -10,11 +10,11 @@ import { firstCharacters, recordsByPath, type OldRecords } from './old-records.t
 
 interface Migration {
   assets: ProjectAssets['assets']
-  /** Removes what was moved, once the new registry is saved; nothing when there was nothing to move. */
+  /** Removes the migrated files; call it once the new registry is saved. Absent when there were none. */
   finish?: () => Promise<void>
 }
 
-/** Makes today's records of a registry file of the first version and of the Canvas's own manifest, if it has one. */
+/** Converts a version 1 registry, and the Canvas's old manifest if there is one, into current records. */
 export async function migrateRecords(workspace: string, old: OldRecords | undefined): Promise<Migration> {
   const manifest = await readCanvasManifest(workspace)
   if (!manifest && !old) return { assets: {} }

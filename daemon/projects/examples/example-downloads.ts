@@ -23,7 +23,7 @@ interface ExamplePayload {
   commit: string
   id: string
   files: ExampleFiles
-  /** The file without which the files are of no use. */
+  /** The entry file, which must exist. */
   entry: string
 }
 
@@ -70,7 +70,7 @@ export class ExampleDownloads {
     if (await hasExampleEntrypoint(folder, payload.entry)) return folder
     const signal = AbortSignal.any([this.#stopping.signal, AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)])
     const download = `${folder}.download`
-    await rm(download, { recursive: true, force: true }) // of a service that ended in the middle
+    await rm(download, { recursive: true, force: true }) // left by a service that died mid-download
     await mkdir(download, { recursive: true })
     try {
       const unpacked = await this.#download(download, payload, signal)
@@ -130,7 +130,7 @@ async function fetchBody(url: string, signal: AbortSignal): Promise<AsyncIterabl
   throw new Error(`Example download returned HTTP ${response.status}`)
 }
 
-/** Passes an archive on and makes sure that it is the one that was released. */
+/** A pass-through stream that checks an archive's size and hash against the release. */
 function checked({ bytes, sha256 }: ExampleArchive) {
   return async function* (source: AsyncIterable<Uint8Array>) {
     const hash = createHash('sha256')

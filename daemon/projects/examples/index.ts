@@ -77,7 +77,7 @@ export class ExampleStore {
     this.#pages = pages
   }
 
-  /** Reads the catalog again. A damaged one is told and leaves no examples. */
+  /** Reloads the catalog. A damaged one is reported through `warn` and leaves no examples. */
   async load(warn: (message: string) => void): Promise<void> {
     this.#catalog = undefined
     if (!this.#folder) return
@@ -205,7 +205,7 @@ async function readJson(path: string): Promise<unknown> {
   return JSON.parse(await readFile(path, 'utf8'))
 }
 
-/** A folder that can't be read is reported where the project is made in it. */
+/** An unreadable folder is reported later, when the project is created in it. */
 async function requireEmpty(folder: string | undefined) {
   const names = folder === undefined ? [] : await readdir(folder).catch(() => [])
   if (names.some((name) => !IGNORABLE_WORKSPACE_FILES.includes(name)))

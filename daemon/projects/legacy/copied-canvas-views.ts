@@ -6,7 +6,7 @@ import { realFolders } from '../../core/files/contained-path.ts'
 
 const LAYOUTS_FOLDER = 'canvas/editor'
 
-/** Makes the boards of a project that was copied in fit the screen: older layouts hold the view of another one. */
+/** Resets the boards of a copied project to fit the screen: older layouts store another computer's viewport. */
 export async function fitCopiedCanvasViews(workspace: string): Promise<void> {
   const folder = join(workspace, LAYOUTS_FOLDER)
   if (!(await realFolders(workspace, LAYOUTS_FOLDER))) return

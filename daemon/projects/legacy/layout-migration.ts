@@ -28,8 +28,8 @@ const CACHE_MOVES = [
 ] as const
 
 /**
- * Puts the application's files in a project where this version keeps them. It replaces nothing, follows no link,
- * and goes on where an interrupted run stopped: it is called whenever a folder may come from an earlier version.
+ * Moves the application's files in a project to this version's locations. Overwrites nothing, follows no link, and
+ * resumes an interrupted run, so it is safe to call on any folder.
  */
 export async function migrateProjectLayout(workspace: string) {
   const old = await Promise.all(
@@ -43,7 +43,7 @@ export async function migrateProjectLayout(workspace: string) {
     }).catch(unless('EEXIST'))
 }
 
-/** False when the data folder isn't the project's own, so that nothing may be moved into it. */
+/** Returns false when the data folder is a link, so that nothing may be moved into it. */
 async function moveOldLayout(workspace: string) {
   for (const path of [PROJECT_DATA_DIRECTORY, PROJECT_LOCAL_DIRECTORY])
     if (!(await makeRealFolder(join(workspace, path)))) return false

@@ -35,7 +35,7 @@ export async function migrateStoryProjectFile(folder: string, library: LegacyLib
   })
 }
 
-/** Settings that can take the project's kind; nothing when the file isn't one that this version can change. */
+/** The story's settings, or `undefined` when this version can't safely rewrite the file. */
 async function readStorySettings(folder: string): Promise<Record<string, unknown> | undefined> {
   try {
     const settings: unknown = JSON.parse(await readFile(join(folder, PROJECT_SETTINGS_FILE), 'utf8'))

@@ -21,7 +21,7 @@ export const DEFAULT_LIMITS: ArchiveLimits = {
   maxEntries: PROJECT_ARCHIVE_MAX_ENTRIES,
 }
 
-/** Passes data on and refuses it when it becomes more than the limit. */
+/** A pass-through stream that fails once more than `maxBytes` have passed. */
 export function countedBytes(maxBytes: number, tooLarge: () => Error) {
   return async function* (source: AsyncIterable<Uint8Array>) {
     let size = 0

@@ -31,8 +31,8 @@ export function excludedFromProjectArchive(path: string): boolean {
 }
 
 /**
- * Whether an archive's entry is unpacked. Which folder is the workspace shows only afterwards,
- * so the rules hold for the archive's root and one folder below it.
+ * Whether an archive's entry is extracted. The workspace root is known only afterwards, so the rules apply both at the
+ * archive's root and one folder below it.
  */
 export function isImported(path: string): boolean {
   if ([PROJECT_ARCHIVE_MANIFEST, PROJECT_ARCHIVE_COVER, PROJECT_ARCHIVE_LOGO].includes(path)) return true

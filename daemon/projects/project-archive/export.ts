@@ -16,8 +16,8 @@ import type { PackWork } from './pack-thread.ts'
 const threads = new Threads<PackWork>(new URL('pack-thread.ts', import.meta.url))
 
 /**
- * Packs a project's folder, less what belongs to this computer. The archive is whole on the disk before its stream
- * is given, so that a project that can't be exported fails here; it goes when the stream closes.
+ * Packs a project's folder, without the files that belong to this computer. The archive is written completely before
+ * its stream is returned, so failures surface here. It is deleted when the stream closes.
  */
 export async function exportProjectArchive(
   project: ProjectRecord,
@@ -31,7 +31,7 @@ export async function exportProjectArchive(
   const settings = projectSettingsFileText(projectSettings(project))
   const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-project-export-'))
-  const stop = new Int32Array(new SharedArrayBuffer(4)) // a thread at work hears no signal
+  const stop = new Int32Array(new SharedArrayBuffer(4)) // a busy thread receives no messages, so it polls this flag
   const onAbort = () => void Atomics.store(stop, 0, 1)
   signal?.addEventListener('abort', onAbort)
   try {

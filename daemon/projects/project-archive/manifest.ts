@@ -23,7 +23,7 @@ export interface ArchiveManifest {
   project: Record<string, unknown>
   /** "folder": an exported workspace. "manifest": the first version. "plain": any folder of files. */
   kind: 'folder' | 'manifest' | 'plain'
-  /** Of the first version, which kept the cover beside the workspace. */
+  /** Only in version 1 archives, which kept the cover beside the workspace. */
   coverMode?: CoverMode
 }
 
@@ -83,7 +83,7 @@ function checkVersion(
   if (found !== version) throw new ProjectArchiveError(invalid)
 }
 
-/** Nothing for a missing file. */
+/** `undefined` for a missing file. */
 async function readJson(path: string, invalid: string): Promise<unknown> {
   const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
   if (text === undefined) return undefined

@@ -11,11 +11,11 @@ interface PackRequest {
   workspace: string
   /** The text of the archive's settings file. */
   settings: string
-  /** Files of the data folder that travel though their folder doesn't. */
+  /** Files of the data folder that are exported although their folder isn't. */
   extraFiles: string[]
   archive: string
   limits: ArchiveLimits
-  /** Shared with who asks: packing ends when its number is no longer 0. */
+  /** Shared with the caller, who sets it to a non-zero value to stop the packing. */
   stop: Int32Array<SharedArrayBuffer>
 }
 
@@ -53,7 +53,7 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
   }
 }
 
-/** The regular files that travel, each folder's entries by name. Links are neither followed nor kept. */
+/** The regular files to export, sorted by name within each folder. Links are neither followed nor included. */
 function listFiles(workspace: string, folder: string): string[] {
   const entries = readdirSync(join(workspace, folder), { withFileTypes: true })
   return entries

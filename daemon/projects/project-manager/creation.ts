@@ -37,7 +37,7 @@ import { isRunnableStartupWorkspace } from '../startup-folder.ts'
 import { checkChosenFolder, type ProjectLocation } from './location.ts'
 import type { ProjectRegistry } from './registry.ts'
 
-/** Begins the names of folders in which a project is put together or taken apart; leftovers go at the next start. */
+/** The prefix of staging folders for projects being created or removed. Leftovers are deleted at the next start. */
 export const IMPORT_STAGING_PREFIX = '.import-'
 
 export interface NewProject {
@@ -224,8 +224,8 @@ export async function createImportStaging(registry: ProjectRegistry): Promise<st
 }
 
 /**
- * Puts a project's storage folder together beside the others and moves it into place when it is whole,
- * so that nothing half made is ever taken for a project.
+ * Builds a project's storage folder under a staging name and renames it into place, so that a half-made one is never
+ * loaded.
  */
 async function stage(
   registry: ProjectRegistry,

@@ -31,7 +31,7 @@ interface Projects {
 
 const TAKEN = 'A file or folder with that name already exists'
 
-/** Files and folders that people make, rename and delete in a project. What names them follows. */
+/** Creates, renames and deletes files and folders in a project, and updates the records that refer to them. */
 export class WorkspaceEntries {
   #projects: Projects
   #canvas: () => CanvasReferences | undefined

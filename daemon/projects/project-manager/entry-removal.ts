@@ -8,13 +8,16 @@ import { realFolders } from '../../core/files/contained-path.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 
-/** Notes of deletions under way, in the project's storage folder: a crash must not leave a file under a made-up name. */
+/**
+ * Journal entries of running deletions, in the project's storage folder: a crash must not leave a file under its
+ * temporary name.
+ */
 const NOTES_FOLDER = 'removals'
 
 const Removal = Type.Object({
   path: Type.String(),
   aside: Type.String(),
-  /** Nothing refers to the entry any more, so it can't come back. */
+  /** The references are gone, so recovery finishes the deletion instead of undoing it. */
   final: Type.Boolean(),
 })
 type Removal = Type.Static<typeof Removal>
@@ -26,8 +29,8 @@ interface Place {
 }
 
 /**
- * Deletes a workspace entry in two steps: it is moved aside while `release` takes away what refers to it,
- * and comes back when that fails.
+ * Deletes a workspace entry in two steps: it is renamed aside while `release` removes the references to it, and renamed
+ * back if that fails.
  */
 export async function removeEntry<T>(place: Place, path: string, release: () => Promise<T>): Promise<T> {
   const note = join(place.storagePath, NOTES_FOLDER, `${randomUUID()}.json`)
@@ -50,7 +53,7 @@ export async function removeEntry<T>(place: Place, path: string, release: () => 
   return released
 }
 
-/** Ends deletions that a crash interrupted: the entry gets its name back, or goes for good. */
+/** Recovers deletions that a crash interrupted: the entry gets its name back, or is deleted for good. */
 export async function recoverRemovals(place: Place) {
   const folder = join(place.storagePath, NOTES_FOLDER)
   const notes = await readdir(folder).catch(ifMissing([]))

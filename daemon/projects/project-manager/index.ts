@@ -59,7 +59,7 @@ interface ProjectManagerOptions {
   migrateMediaModel?: MigrateMediaModel
 }
 
-/** The service's projects: their records, the files behind these, and what the service itself puts into them. */
+/** The service's projects: their records, the files that store them, and the media that the service adds. */
 export class ProjectManager {
   #registry: ProjectRegistry
   #location: ProjectLocation
@@ -69,7 +69,7 @@ export class ProjectManager {
   #entries: WorkspaceEntries
   #onEngaged: (project: ProjectRecord) => void
 
-  // Set by what is built later and needs the projects itself.
+  // Set by subsystems that are built later, since they need this manager themselves.
   /** Whether an installed plugin knows the folder as its engine's project. */
   recognizesEngine: (folder: string) => Promise<boolean> = async () => false
   onAssetAdded: ((project: ProjectRecord, asset: AddedAsset) => void) | undefined
@@ -148,7 +148,10 @@ export class ProjectManager {
     return importProject(this.#registry, workspacePath, settings)
   }
 
-  /** Takes a project out and keeps what the person made; gives a folder to put in the Trash, if there is one. */
+  /**
+   * Removes a project from the application without deleting the person's files. Returns a folder to move to the Trash,
+   * if any.
+   */
   remove(id: string): Promise<string | undefined> {
     return removeProject(this.#registry, this.#removedFolder, id)
   }
@@ -163,7 +166,7 @@ export class ProjectManager {
     return this.#registry.readySettings(id)
   }
 
-  /** Writes settings that wait for the project's folder into it, once something filled the folder. */
+  /** Writes pending settings into the project's folder, once the folder is no longer empty. */
   storeSettings(id: string): Promise<void> {
     return this.#registry.storeSettings(id)
   }
@@ -176,7 +179,7 @@ export class ProjectManager {
     return record
   }
 
-  /** Names a project that still has its default name; gives nothing when it kept its name. */
+  /** Names a project that still has its default name; returns `undefined` when it kept its name. */
   async nameAutomatically(id: string, newName: string): Promise<ProjectRecord | undefined> {
     const record = this.get(id)
     const name = newName.trim()
@@ -260,7 +263,7 @@ export class ProjectManager {
     return record
   }
 
-  /** Sets icon, tone and template; whether there is a logo follows its upload. */
+  /** Sets icon, tone and template. The logo flag is set by its upload, not here. */
   async setAppearance(id: string, value: ProjectAppearance): Promise<ProjectRecord> {
     const record = this.#registry.require(id)
     const appearance = parseProjectAppearance(value)
@@ -326,12 +329,12 @@ export class ProjectManager {
     )
   }
 
-  /** Stores generated media under its own name, over an earlier file of that name; gives its path. */
+  /** Stores generated media under its own name, over an earlier file of that name; returns its path. */
   addGeneratedAsset(id: string, fileName: string, bytes: Uint8Array, facts: GeneratedAssetFacts = {}) {
     return this.#media.addGenerated(id, fileName, bytes, facts)
   }
 
-  /** Stores media under a free name; gives its path. */
+  /** Stores media under a free name; returns its path. */
   addMedia(id: string, name: string, source: MediaSource, options: MediaOptions = {}): Promise<string> {
     return this.#media.add(id, name, source, options)
   }
@@ -380,7 +383,7 @@ export class ProjectManager {
     return this.#entries.delete(id, path)
   }
 
-  /** The asset is saved, whatever its listener does. */
+  /** A listener's failure is ignored: the asset is already saved. */
   #announce(project: ProjectRecord, asset: AddedAsset) {
     try {
       this.onAssetAdded?.(project, asset)

@@ -43,7 +43,7 @@ export async function loadProjects(
   for (const project of projects) if (project) registry.register(project.record, project.settingsLocation)
 }
 
-/** What an interrupted import left can hold gigabytes, and nothing waits for it. */
+/** An interrupted import can leave gigabytes, so the start doesn't wait for their removal. */
 function removeInBackground(folder: string) {
   rm(folder, { recursive: true, force: true }).catch(() => {})
 }

@@ -51,7 +51,7 @@ export class ProjectLocation {
     this.#folder = folder
   }
 
-  /** Makes a folder for a new project, named after it; nothing when no location is chosen. */
+  /** Makes a folder for a new project, named after it; `undefined` when no location is chosen. */
   async makeFolder(projectName: string): Promise<string | undefined> {
     const location = this.#folder
     if (location === undefined) return undefined
@@ -103,7 +103,7 @@ export async function checkChosenFolder(path: string, storage: string): Promise<
 /** A name that every file system takes. */
 export function folderName(projectName: string): string {
   const name = projectName.replace(/[\\/:*?"<>|\p{Cc}]/gu, '-').replace(/^[\s.]+|[\s.]+$/g, '')
-  // Not by whole characters: 80 emoji take more bytes than a name may have.
+  // Cut by code units, not graphemes: 80 emoji take more bytes than a file name may have.
   return name.slice(0, MAX_FOLDER_NAME_LENGTH).toWellFormed() || 'Untitled'
 }
 

@@ -28,10 +28,10 @@ import { ProjectAssetError, projectNotFound } from '../errors.ts'
 const GENERATED_FILE_NAME = /^[a-zA-Z0-9][a-zA-Z0-9._-]*$/
 const GENERATED_MEDIA = `${PROJECT_MEDIA_DIRECTORY}/generated`
 const IMPORTED_MEDIA = `${PROJECT_MEDIA_DIRECTORY}/imported`
-/** What the Canvas imports and is no media: a game's other files and folders. */
+/** Where the Canvas imports files and folders that aren't media. */
 export const IMPORTED_FILES = `${PROJECT_MEDIA_DIRECTORY}/files`
 
-/** Data, or a file on this computer to copy. */
+/** Bytes, or a file on this computer to copy. */
 export type MediaSource = { bytes: Uint8Array } | { file: string }
 
 /** A smaller picture of a media file; its extension is without a dot. */
@@ -216,14 +216,14 @@ async function flush(path: string) {
   await file?.sync()
 }
 
-/** Keeps beside a sound what is known of it, also when it is copied from another project. */
+/** Writes a sound's companion metadata file, also when the sound is copied from another project. */
 async function writeAudioCompanion(file: string, source: MediaSource, audio: MediaOptions['audio']) {
   if (audio) await writeAudioCompanions(file, audio)
   else if ('file' in source && (await entryStatus(`${source.file}.audio.json`))?.isFile())
     await copyWhole(`${source.file}.audio.json`, `${file}.audio.json`) // over one that a deleted sound left
 }
 
-/** The random part keeps the preview of an earlier file with the same name. */
+/** The random suffix avoids overwriting the preview of an earlier file with the same name. */
 async function writePreview(workspacePath: string, fileName: string, { bytes, extension }: MediaPreview) {
   const folder = await makeFolders(workspacePath, ASSET_PREVIEWS_DIRECTORY)
   // The registry takes only plain names for previews, whatever the media is called.

@@ -15,7 +15,7 @@ import { writeProject, type SettingsLocation } from '../records/record-file.ts'
 /** Maps a default model of a built-in vendor that became a plugin; the same reference when nothing maps. */
 export type MigrateMediaModel = (model: ModelRef, usage: MediaModelUsage) => ModelRef
 
-/** A field set to nothing is removed. */
+/** A field set to `undefined` is removed. */
 export type ProjectChanges = Partial<Omit<ProjectMetadata, 'version' | 'id' | 'workspacePath'>>
 
 interface RegistryOptions {
@@ -24,7 +24,7 @@ interface RegistryOptions {
   migrateMediaModel: MigrateMediaModel
 }
 
-/** The projects in memory, and the one way by which what is stored of them changes. */
+/** The projects in memory, and the only writer of their stored records. */
 export class ProjectRegistry {
   /** The folder that holds one storage folder for each project. */
   readonly storage: string
@@ -42,7 +42,7 @@ export class ProjectRegistry {
     this.#migrateMediaModel = migrateMediaModel
   }
 
-  /** Newest first; of the same time, the one registered later. */
+  /** Newest first; on a tie, the one registered later. */
   list(): ProjectRecord[] {
     const latestFirst = [...this.#projects.values()].reverse()
     return latestFirst.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
@@ -105,7 +105,7 @@ export class ProjectRegistry {
         const writeFolder = isPortable || settingsLocation === 'pending'
         settingsLocation = await this.#write(record, metadata, settingsLocation, writeFolder)
       }
-      // The folder's file was unreadable, or became so under the write: the change is nowhere.
+      // The folder's settings file is unreadable, so the change was not saved anywhere.
       if (isPortable && settingsLocation === 'unknown') {
         if (isAutomaticName) return false
         throw new ProjectSettingsUnknownError()

@@ -10,8 +10,8 @@ import { folderName } from './location.ts'
 import type { ProjectRegistry } from './registry.ts'
 
 /**
- * Takes a project out of the application and keeps what the person made.
- * Gives the folder that a managed workspace was moved to, for the Trash.
+ * Removes a project from the application without deleting the person's files. Returns the folder that a managed
+ * workspace was moved to, for the Trash.
  */
 export function removeProject(registry: ProjectRegistry, removedFolder: string, id: string) {
   return leave(registry, id, async (record) => {
@@ -34,7 +34,7 @@ export async function deleteProject(
   return record
 }
 
-/** After every change that was asked for earlier, so that none writes into a folder that is going. */
+/** Queued behind all earlier changes, so that none of them writes into a folder being removed. */
 async function leave<T>(
   registry: ProjectRegistry,
   id: string,
@@ -50,7 +50,7 @@ async function leave<T>(
   })
 }
 
-/** Moved first, so that nothing half removed is ever taken for a project. */
+/** Renamed first, so that a half-removed folder is never loaded as a project. */
 async function removeStorage(registry: ProjectRegistry, { id, storagePath }: ProjectRecord) {
   const leaving = join(registry.storage, `${IMPORT_STAGING_PREFIX}${id}`)
   await replaceFile(storagePath, leaving)
@@ -77,7 +77,7 @@ async function setAside({ name, workspacePath }: ProjectRecord, folder: string):
   else return others.length > 0 ? folder : join(folder, kept)
 }
 
-/** What the folder kept for this computer only. */
+/** Removes the files that the folder held for this computer only. */
 async function removeLocalFiles({ workspacePath }: ProjectRecord) {
   if (await realFolders(workspacePath, PROJECT_LOCAL_DIRECTORY))
     await rm(join(workspacePath, PROJECT_LOCAL_DIRECTORY), { recursive: true, force: true })

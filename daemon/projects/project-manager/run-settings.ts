@@ -15,7 +15,7 @@ import {
 } from '../startup-folder.ts'
 import type { ProjectChanges } from './registry.ts'
 
-/** Checks run settings against the project and its folder, and gives what to save. Writes nothing. */
+/** Checks run settings against the project and its folder, and returns what to save. Writes nothing. */
 export async function checkRunSettings(
   project: ProjectRecord,
   settings: RunSettings,

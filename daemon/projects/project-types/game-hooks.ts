@@ -43,7 +43,7 @@ export function projectGameHooks(
     },
     generation: () => native.hostGeneration(folder),
     hold: () => native.holdHost(folder),
-    /** Nothing once another version took over: its sessions are its own. */
+    /** `undefined` once the plugin was replaced by another version, which has sessions of its own. */
     async current(): Promise<object | undefined> {
       const now = await projectGameUse(folder, services)
       return now?.provider === provider && now.version === version ? now.spec : undefined

@@ -18,7 +18,7 @@ export interface PluginProjectTypes {
   recognize(folder: string): Promise<ProjectTypeOption[]>
   /** Fills an empty folder with a new project. */
   create(project: NewTypedProject): Promise<void>
-  /** Takes on a folder that holds such a project already. */
+  /** Adopts a folder that already holds such a project. */
   adopt(project: { folder: string; type: string }): Promise<void>
   /** What the folder's project file names, if a plugin provides it. */
   kindAt(folder: string): Promise<ProjectKind | undefined>
@@ -35,7 +35,7 @@ export async function availableProjectTypes(
   return [general, ...((await plugins?.available(locale)) ?? [])]
 }
 
-/** The one plugin type that a folder looks like; several are the person's choice. */
+/** The plugin type that a folder matches, if exactly one does. With several, the person chooses. */
 export async function recognizedType(
   plugins: PluginProjectTypes | undefined,
   folder: string,

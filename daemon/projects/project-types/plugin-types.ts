@@ -124,7 +124,7 @@ export class InstalledProjectTypes implements PluginProjectTypes {
     )
   }
 
-  /** Gives a folder that looks like the type its project file; one that another writer made is never replaced. */
+  /** Writes a project file into a folder that matches the type. An existing one is never replaced. */
   async #nameType(folder: string, type: string) {
     const option = (await this.recognize(folder)).find(({ id }) => id === type)
     if (!option) throw new Error(`The folder doesn't look like a ${type} project`)

@@ -41,7 +41,7 @@ interface HookCall {
 }
 
 export interface TypePlugins {
-  /** Settles once the installed plugins are known. */
+  /** Resolves once the installed plugins are known. */
   ready: Promise<unknown>
   index: {
     /** By id, the newest version of each first. */
@@ -52,7 +52,7 @@ export interface TypePlugins {
   /** What the plugin asks for and the person hasn't allowed. */
   missingGrants(plugin: TypePlugin): string[]
   localize(plugin: TypePlugin, text: string, locale: InterfaceLocale): string
-  /** Writes a new project's file with its type and plugins, which allows these what they ask for. */
+  /** Writes a new project's file with its type and plugins, and grants those plugins what they ask for. */
   createProjectPlugins(project: {
     folder: string
     type: string
@@ -61,7 +61,7 @@ export interface TypePlugins {
   /** The copy that a project brings along. */
   carried(folder: string, id: string): Promise<TypePlugin | undefined>
   resolve(folder: string): Promise<ResolvedPlugins>
-  /** Tells everyone who shows the folder's plugins. */
+  /** Announces that the folder's plugins have changed. */
   changed(folder: string): void
   native: {
     projectTypeHook(
@@ -69,7 +69,7 @@ export interface TypePlugins {
       hook: 'createProject' | 'buildWeb' | 'gameUse',
       call: HookCall,
     ): Promise<unknown>
-    /** Which start of the project's host is running. */
+    /** Changes whenever the project's plugin host restarts. */
     hostGeneration(folder: string): Promise<number | undefined>
     /** Keeps the project's host running until the result is called. */
     holdHost(folder: string): Promise<(() => void) | undefined>

@@ -21,7 +21,7 @@ interface BuildRequest {
   onProgress: (message: string) => void
 }
 
-/** Has a plugin build the web version of its type of game; nothing for types that are played otherwise. */
+/** Has a plugin build the web version of its type of game; `undefined` for types that are played otherwise. */
 export async function buildWebPreview({
   folder,
   services,
@@ -41,7 +41,7 @@ export async function buildWebPreview({
   return checkedWebBuild(folder, await services.native.projectTypeHook(resolved.file.type, 'buildWeb', call))
 }
 
-/** What a plugin says that it built, once it is found to lie in the project. */
+/** Checks that the build which a plugin reports lies inside the project. */
 export async function checkedWebBuild(folder: string, result: unknown): Promise<WebBuild> {
   const { directory, entry = 'index.html' } = isRecord(result) ? result : {}
   if (typeof directory !== 'string') throw failure('did not say where it is')

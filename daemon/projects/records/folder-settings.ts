@@ -30,7 +30,7 @@ export async function readFolderSettings(
   }
 }
 
-/** The text of the settings file, or nothing when there is none. */
+/** The text of the settings file, or `undefined` when there is none. */
 export async function readFolderSettingsFile(workspacePath: string): Promise<string | undefined> {
   try {
     const folder = join(workspacePath, PROJECT_DATA_DIRECTORY)
@@ -52,7 +52,7 @@ export function parseFolderSettings(text: string): FolderSettings | 'unreadable'
   }
 }
 
-/** The settings in one form; fails when any of them is invalid. */
+/** Validates and normalizes the settings. Throws when any is invalid. */
 export function checkFolderSettings(file: Record<string, unknown>): FolderSettings {
   const kind = PROJECT_SETTING_KINDS.find((known) => known === file.kind)
   if (file.kind !== undefined && !kind) throw new Error('Unknown kind of project')

@@ -10,7 +10,7 @@ import { readFolderSettings } from './folder-settings.ts'
 
 export type KnownType = Pick<LocalFields, 'type' | 'pluginType'>
 
-/** The application's type for what a project file names; `kind` tells apart what the file can't. */
+/** The application's project type for the type in a project file. `kind` distinguishes cases that the file can't. */
 export function typeFromFile(
   fileType: string,
   kind: ProjectSettingKind | undefined,
@@ -26,7 +26,7 @@ export function typeFromFile(
   return { type: kindOfPluginType(fileType) ?? 'general', pluginType }
 }
 
-/** The type that a project's file should name, or nothing for kinds that it can't. */
+/** The type to write into a project's file, or `undefined` for kinds that the file can't express. */
 export function fileTypeOf({ type, pluginType }: KnownType): string | undefined {
   if (pluginType) return pluginType.id
   return type === 'godot-game' || type === 'plugin' ? undefined : 'general'

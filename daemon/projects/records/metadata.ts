@@ -91,7 +91,7 @@ export class InvalidMetadataError extends Error {
   }
 }
 
-/** Checks stored metadata whole and brings it into one form; `changed` says that what is stored has another. */
+/** Validates and normalizes stored metadata. `changed` says that the stored form differs. */
 export function parseMetadata(
   value: object,
   id: string,
@@ -131,7 +131,7 @@ export function parseMetadata(
   return { metadata, changed: NORMALIZED_KEYS.some((key) => stored[key] !== metadata[key]) }
 }
 
-/** What a schema can't say. */
+/** The checks that the schema can't express. */
 function isValid(stored: StoredMetadata) {
   const { pluginType, startupDirectory, startupScript, previewPath, previewViewport } = stored
   const { workspacePath, appearance, engagedAt } = stored
@@ -161,7 +161,7 @@ export function metadataFor(record: ProjectRecord): ProjectMetadata {
   return { version: 1, ...storedFields(record), ...(workspaceLocation === 'external' && { workspacePath }) }
 }
 
-/** Gives a record, which others hold, the fields of the metadata; what the metadata lacks goes. */
+/** Updates a record in place, since others hold references to it. Fields that the metadata lacks are deleted. */
 export function applyMetadata(record: ProjectRecord, metadata: ProjectMetadata) {
   const { version: _version, workspacePath: _workspacePath, ...fields } = metadata
   const nameSource = fields.nameSource ?? record.nameSource
@@ -170,7 +170,7 @@ export function applyMetadata(record: ProjectRecord, metadata: ProjectMetadata) 
   Object.assign(record, definedOnly({ ...fields, nameSource, webPreviewEnabled }))
 }
 
-/** A record without what is known only while the service runs. */
+/** A record without its runtime-only fields. */
 function storedFields({
   workspacePath: _workspacePath,
   storagePath: _storagePath,

@@ -56,7 +56,7 @@ const LocalRecord = Type.Object({
 })
 const checkLocalRecord = jsonCheck(LocalRecord)
 
-/** Keys of this file now or in its first version; any other is a later version's and is kept. */
+/** The keys of this file's current and first versions. Any other belongs to a later version and is preserved. */
 const KNOWN_KEYS = new Set<string>([
   'version',
   'id',
@@ -117,7 +117,7 @@ async function readSecondVersion(
     throw new InvalidMetadataError()
 
   const workspacePath = local.workspacePath ?? managedWorkspace(storagePath)
-  // The type first: reading it may bring an old folder forward, settings included.
+  // The type first: reading it may migrate an old folder, settings included.
   const folderType = await readFolderType(workspacePath, library)
   const found = local.settings ? checkFolderSettings(local.settings) : await readFolderSettings(workspacePath)
   const settings = typeof found === 'string' ? undefined : found
@@ -191,12 +191,12 @@ export async function writeProject({
 }
 
 interface CurrentRecord {
-  /** Nothing when there is no file yet. */
+  /** `undefined` when there is no file yet. */
   text: string | undefined
   value: Record<string, unknown>
 }
 
-/** The record as it is now. A write over one that can't be understood would lose what it holds, so it is refused. */
+/** Reads the current record before a write. Throws when it is invalid, since overwriting it would lose its content. */
 async function writableRecord(storagePath: string, id: string): Promise<CurrentRecord> {
   try {
     const text = await readPlainFile(join(storagePath, RECORD_FILE))

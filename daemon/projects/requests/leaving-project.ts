@@ -9,9 +9,12 @@ export interface LeavingServices {
     isProjectBusy(projectId: string): boolean
   }
   writes: { exclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> }
-  /** Lets go of all that other services hold of a project. */
+  /** Drops everything that other subsystems hold of a project. */
   release: (project: ProjectRecord) => Promise<void>
-  /** Refuses while an engine's editor holds unsaved work, else keeps editors closed until its result is called. */
+  /**
+   * Throws while an engine's editor has unsaved work. Otherwise blocks new editors until the returned function is
+   * called.
+   */
   guardRemoval?: (folder: string) => Promise<() => void>
 }
 
@@ -30,7 +33,7 @@ export async function leaveProject(
   refuseWhileWorking()
 
   return writes.exclusive(project.id, async () => {
-    refuseWhileWorking() // a message may have come in while the workspace was being taken
+    refuseWhileWorking() // a message may have arrived while we waited for the workspace lock
     const liftGuard = await guardRemoval?.(project.workspacePath)
     try {
       await release(project)

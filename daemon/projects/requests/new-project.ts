@@ -32,7 +32,7 @@ interface ProjectRequest {
   projectType?: string
 }
 
-/** Makes the project that a person asked for, or gives the one that their folder already is. */
+/** Creates the requested project, or returns the existing project of that folder. */
 export async function startProject(
   services: NewProjectServices,
   request: ProjectRequest,
@@ -88,7 +88,7 @@ async function hasFiles(folder: string) {
   return names.some((name) => name !== '.DS_Store')
 }
 
-/** A plugin's words for why it can't make the project reach the person. */
+/** Passes a plugin's own error message on to the person. */
 async function sayingWhy(work: Promise<void>) {
   await work.catch((cause: Error) => {
     throw new ProjectWorkspaceError(cause.message, undefined, { cause })

@@ -5,7 +5,7 @@ import type { ProjectManager } from '../project-manager/index.ts'
 
 const NAMING_TIMEOUT = 45_000
 
-/** Finds a short name for what a prompt asks for; nothing when it asks for no project. */
+/** Finds a short name for what a prompt asks for; `undefined` when it asks for no project. */
 export type GenerateName = (
   prompt: string,
   model: ModelRef | undefined,

@@ -9,7 +9,7 @@ export interface RunSettingsServices {
   previews: {
     start(project: ProjectRecord, reinstall: boolean, manual: boolean): Promise<unknown>
     stop(project: ProjectRecord, reason: 'settings'): Promise<unknown>
-    /** Starts the preview if that may happen unasked. */
+    /** Starts the preview if it may start automatically. */
     automatic(project: ProjectRecord): Promise<unknown>
   }
 }

@@ -24,7 +24,7 @@ const ImportQuery = Type.Object(
   { additionalProperties: false },
 )
 
-/** Projects that leave as one file, and come in as one. */
+/** Export and import of a project as one archive. */
 export function archiveRoutes(server: HttpServer, { projects, agents, pluginTypes }: Services) {
   route(server, 'POST /projects/import', { query: ImportQuery, status: 201 }, async (request) => {
     const { query, log } = request

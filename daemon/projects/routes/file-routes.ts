@@ -92,7 +92,7 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
       const thumbnail = await workspaceImageThumbnail(absolutePath, contentType, size, request.signal)
       if (thumbnail) return sendImage(reply, 'image/webp', thumbnail)
     }
-    // A file that grows meanwhile is sent as long as was announced.
+    // A file that grows meanwhile is cut at the announced length.
     const content = size > 0 ? createReadStream(absolutePath, { end: size - 1 }) : ''
     return reply
       .type(contentType)
@@ -108,7 +108,7 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
   )
 }
 
-/** Media that nothing is recorded of is the person's own, to be used in the game. */
+/** Media without a record counts as the person's own asset. */
 function withMediaFacts(file: WorkspaceFile): WorkspaceFile {
   if (!file.mediaType) return file
   const { origin = 'unknown', purpose = 'asset' } = file

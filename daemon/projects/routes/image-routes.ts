@@ -72,7 +72,7 @@ export function imageRoutes(server: HttpServer, { projects, events }: Services) 
   )
 }
 
-/** An image that the browser must neither keep nor take for anything else. */
+/** Sends an image that the browser must neither cache nor sniff. */
 export function sendWebp(reply: FastifyReply, image: Buffer) {
   return reply
     .type('image/webp')

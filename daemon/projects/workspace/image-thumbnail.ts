@@ -9,7 +9,7 @@ const PNG_PREFIX = 32 * 1024
 const SIGNATURE = 12
 const MAX_INPUT_PIXELS = 64 * 1024 * 1024
 
-/** A small WebP picture for a file tile, or nothing when the file itself is to be shown. */
+/** A small WebP picture for a file tile, or `undefined` when the file itself is to be shown. */
 export async function workspaceImageThumbnail(
   path: string,
   contentType: string,
@@ -25,7 +25,7 @@ export async function workspaceImageThumbnail(
     return await makeThumbnail(path, size, signal)
   } catch {
     signal.throwIfAborted()
-    return undefined // the interface may still show what the library can't read
+    return undefined // the browser may still show what sharp can't read
   }
 }
 
@@ -46,7 +46,7 @@ async function makeThumbnail(path: string, size: number, signal: AbortSignal) {
   return fits && thumbnail.length >= size ? undefined : thumbnail
 }
 
-/** Whether image data comes before any animation; a header too long to tell could hide one. */
+/** Whether the image data comes before any animation chunk. False when the header is too long to tell. */
 function isStaticPng(start: Buffer) {
   for (let chunk = 8; chunk + 8 <= start.length; chunk += 12 + start.readUInt32BE(chunk)) {
     const type = start.toString('latin1', chunk + 4, chunk + 8)

@@ -61,7 +61,7 @@ function folderEntry(path: string): WorkspaceFile {
   return { path, size: 0, directory: true }
 }
 
-/** Adds what is known of media; without a readable registry, the files stand for themselves. */
+/** Adds the media records. Without a readable registry the files are listed without them. */
 async function addRecords(workspace: string, files: WorkspaceFile[]) {
   const registry = await readProjectAssets(workspace).catch(() => undefined)
   // Where several records name a path, the first one counts.

@@ -27,7 +27,7 @@ export async function readWorkspaceFile(workspace: string, path: string): Promis
   }
 }
 
-/** Nothing for what isn't UTF-8 text. Where the end was cut off, an incomplete character is left out. */
+/** `undefined` for what isn't UTF-8 text. Where the end was cut off, an incomplete character is left out. */
 export function decodeText(bytes: Buffer, isCut = false): string | undefined {
   if (bytes.includes(0)) return undefined
   try {

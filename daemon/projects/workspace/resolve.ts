@@ -20,7 +20,7 @@ interface WorkspaceEntry {
   relativePath: string
 }
 
-/** The one rule for workspace paths from outside: no way out of the workspace, and no link on the way. */
+/** Resolves a workspace path that came from outside. Refuses paths that leave the workspace or pass through a link. */
 export async function resolveWorkspaceEntry(workspace: string, requested: string): Promise<WorkspaceEntry> {
   const path = requested.replaceAll('\\', '/')
   const segments = path.split('/')

@@ -8,7 +8,7 @@ export function shownDataFolders(path: string): string[] {
   return SHOWN_DATA_FOLDERS.filter((shown) => shown === path || shown.startsWith(`${path}/`))
 }
 
-/** Whether a folder is only the way to a data folder that is shown. */
+/** Whether a folder is only an ancestor of a data folder that is shown. */
 export function isOnTheWay(path: string): boolean {
   return path !== '' && !isShownData(path) && shownDataFolders(path).length > 0
 }

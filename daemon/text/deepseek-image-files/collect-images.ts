@@ -12,7 +12,7 @@ export interface ImagePart {
   bytes: Buffer<ArrayBuffer>
   mime: string
   hash: string
-  /** In the Responses form; else in that of chat completions. */
+  /** True for the Responses format, false for chat completions. */
   responses: boolean
 }
 

@@ -12,7 +12,7 @@ const OFFICIAL = 'https://api.deepseek.com'
 const PICTURE = 'data:image/jpg;base64,aW1hZ2Ux'
 const OTHER = 'data:image/png;base64,aW1hZ2Uy'
 
-/** DeepSeek's answers and files interfaces on this computer. `fail` answers a path once with a status. */
+/** A local server for DeepSeek's chat and files APIs. `fail` answers a path once with a status. */
 async function startDeepSeek() {
   const bodies: string[] = []
   const uploads: FormData[] = []

@@ -118,7 +118,7 @@ export class DeepSeekImageFiles {
     }
   }
 
-  /** No block changes before every image has its file. */
+  /** Replaces the blocks only after every image has been uploaded. */
   async #replaceImages(parts: ImagePart[], request: ImageRequest): Promise<UsedFile[]> {
     const { headers, signal, delegate } = request
     const authorization = headers.get('authorization')
@@ -162,7 +162,7 @@ function accountFolder(authorization: string) {
   return createHash('sha256').update(`${DEEPSEEK_ORIGIN}\n${authorization}`).digest('hex')
 }
 
-/** Why the images can't travel within the request; nothing when they can. */
+/** Why the images can't travel within the request; `undefined` when they can. */
 function inlineObstacle({ size }: IncomingRequest, parts: ImagePart[]): string | undefined {
   if (size > DEEPSEEK_REQUEST_LIMIT)
     return `The complete original-image request is ${inMib(size)} MiB, exceeding the 48 MiB request limit.`
@@ -181,7 +181,7 @@ function inMib(bytes: number) {
   return (bytes / MIB).toFixed(2)
 }
 
-/** Stands in for DeepSeek's answer: the agent takes it as a refusal with this reason and doesn't try again. */
+/** A synthetic error response, which the agent takes as a refusal with this reason and doesn't retry. */
 function localError(error: unknown): Response {
   const reason = errorMessage(error)
   const code = 'brivalto_deepseek_image_transport'

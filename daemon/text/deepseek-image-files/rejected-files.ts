@@ -12,7 +12,7 @@ const IS_MISSING = new RegExp(
 )
 const IS_INVALID = /invalid[_ -]file[_ -]id|file[_ -]id[_ -]invalid|file[_ ]id is invalid\b/i
 
-/** The files that an answer says DeepSeek doesn't have (any more). The answer stays readable. */
+/** The files that a response reports as missing. Doesn't consume the response. */
 export async function rejectedFiles(response: Response, used: readonly UsedFile[]): Promise<UsedFile[]> {
   if (used.length === 0 || !STATUSES.has(response.status)) return []
   const body = await peekJson(response)

@@ -86,7 +86,7 @@ function isFresh({ verifiedAt }: FileRecord) {
   return age >= 0 && age < DEEPSEEK_FILE_VERIFICATION_TTL_MS
 }
 
-/** The record as DeepSeek confirms it; nothing when the image has to be uploaded again. */
+/** The record as DeepSeek confirms it; `undefined` when the image has to be uploaded again. */
 async function verify(record: FileRecord, request: FileRequest): Promise<FileRecord | undefined> {
   const path = `/files/${encodeURIComponent(record.id)}`
   const response = await fileRequest('file verification', path, {}, request)

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 
 export type ResponsesBody = Record<string, unknown>
 
-/** The provider keeps what a response was made of, so the next request need only add to it. */
+/** The provider stores a response's input, so the next request only needs to send what is new. */
 export interface Continuation {
   responseId: string
   parameters: string
@@ -10,7 +10,7 @@ export interface Continuation {
   inputHash: string
 }
 
-/** `output` is the answer as the next request will repeat it. Nothing when the request can't be continued. */
+/** `output` is the answer as the next request will repeat it. `undefined` when the request can't be continued. */
 export function continuationOf(
   body: ResponsesBody,
   responseId: string,
@@ -26,7 +26,7 @@ export function continuationOf(
   }
 }
 
-/** The request with only what is new since the answer that it continues; nothing when it isn't a continuation. */
+/** The request with only what is new since the answer that it continues; `undefined` when it isn't a continuation. */
 export function continued(
   body: ResponsesBody,
   continuation: Continuation | undefined,

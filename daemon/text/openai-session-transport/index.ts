@@ -46,7 +46,7 @@ const SIZE_CODES = new Set<unknown>([
   'request_size_exceeded',
   'payload_too_large',
 ])
-/** The provider no longer has what the request continues: sent whole, it goes through. */
+/** Error codes for a continuation that the provider has forgotten. The full request then succeeds. */
 const LOST_CONTINUATION = new Set<unknown>([
   'previous_response_not_found',
   'websocket_connection_limit_reached',
@@ -60,9 +60,9 @@ interface TransportOptions extends TransportChoice {
   /** The only address that is handled. */
   endpoint?: string
   cacheRetention?: string
-  /** 0 waits for ever. */
+  /** 0 disables the timeout. */
   connectTimeoutMs?: number
-  /** Between two events; 0 waits for ever. */
+  /** The longest gap between two events; 0 disables the timeout. */
   timeoutMs?: number
 }
 
@@ -106,7 +106,7 @@ export class OpenAISessionTransport {
     this.#createSocket = createSocket
   }
 
-  /** The client function for one request of the agent framework; what isn't a Responses request passes untouched. */
+  /** Wraps `fetch` for one request of the agent framework. Anything but a Responses request passes through. */
   wrapFetch(delegate: Fetch, options: TransportOptions): Fetch {
     return async (input, init) => {
       const url = input instanceof Request ? input.url : String(input)
@@ -143,7 +143,7 @@ export class OpenAISessionTransport {
     socket?.close(1000, 'session_reset')
   }
 
-  /** Begins anew with the next request, unless another one is streaming over the socket. */
+  /** Makes the next request start afresh, unless another one is streaming over the socket. */
   reset() {
     if (!this.#isBusy) this.dispose()
   }
@@ -161,7 +161,7 @@ export class OpenAISessionTransport {
     this.#filesUnavailableUntil = 0
   }
 
-  /** Each attempt changes its body, so the next one begins again with the text. */
+  /** An attempt mutates its body, so each one parses the text again. */
   async #send(outgoing: Outgoing, text: string): Promise<Response> {
     const { request, scope } = outgoing
     let reduce = false
@@ -342,7 +342,7 @@ function createMessage(body: ResponsesBody): string {
   return JSON.stringify({ ...message, type: 'response.create' })
 }
 
-/** With a status the agent takes it as a refusal; without one, as a stream that broke, which it may try again. */
+/** With a status the agent sees a refusal; without one, a broken stream, which it may retry. */
 function refusalResponse(error: SocketError): Response {
   const { status, code, reason: message } = error
   const header = { [RESPONSE_TRANSPORT_HEADER]: 'websocket' }

@@ -20,7 +20,7 @@ const image: ImageContent = {
   data: 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
 }
 
-/** A session on OpenAI's official endpoint, which stands on this computer. */
+/** A session on OpenAI's official endpoint, redirected to a local server. */
 async function startSession({ key = 'sk-test', mode = 'auto' }: { key?: string; mode?: TransportMode } = {}) {
   const openai = await startOpenAIEndpoint()
   onTestFinished(() => openai.close())

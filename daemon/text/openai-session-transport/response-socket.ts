@@ -12,7 +12,7 @@ export interface ResponseSocket extends EventTarget {
 export type SocketFactory = (url: string, headers: Record<string, string>) => Promise<ResponseSocket>
 
 const OPEN = 1
-/** The provider answered and said no: asking over HTTP would give the same answer. */
+/** Real refusals: falling back to HTTP would give the same answer. */
 const REFUSAL_STATUSES = new Set([400, 401, 402, 403, 422, 429])
 
 export function isOpen(socket: ResponseSocket | undefined): socket is ResponseSocket {
@@ -36,7 +36,7 @@ export const createResponseSocket: SocketFactory = async (url, headers) => {
   return socket as unknown as ResponseSocket // the package's events are its own classes
 }
 
-/** Settles once the socket can be used; one that can't be is closed. */
+/** Resolves once the socket can be used; one that can't be is closed. */
 export async function opened(socket: ResponseSocket, signal: AbortSignal, timeout: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   const fail = (event?: Event) => {

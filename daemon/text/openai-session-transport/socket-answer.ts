@@ -11,7 +11,7 @@ interface SocketRequest {
   socket: ResponseSocket
   message: string
   signal: AbortSignal
-  /** Between two events; 0 waits for ever. */
+  /** The longest gap between two events; 0 disables the timeout. */
   idleTimeout: number
   rejectsFiles: (failure: unknown) => boolean
   /** A file was refused when the answer had begun already. */
@@ -23,8 +23,8 @@ interface SocketRequest {
 }
 
 /**
- * Sends one request over a socket. The answer is the event stream that HTTP would give; it comes with the first event,
- * and fails as a whole when there is none.
+ * Sends one request over a socket and returns the event stream that HTTP would give. Resolves with the first event, and
+ * rejects if none arrives.
  */
 export function answerOverSocket(request: SocketRequest): Promise<Response> {
   const { socket, signal, idleTimeout } = request

@@ -13,7 +13,7 @@ export class SocketError extends Error {
   }
 }
 
-/** The connection itself failed: the same request may go another way. */
+/** The connection failed, so the request may be retried over HTTP. */
 export class ConnectionError extends Error {
   readonly transport = 'websocket'
   readonly code: string

@@ -20,7 +20,7 @@ export function isExpiring(expiresAt: number): boolean {
   return expiresAt <= Date.now() / 1000 + EXPIRY_MARGIN_SECONDS
 }
 
-/** Which images a provider already has as files: one small record each, whose changes follow one another. */
+/** Records which images a provider already has as files, one small file each. Changes to a record are serialized. */
 export class FileRecords<Record extends { id: string }> {
   readonly #check: JsonCheck<Record>
   readonly #changes = new KeyedQueue()
@@ -29,13 +29,13 @@ export class FileRecords<Record extends { id: string }> {
     this.#check = check
   }
 
-  /** Nothing when there is no record, or none that can be understood. */
+  /** `undefined` when there is no record, or none that can be understood. */
   async read(path: string): Promise<Record | undefined> {
     const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
     return text === undefined ? undefined : this.#check(parseJson(text)).value
   }
 
-  /** Stores what `change` makes of the record as it is at that moment; nothing leaves it alone. */
+  /** Stores what `change` returns for the current record; `undefined` leaves it unchanged. */
   async update(path: string, change: (current: Record | undefined) => Record | undefined): Promise<void> {
     await this.#changes.run(path, async () => {
       const next = change(await this.read(path))

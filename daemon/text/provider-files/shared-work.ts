@@ -6,7 +6,7 @@ interface Pending<Result> {
   result: Promise<Result>
 }
 
-/** Work that everyone who asks for the same thing waits for together. It is cancelled once nobody waits any more. */
+/** Shares in-flight work among callers with the same key. It is cancelled when the last of them stops waiting. */
 export class SharedWork<Result> {
   readonly #pending = new Map<string, Pending<Result>>()
 

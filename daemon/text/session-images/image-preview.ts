@@ -13,7 +13,10 @@ const QUALITY = 80
 /** Part of the file names: another encoding takes another tag. */
 const ENCODING = 'jpeg-80-v1:'
 
-/** A smaller JPEG of a large PNG, kept in a folder; the image itself where that would lose or save nothing. */
+/**
+ * A smaller JPEG of a large PNG, cached in a folder. Returns the image itself when it has transparency or the JPEG
+ * saves nothing.
+ */
 export async function imagePreview(
   image: ImageContent,
   folder: string,

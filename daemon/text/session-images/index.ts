@@ -15,10 +15,10 @@ import {
 import { imagePreview } from './image-preview.ts'
 import { imageText, SESSION_IMAGE_ID, wireImages, type WireImage } from './wire-images.ts'
 
-/** Type of the session entry that keeps which images a request went without. */
+/** Type of the session entry that records which images were dropped from requests. */
 export const IMAGE_OFFLOAD_ENTRY = 'brivalto-image-offload-v1'
 
-/** OpenAI's own endpoint may get images as uploaded files, so it has decisions of its own. */
+/** OpenAI's own endpoint may get images as uploaded files, so its omissions are tracked separately. */
 export type ImageScope = 'inline' | 'openai-inline'
 
 /** An image of the last prepared request. */
@@ -46,7 +46,7 @@ export class SessionImages {
     this.#previewFolder = previewFolder
   }
 
-  /** Names the context's images and makes the large ones smaller. */
+  /** Labels the context's images with ids and shrinks the large ones. */
   async prepare<Context extends { messages: Message[] }>(
     context: Context,
     model: Pick<Model<string>, 'api' | 'baseUrl'>,
@@ -113,7 +113,7 @@ export class SessionImages {
     return preview
   }
 
-  /** Leaves out what the branch went without before; gives the images that stay. */
+  /** Drops the images that this branch dropped before. Returns those that remain. */
   applyOmissions(payload: unknown, scope: ImageScope): WireImage[] {
     const omitted = this.omitted(scope)
     return wireImages(payload).filter((image) => {
@@ -123,12 +123,12 @@ export class SessionImages {
     })
   }
 
-  /** Brings a payload within bounds; whether it had to leave out more for that. `force` leaves out one at least. */
+  /** Drops images until the payload fits, and returns whether it dropped any. `force` drops at least one. */
   budget(payload: unknown, scope: ImageScope, force = false): boolean {
     const images = this.applyOmissions(payload, scope)
     let count = images.length
     let bytes = images.reduce((sum, { data }) => sum + data.length, 0)
-    // Measuring the request writes it whole, so it comes last.
+    // Measuring serializes the whole request, so that check comes last.
     const fits = (maxBytes: number, maxCount: number) =>
       bytes <= maxBytes && count <= maxCount && requestBytes(payload) <= MODEL_REQUEST_HIGH_BYTES
     if (!force && fits(INLINE_IMAGE_HIGH_BYTES, INLINE_IMAGE_HIGH_COUNT)) return false
@@ -148,7 +148,7 @@ export class SessionImages {
     return omitted.length > 0
   }
 
-  /** Ids of the images that requests of this branch go without. */
+  /** Ids of the images that this branch's requests leave out. */
   omitted(scope: ImageScope): Set<string> {
     const ids = this.#file.getBranch().flatMap((entry) => {
       if (entry.type !== 'custom' || entry.customType !== IMAGE_OFFLOAD_ENTRY) return []
@@ -158,7 +158,7 @@ export class SessionImages {
     return new Set(ids.filter((id) => typeof id === 'string'))
   }
 
-  /** Playtests go first, then the oldest. */
+  /** Playtest captures are dropped first, then the oldest images. */
   #candidates(images: WireImage[]) {
     const candidates = images.flatMap((image) => {
       const sent = image.id === undefined ? undefined : this.#occurrences.get(image.id)
@@ -170,7 +170,7 @@ export class SessionImages {
     return [...candidates.filter(({ game }) => game), ...candidates.filter(({ game }) => !game)]
   }
 
-  /** The tool with which the agent looks at an image again that its request went without. */
+  /** The tool with which the agent gets a dropped image back. */
   get recallTool(): ToolDefinition<typeof RecallInput> {
     return {
       name: 'recall_image',
@@ -269,7 +269,7 @@ function currentMessages(messages: Message[]): Set<Message> {
   return new Set([...results.slice(-2), ...(last ? [last] : [])])
 }
 
-/** The tool's own words must agree with what the model gets. */
+/** Corrects the image type in the tool's text to match the JPEG that the model gets. */
 function namedAsJpeg<Block extends { type: string }>(block: Block): Block {
   if (!('text' in block) || typeof block.text !== 'string') return block
   return {

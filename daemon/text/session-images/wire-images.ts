@@ -8,7 +8,7 @@ export interface WireImage {
   mime: string
   /** Absent when the conversation's file doesn't hold the image. */
   id?: string
-  /** Leaves a text that names the image in its place. */
+  /** Replaces the image with a text that names it. */
   omit(): void
   /** Names an uploaded file in place of the image; only where the interface takes one. */
   file?: (id: string) => void
@@ -19,7 +19,7 @@ export const SESSION_IMAGE_ID = `^${ID}$`
 const MARKER = new RegExp(`^Session image: (${ID})`, 'gm')
 const PLACEHOLDER = new RegExp(`\\[Image omitted from model context\\. Session image: (${ID})`, 'g')
 
-/** Stands right before an image, so that the payload's images can be told apart whatever the provider's form. */
+/** The label placed right before an image, so that images can be identified in any provider's payload format. */
 export function imageText(id: string): string {
   return `Session image: ${id}. Use recall_image with this imageId to inspect the original again.`
 }
@@ -116,7 +116,7 @@ function responseText({ response }: Block): string {
   return typeof text === 'string' ? text : ''
 }
 
-/** A function response takes no text beside its images: what is left out is named in its own text. */
+/** A function response can't hold text beside its images, so dropped ones are named in its own text. */
 function functionImages(holder: Block, parts: unknown[]): FoundImage[] {
   const found: FoundImage[] = []
   walkList(parts, markedIds(responseText(holder)), found)

@@ -13,7 +13,7 @@ import type { Answering } from './short-answers.ts'
 
 const MAX_TOKENS = 12_000
 const TIME_LIMIT = 120_000
-/** An outside agent starts a program first. */
+/** Longer, because an outside agent has to start a process first. */
 const AGENT_TIME_LIMIT = 180_000
 
 const DOCUMENT_PROMPT = `You edit a Markdown document for game design or creative asset production, following the instruction in the JSON input.
@@ -52,7 +52,7 @@ export async function generateDesignDocumentMarkdown(
   return { ...draft, markdown: text }
 }
 
-/** A new or revised table. One that came broken is never given on. */
+/** A new or revised table. A malformed answer is never returned. */
 export async function generateDesignTable(
   textModels: Answering,
   model: TextModel,

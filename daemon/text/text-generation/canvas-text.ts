@@ -5,7 +5,7 @@ import { boundedText, type Answering } from './short-answers.ts'
 
 const MAX_INSTRUCTION_BYTES = 12_000
 const TIME_LIMIT = 60_000
-/** An outside agent starts a program first. */
+/** Longer, because an outside agent has to start a process first. */
 const AGENT_TIME_LIMIT = 120_000
 
 const SYSTEM_PROMPT = `You write useful, polished text for a creative production workflow, following the person's instruction.
@@ -22,7 +22,7 @@ export class ModelAnswerError extends Error {
   }
 }
 
-/** The text of a canvas node; nothing when the model gave none in time. */
+/** The text of a canvas node; `undefined` when the model gave none in time. */
 export async function generateCreativeText(
   textModels: Answering,
   model: TextModel,

@@ -4,7 +4,7 @@ import type { TextMessage } from '../text-models/model-messages.ts'
 
 export const MAX_PROMPT_BYTES = 128_000
 
-/** How hard the model thinks: a coding agent has words of its own for it. */
+/** The reasoning level. Coding agents have their own names for it. */
 export type Effort = { reasoningLevel?: AgentReasoningLevel } | { nativeReasoningLevel?: string }
 
 /** What a canvas node refers to. */

@@ -11,7 +11,7 @@ export interface CodingAgents {
   model(reference: ModelRef): Promise<CodingAgentModel | undefined>
   /** One turn outside every project, with nothing but what the request gives. */
   run(request: SealedTurn & SealedModel): Promise<SealedAnswer>
-  /** What the person chose for conversations. */
+  /** The person's default for conversations. */
   defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
 }
 
@@ -26,11 +26,11 @@ export interface SealedTurn {
   prompt: string
   images?: ImageContent[]
   tools?: ToolDefinition[]
-  /** A session of the agent to go on with. */
+  /** The agent session to resume. */
   resume?: string
   keepSession?: boolean
   onToolCall?: () => void
-  /** The latest piece of text, whole each time it grows. */
+  /** Called with the whole current text block each time it grows. */
   onText?: (text: string) => void
   signal?: AbortSignal
 }

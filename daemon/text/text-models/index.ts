@@ -30,7 +30,7 @@ export interface AnswerRequest {
   messages: TextMessage[]
   /** A coding agent sets its own limit. */
   maxTokens: number
-  /** Room that a model gets besides when it reasons. */
+  /** Extra tokens for a model that reasons. */
   thinkingTokens?: number
   reasoningLevel?: AgentReasoningLevel
   /** For a coding agent, in its own words. */
@@ -41,7 +41,7 @@ export interface AnswerRequest {
 }
 
 export interface TextAnswer {
-  /** May be only the beginning. */
+  /** May be incomplete. */
   text: string
   stopReason: 'stop' | 'length' | 'aborted' | 'error'
   errorMessage?: string
@@ -78,7 +78,7 @@ export class TextModels {
     const runtime = await this.runtime()
     const [models, offered] = await Promise.all([
       this.#options.piModels(runtime),
-      this.#options.agents?.models().catch(() => undefined), // the other models answer all the same
+      this.#options.agents?.models().catch(() => undefined), // the built-in models are still listed
     ])
     const agentModels = offered?.models.filter(({ standalone }) => standalone) ?? []
     return [...models.map((model) => piTextModel(runtime, model)), ...agentModels.map(agentTextModel)]
@@ -96,7 +96,7 @@ export class TextModels {
     )
   }
 
-  /** The named model, or the default one. Nothing when it isn't offered. */
+  /** The named model, or the default one. `undefined` when it isn't offered. */
   async choose(wanted?: ModelRef, workspacePath?: string): Promise<TextModel | undefined> {
     const { agents } = this.#options
     const models = await this.list()
@@ -186,7 +186,7 @@ export class TextModels {
     }
   }
 
-  /** How hard the person lets the model think in conversations. */
+  /** The reasoning level that the person chose for this model in conversations. */
   #chosenEffort(model: ModelRef): string | undefined {
     const chosen = this.#options.agents?.defaultModel()
     return findAgentModel([model], chosen?.model) && chosen?.nativeReasoningLevel

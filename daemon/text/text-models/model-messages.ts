@@ -6,7 +6,7 @@ import { isOpenRouterModel, withOpenRouterAttribution } from '../openrouter-attr
 export interface TextMessage {
   role: 'user' | 'assistant'
   text: string
-  /** Of the person only. */
+  /** Only in user messages. */
   images?: TextImage[]
 }
 

@@ -17,7 +17,7 @@ export const GENERATION_TOOL_NAMES: ReadonlySet<string> = new Set([
   CANVAS_GENERATION,
 ])
 
-/** Names that the lists below decide on themselves; every other tool of a session extends them. */
+/** Tools that the lists below handle by name; any other tool of a session counts as an extension. */
 export const PI_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set([
   'read',
   'write',
@@ -35,7 +35,7 @@ export const PI_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set([
   'fork_plugin',
   CANVAS_GENERATION,
 ])
-/** Extensions that only look. */
+/** Read-only extension tools. */
 const PLANNING_EXTENSIONS = [
   'canvas_read',
   'project_guide',
@@ -52,7 +52,7 @@ export interface ToolChoice {
   platform?: NodeJS.Platform
 }
 
-/** The tools that a turn may use. Names that the session doesn't have select nothing. */
+/** The tools that a turn may use. Names that the session doesn't have are ignored. */
 export function projectPiToolNames(mode: 'normal' | 'planning', choice: ToolChoice = {}): string[] {
   if (mode === 'normal') return activePiToolNames(choice)
   const { registered = [], webSearch } = choice

@@ -20,7 +20,7 @@ const MEDIA_TOOLS =
 const toolsOf = (project: ProjectRecord, services: OtherServices) =>
   createAgentTools(project, { ...services, media: {} as AgentToolServices['media'] })
 
-/** Runs one of the project's tools; gives its text and details. */
+/** Runs one of the project's tools; returns its text and details. */
 async function call(name: string, input: object, services: OtherServices = {}, project = game) {
   const tool = toolsOf(project, services).find((offered) => offered.name === name)!
   const { content, details } = await run(tool, input)

@@ -92,7 +92,7 @@ function additionsText(adds: PluginAdditions) {
   return parts.join(' · ') || 'No components'
 }
 
-/** Copies an installed plugin into the project; gives the copy's folder, from the workspace. */
+/** Copies an installed plugin into the project; returns the copy's folder, from the workspace. */
 export type ForkPlugin = (id: string) => Promise<{ path: string; version: string }>
 
 export function forkPlugin(fork: ForkPlugin) {

@@ -21,7 +21,7 @@ export function reportUnrecognizedArguments(tools: ToolDefinition[]): ToolDefini
         return withNote(await tool.execute(...call), note, names)
       } catch (error) {
         if (!(error instanceof Error) || error.name === 'AbortError') throw error
-        throw new Error(`${error.message}\n${note}`, { cause: error }) // a timeout's message can't be changed
+        throw new Error(`${error.message}\n${note}`, { cause: error }) // a `DOMException`'s message is read-only
       }
     },
   }))

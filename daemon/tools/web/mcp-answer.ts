@@ -1,7 +1,7 @@
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 
-/** The result in a service's answer: one JSON-RPC message, or an event stream with one in it. Fails when that says so. */
+/** The result of an MCP response: one JSON-RPC message, or an event stream containing one. Throws for an error result. */
 export function parseMcpResult(answer: string): Record<string, unknown> | undefined {
   const text = answer.trim()
   return messageResult(text) ?? eventData(text).map(messageResult).find(Boolean)

@@ -30,7 +30,7 @@ export interface ProviderDefinition {
   arguments: Record<string, unknown>
 }
 
-/** A conversation stays with one of the hosted services; all conversations divide evenly. */
+/** A conversation sticks to one hosted service; conversations are spread evenly over them. */
 export function selectProvider(
   provider: StoredWebSearch['provider'],
   conversationId: string,
@@ -96,7 +96,7 @@ function keyHeaders(key: string | undefined) {
   return { hasApiKey: Boolean(key), ...(key && { headers: { authorization: `Bearer ${key}` } }) }
 }
 
-/** What a person's own search tool takes of a search, by the schema that it declares. */
+/** Maps a search onto the arguments of a custom search tool, using the schema that it declares. */
 export function customSearchArguments(schema: Record<string, unknown>, input: SearchInput) {
   const properties = isRecord(schema.properties) ? schema.properties : {}
   const { query } = properties

@@ -48,7 +48,7 @@ export function createWebFetchTool(request: typeof fetch = fetch): ToolDefinitio
   })
 }
 
-/** Reads one page as text, from its last redirect on. */
+/** Fetches one page, following redirects, and returns its text. */
 export async function fetchWebPage(
   url: string,
   maxCharacters: number,

@@ -64,7 +64,7 @@ export class WebSearchSettingsStore {
     }
   }
 
-  /** With the keys. Whatever a file that can't be read says, it may say that searches go nowhere. */
+  /** The settings including the keys. While the file is unreadable, search is off: the file may well say so. */
   runtime(): StoredWebSearch {
     const settings = structuredClone(this.#file.value)
     return this.#file.problem ? { ...settings, enabled: false } : settings

@@ -14,7 +14,7 @@ import type { StoredWebSearch, WebSearchSettingsStore } from './web-search-setti
 /** For one try on one service. */
 const REQUEST_TIMEOUT_MS = 25_000
 const CUSTOM_SCHEMA_TTL_MS = 5 * 60_000
-/** A local server takes any word for a key, and that may stand in what it finds. */
+/** A local server accepts any word as a key, and redacting a short word would garble its results. */
 const MIN_KEY_LENGTH = 8
 const HOSTED_ENDPOINTS: HostedEndpoints = {
   exa: 'https://mcp.exa.ai/mcp',
@@ -94,7 +94,7 @@ export class WebSearchService {
     return { content, provider, providerName: definition.name }
   }
 
-  /** One request of the protocol; each stands alone, without a session. */
+  /** One MCP request, without a session. */
   async #call(
     { definition, apiKey = '', caller, timeout }: Attempt,
     method: string,

@@ -38,7 +38,7 @@ export interface WebHost {
   origin: string
   /** Opens the interface in a browser; the key in it lets that browser in. */
   url: string
-  /** The same once, for a command line: everybody on this computer can read those. */
+  /** A single-use URL for the browser's command line, which every local user can read. */
   singleUseUrl(): string
   close(): void
 }

@@ -11,11 +11,11 @@ import {
   type StreamTargetChunk,
 } from 'mediabunny'
 
-// The page of the shell's hidden recorder window. It films the game that the shell gives it and hands over the file
-// piece by piece. A recording ends in exactly one call of `finished` or `failed`.
+// The page of the shell's hidden recorder window. It records the game's stream and passes the file to the shell in
+// chunks. A recording ends with exactly one call of `finished` or `failed`.
 
 interface RecorderBridge {
-  /** Settles when the piece is written. */
+  /** Resolves when the piece is written. */
   chunk(bytes: Uint8Array<ArrayBuffer>): Promise<void>
   finished(seconds: number): void
   failed(message: string): void
@@ -33,7 +33,7 @@ const AUDIO_BITRATE = 128_000
 const KEY_FRAME_SECONDS = 2
 const CHUNK_BYTES = 1_048_576
 
-/** Both are written from front to back, so that the file is whole at every moment. */
+/** Both formats are append-only, so the file is playable at every moment. */
 const ENCODINGS = [
   {
     video: 'avc',

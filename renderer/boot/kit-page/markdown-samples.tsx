@@ -51,7 +51,10 @@ export function MarkdownSample() {
 const LONG = 100_000
 const WORDS = 100
 
-/** How long a word takes that is added to a message, at its start and after 100 KB. Not in columns: they lay out everything anew. */
+/**
+ * Measures appending a word to a message, at its start and after 100 KB. Kept out of CSS columns, which would lay out
+ * the whole page again.
+ */
 export function GrowingMessage() {
   const [text, setText] = useState('')
   const [times, setTimes] = useState('')

@@ -41,7 +41,7 @@ export function MediaSamples() {
               <AssetTile key={asset.path} asset={asset} onOpen={setOpen} />
             ))}
           </div>
-          {/* A 3D viewer takes seconds where no graphics card helps, so it waits to be asked for. */}
+          {/* The 3D viewer takes seconds to start without a GPU, so it loads on demand. */}
           <Collapsible title="3D models">
             <ModelPreview source={opaqueBlobUrl(sampleModel())} label="Pyramid" minHeight={220} />
             <div className="kit-tiles">

@@ -27,7 +27,7 @@ async function saveMediaModels(_: URL, body: unknown) {
   })
 }
 
-/** Answers for the local service, which this page does without. */
+/** Fakes the local service's answers, so that this page works without it. */
 export function answerAsService() {
   const send = globalThis.fetch
   globalThis.fetch = async (input, options) => {

@@ -1,7 +1,8 @@
 import { apiRequest } from '../api-request.ts'
 import { getBytesIfAny, json, query, route } from '../route.ts'
 
-// Published games and the person's account. Who is signed in sees their own likes and unlisted games too.
+// Requests for published games and the person's account. A signed-in person also sees their own likes and unlisted
+// games.
 
 /** Reads carry the account's token in a header; changes carry it in their body. */
 export function publishTokenHeader(accessToken?: string): Record<string, string> {
@@ -36,7 +37,7 @@ export function listMyCommunityGames(accessToken?: string): Promise<unknown> {
   return read('/community/me/games', accessToken)
 }
 
-/** Whether a game's page may be called so. */
+/** Whether a name is valid and free for a game's page. */
 export function checkCommunityGameName(name: string, gameId: string, accessToken?: string): Promise<unknown> {
   return read(route`/community/game-names/${name}` + query({ gameId }), accessToken)
 }

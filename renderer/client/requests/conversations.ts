@@ -79,7 +79,7 @@ export function setConversationFastMode(projectId: string, conversationId: strin
   })
 }
 
-/** Gives the level now in force. An outside agent's levels are its own. */
+/** Returns the level now in force. An outside agent's levels are its own. */
 export async function setConversationReasoning(projectId: string, conversationId: string, level: string) {
   const chosen = await request('PUT /projects/:projectId/conversations/:conversationId/reasoning', {
     params: { projectId, conversationId },
@@ -114,7 +114,7 @@ export function getConversationCapabilities(projectId: string, conversationId: s
   })
 }
 
-/** How full the context is. A passive look loads no agent session. */
+/** How full the context is. A passive read loads no agent session. */
 export async function getContextUsage(projectId: string, conversationId: string, passive = false) {
   const { contextUsage } = await request(
     'GET /projects/:projectId/conversations/:conversationId/context-usage',
@@ -150,7 +150,7 @@ export function postTurn(projectId: string, conversationId: string, turn: NewTur
   })
 }
 
-/** Sends the last message again in other words. */
+/** Edits the last message and runs it again. */
 export function reviseLastTurn(
   projectId: string,
   conversationId: string,
@@ -195,7 +195,7 @@ export function cancelScheduledMessage(projectId: string, conversationId: string
   })
 }
 
-/** Doesn't go on by itself once the account's usage limit resets. */
+/** Cancels the automatic continuation after the account's usage limit resets. */
 export function skipLimitResume(projectId: string, conversationId: string) {
   return request('POST /projects/:projectId/conversations/:conversationId/limit-resume/skip', {
     params: { projectId, conversationId },
@@ -221,7 +221,7 @@ export function answerQuestionnaire(projectId: string, conversationId: string, a
   })
 }
 
-/** Keeps a question from answering itself while the person thinks. */
+/** Stops the countdown to a question's automatic answer. */
 export function holdQuestionnaire(projectId: string, conversationId: string, requestId: string) {
   return request('POST /projects/:projectId/conversations/:conversationId/questionnaire/:requestId/hold', {
     params: { projectId, conversationId, requestId },

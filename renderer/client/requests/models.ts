@@ -44,7 +44,7 @@ export function getCloudQuotas() {
   return request('GET /cloud/quotas')
 }
 
-/** For requests that change which models are on offer: tells every picker, once it worked. */
+/** Wraps a request that changes the available models: notifies every picker once it has succeeded. */
 export async function changingModels<Answer>(request: Promise<Answer>): Promise<Answer> {
   const answer = await request
   notifyModelsChanged()

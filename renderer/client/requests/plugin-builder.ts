@@ -56,7 +56,7 @@ export function runDraftPageCommand(id: string, command: string, input?: unknown
   return apiRequest(`${session(id)}/page-commands`, json('POST', { command, input }))
 }
 
-/** Gives the builder's agent the picture of the page that it asked for. */
+/** Returns the builder's agent the picture of the page that it asked for. */
 export function sendDraftCapture(id: string, request: string, capture: object): Promise<void> {
   return apiRequest(session(id) + route`/captures/${request}`, json('POST', capture))
 }

@@ -172,7 +172,7 @@ async function answerWaiting(path: string, answer: object) {
   }
 }
 
-// A page's files. The panel that a change comes from is named, so that it doesn't hear of its own changes.
+// The path of a page's files. Changes name their panel, so that it isn't notified of its own.
 
 export function pluginFilesPath(projectId: string, pluginId: string): string {
   return page(projectId, 'plugin-files', pluginId)

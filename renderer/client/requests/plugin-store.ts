@@ -56,7 +56,7 @@ export function appendPluginLog(pluginId: string, text: string): Promise<void> {
   return apiRequest(`${stored(pluginId)}/log`, json('POST', { text: text.slice(0, MAX_PLUGIN_LOG_TEXT) }))
 }
 
-/** What goes with a plugin. */
+/** What will be removed along with a plugin. */
 export function getPluginUninstallPlan(pluginId: string, version: string): Promise<unknown> {
   return apiRequest(stored(pluginId) + route`/${version}/uninstall`)
 }

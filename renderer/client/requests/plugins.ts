@@ -52,8 +52,8 @@ export function setProjectPluginOn(projectId: string, pluginId: string, on: bool
 }
 
 /**
- * Turns a plugin on where nobody has decided about it yet. Gives nothing when the project can use it now, else
- * what stands in the way.
+ * Turns a plugin on unless the person has decided otherwise. Returns `undefined` when the project can use it now, else
+ * the obstacle.
  */
 export async function ensureProjectPluginOn(
   projectId: string,

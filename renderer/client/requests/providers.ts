@@ -66,7 +66,7 @@ export function saveModelOverrides(providerId: string, model: ModelDefinition) {
   )
 }
 
-/** Back to what the provider says of the model. */
+/** Resets the model to the provider's own settings. */
 export function deleteModelOverrides(providerId: string, modelId: string) {
   return changingModels(
     request('DELETE /settings/models/providers/:providerId/models/:modelId/overrides', {

@@ -23,7 +23,7 @@ export function useBulkActions(reload: () => void) {
   const toast = useToast()
   const [progress, setProgress] = useState<Progress>()
 
-  /** Gives how many worked out and which failed. */
+  /** Returns how many succeeded, and which failed. */
   const run = async (
     kind: Progress['kind'],
     projects: readonly ProjectRecord[],

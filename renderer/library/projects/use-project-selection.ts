@@ -15,7 +15,7 @@ const NOTHING: Selection = { ids: new Set() }
 export function useProjectSelection(visible: readonly ProjectRecord[], busy: boolean) {
   const [selection, setSelection] = useState(NOTHING)
   const selected = visible.filter(({ id }) => selection.ids.has(id))
-  // What a search hides is no longer selected, and doesn't come back with it.
+  // Projects that a search hides are deselected, and stay so when the search is cleared.
   if (selected.length < selection.ids.size) {
     setSelection({ ...selection, ids: new Set(selected.map(({ id }) => id)) })
   }

@@ -13,11 +13,11 @@ interface ApprovalCardProps {
   agentName?: string
   /** How many more requests wait behind this one. */
   waiting: number
-  /** True when the answer was taken: the card then goes with its request. */
+  /** Resolves to true when the answer was accepted; the card then disappears with its request. */
   decide: (decision: ApprovalDecision) => Promise<boolean>
 }
 
-/** The agent asks for a permission and stands still until it has an answer. */
+/** The agent asks for a permission and waits for the answer. */
 export function ApprovalCard({
   approval: { requestId, request },
   agentName,

@@ -6,13 +6,13 @@ export interface PendingAnswers {
   index: number
   choices: Record<string, string[]>
   text: Record<string, string>
-  /** Questions that are answered in own words. */
+  /** Questions that are being answered with free text. */
   custom: Record<string, boolean>
 }
 
 const MAX_PENDING = 100
 
-/** By request: a card that is drawn anew, in another place, goes on where it was. The newest change comes last. */
+/** Keyed by request, so that a remounted card resumes where it was. Ordered by last change. */
 const pendingQuestionnaireAnswers = new Map<string, PendingAnswers>()
 
 export function readPendingAnswers(itemId: string): PendingAnswers {
@@ -45,7 +45,7 @@ export function chooseOption(answers: PendingAnswers, question: Question, value:
   return { ...answers, choices: { ...answers.choices, [id]: next } }
 }
 
-/** Whether a question is answered in own words now. */
+/** Whether a question is being answered with free text. */
 export function isManual(answers: PendingAnswers, { id, options, allowOther }: Question): boolean {
   return allowOther && (answers.custom[id] === true || options.length === 0)
 }

@@ -24,7 +24,7 @@ interface QuestionnaireCardProps {
   item: UserInputRequestItem
   submit: (answers: NonNullable<QuestionnaireAnswers['answers']>) => Promise<boolean>
   skip: () => Promise<boolean>
-  /** Keeps the questions from answering themselves. */
+  /** Stops the countdown to the automatic answer. */
   interact: () => Promise<boolean>
 }
 
@@ -38,7 +38,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const { seconds, hold } = useCountdown(autoAnswerAt, interact)
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
-    // The composer, or a button of the question before, may have gone with the focus.
+    // The focused element (the composer, or a button of the previous question) may have been unmounted.
     const { activeElement } = document
     if (!activeElement || activeElement.matches('body, :disabled')) card.current?.focus()
   }, [answers.index])
@@ -73,7 +73,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const chosen = manual && !multiSelect ? [] : (answers.choices[id] ?? [])
   const isLast = answers.index === questions.length - 1
   return (
-    // Any touch of the card counts as the beginning of an answer, before the control under it reacts.
+    // Any interaction stops the countdown, in the capture phase before the control reacts.
     <section
       ref={card}
       tabIndex={-1}
@@ -197,7 +197,7 @@ function focusWhenShown(input: HTMLInputElement | null) {
   input?.focus()
 }
 
-/** The seconds until the questions answer themselves, and the way to stop that. */
+/** The seconds until the automatic answer, and the function that stops the countdown. */
 function useCountdown(autoAnswerAt: number | undefined, interact: () => Promise<boolean>) {
   const [now, setNow] = useState(() => Date.now())
   const [held, setHeld] = useState(autoAnswerAt === undefined)

@@ -28,7 +28,7 @@ export function UnfinishedRestoreNotice({
   const [found, setFound] = useState<{ revision: number; changes: Pick<TurnChange, 'path' | 'kind'>[] }>()
   const action = useAction()
   const { busy, error } = action
-  // After a change on disk the list may be another.
+  // The list is stale once the workspace has changed.
   const changes = found?.revision === workspaceRevision ? found.changes : undefined
 
   const run = (work: () => Promise<void>) =>

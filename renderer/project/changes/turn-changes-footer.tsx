@@ -22,7 +22,7 @@ interface TurnChangesFooterProps {
   controls: ChangeControls
 }
 
-/** The files that a turn changed, with the way back and forward again. */
+/** The files that a turn changed, with undo and reapply. */
 export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChangesFooterProps) {
   const [view, update] = useCheckpointView(checkpointId)
   const { open, submitting, list, result, conflict, error } = view
@@ -46,7 +46,7 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
     )
   }, [needsList, controls, checkpointId, update])
 
-  // An undo elsewhere changes what stands here, too.
+  // An undo of another turn changes this list too.
   useEffect(() => {
     update((current) =>
       current.result

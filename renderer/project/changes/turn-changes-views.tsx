@@ -18,11 +18,11 @@ export interface Conflict {
   direction: Direction
   paths: string[]
   blocked: boolean
-  /** Files changed once more since the person chose. */
+  /** The files changed again after the person chose. */
   renewed: boolean
 }
 
-/** How the footer of one turn stands. */
+/** The state of one turn's footer. */
 export interface CheckpointView {
   open: boolean
   files: Record<string, FileRowState>
@@ -51,7 +51,7 @@ interface TurnChangesViewsProps {
   children: ReactNode
 }
 
-/** Keeps how each footer stands while its turn comes and goes. */
+/** Keeps each footer's state while its turn is unmounted and remounted. */
 export function TurnChangesViews({ workspaceRevision, children }: TurnChangesViewsProps) {
   const [views, setViews] = useState<ReadonlyMap<string, CheckpointView>>(new Map())
   const update = useCallback<Views['update']>((checkpointId, change) => {
@@ -64,7 +64,7 @@ export function TurnChangesViews({ workspaceRevision, children }: TurnChangesVie
   const [listedRevision, setListedRevision] = useState(workspaceRevision)
   if (listedRevision !== workspaceRevision) {
     setListedRevision(workspaceRevision)
-    // The files may be others now than the lists say.
+    // The workspace changed, so the loaded lists are stale.
     setViews(new Map([...views].map(([id, view]) => [id, { ...view, list: undefined }])))
   }
   const value = useMemo(() => ({ views, update }), [views, update])
@@ -79,7 +79,7 @@ export function useCheckpointView(checkpointId: string): [CheckpointView, Update
   return [views.get(checkpointId) ?? CLOSED, updateView]
 }
 
-/** Loads a value into a place of the view. An answer that comes after the place was cleared is dropped. */
+/** Loads a value into a slot of the view. An answer that arrives after the slot was cleared is dropped. */
 export async function loadInto<Value>(
   request: Promise<Value>,
   put: (change: (current: Loading<Value> | undefined) => Loading<Value> | undefined) => void,

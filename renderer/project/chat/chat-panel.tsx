@@ -13,7 +13,7 @@ import '../../widgets/panel-layout/texts.ts'
 
 interface ChatPanelProps {
   bodyRef: Ref<HTMLDivElement>
-  /** What an empty chat says, where the page around the window knows better. */
+  /** Overrides the empty chat's text, for a page that hosts the window. */
   placeholder?: string
 }
 

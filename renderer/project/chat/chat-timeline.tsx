@@ -16,7 +16,7 @@ import { isConnected, isRevisionDisabled } from '../window/window-values.ts'
 import '../timeline/texts.ts'
 
 interface ChatTimelineProps {
-  /** The first turn to show. A timeline that begins later only shows: nothing in it can be edited or branched. */
+  /** The first turn to show. A timeline with a `start` is read-only: nothing in it can be edited or branched. */
   start?: number
 }
 
@@ -91,7 +91,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
   )
 }
 
-/** Gives the same list while only the running turn's content changes: that turn follows its changes itself. */
+/** Returns the same array while only the running turn's content changes; that turn subscribes to its own changes. */
 function createTurnSelector() {
   let last: readonly ShownTurn[] = []
   return ({ conversation: { turns } }: WindowState) => {

@@ -15,7 +15,7 @@ interface ChatFollowingOptions {
   onScrolled: () => void
 }
 
-/** Keeps the chat at its end while the reader is there, and knows when they are far from it. */
+/** Keeps the chat scrolled to the end while the reader is there, and reports when they are far from it. */
 export function useChatFollowing({ chatInput, visible, followingRef, onScrolled }: ChatFollowingOptions) {
   const projectWindow = useProjectWindow()
   const [body, setBody] = useState<HTMLElement | null>(null)
@@ -49,7 +49,7 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
     let before = body.scrollTop
     const scrolled = () => {
       const distance = distanceToEnd(body)
-      // New content also puts the end further away. Only who scrolls up leaves it.
+      // New content also increases the distance to the end, so only scrolling up stops the following.
       const hasLeft = body.scrollTop < before
       before = body.scrollTop
       followingRef.current = distance < NEAR_END || (followingRef.current && !hasLeft)

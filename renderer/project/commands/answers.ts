@@ -17,8 +17,8 @@ import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy, isConnected, isRevisionDisabled, runningTurn } from '../window/window-values.ts'
 
-// What the person tells a conversation's agent besides new messages. Each is true when the service agreed;
-// a refusal is shown by the composer.
+// The person's actions on a conversation besides new messages. Each resolves to true when the service accepted it; the
+// composer shows a refusal.
 
 export function stopTurn(projectWindow: ProjectWindow) {
   const turn = runningTurn(projectWindow.state)
@@ -72,7 +72,7 @@ export function holdQuestions(projectWindow: ProjectWindow, requestId: string) {
   return ask(projectWindow, (project, conversation) => holdQuestionnaire(project, conversation, requestId))
 }
 
-/** Sends the last message again in other words. */
+/** Edits the last message and runs it again. */
 export function reviseLast(projectWindow: ProjectWindow, prompt: string) {
   if (isRevisionDisabled(projectWindow.state)) return false
   projectWindow.host.followLatest()

@@ -40,7 +40,7 @@ async function openNew(projectWindow: ProjectWindow, create: () => Promise<Conve
   }
 }
 
-// The menu of conversations shows the failures of what follows.
+// The functions below throw; the conversation menu shows their errors.
 
 export async function renameConversation(projectWindow: ProjectWindow, id: string, title: string) {
   const renamed = await updateConversation(projectWindow.projectId, id, title)

@@ -68,7 +68,7 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
   }
 }
 
-/** The service stops the game while it puts files back. A game that the person hadn't stopped goes on. */
+/** The service stops the game during an undo. Restarts it, unless the person had stopped it. */
 async function playAgain(projectId: string) {
   try {
     const { preview } = await getProject(projectId)

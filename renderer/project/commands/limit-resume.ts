@@ -3,7 +3,7 @@ import { updateAgentRuntime } from '../../client/requests/agent-runtimes.ts'
 import { getContextUsage, skipLimitResume } from '../../client/requests/conversations.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
-/** Whether, and when, the agent goes on by itself after a usage limit. */
+/** Reads whether and when the agent continues automatically after a usage limit. */
 export async function readLimitResume(projectWindow: ProjectWindow, signal?: AbortSignal) {
   const conversationId = projectWindow.conversation.conversation?.id
   if (!conversationId) return

@@ -2,7 +2,7 @@ import '../composer/texts.ts'
 import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
-// What panels put into the next message. Each shows the chat, where the person goes on.
+// Lets panels add to the next message. Each function also shows the chat.
 
 export function askAgent(projectWindow: ProjectWindow, text: string) {
   writeMessage(projectWindow, (draft) => draft.insertPrompt(text))
@@ -13,7 +13,7 @@ export function quote(projectWindow: ProjectWindow, text: string) {
   writeMessage(projectWindow, (draft) => draft.update({ reference: { text } }))
 }
 
-/** What was pressed to answer goes with the answer. Whoever uses the keyboard goes on in the composer. */
+/** Moves the focus to the composer afterwards, since the pressed button disappears with its card. */
 export async function thenWrite(
   { projectId, conversation }: ProjectWindow,
   answering: boolean | Promise<boolean>,

@@ -92,11 +92,11 @@ export async function refreshSettings(projectWindow: ProjectWindow, conversation
     const { settings } = await getConversation(projectWindow.projectId, conversationId)
     projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
   } catch {
-    // The next event of the conversation brings them.
+    // The conversation's next event refreshes the settings.
   }
 }
 
-/** Shows the plugin's panel in which the project must first be made ready. False when that isn't what failed. */
+/** Opens the plugin panel in which the project must be set up first. Returns false for any other error. */
 export function showNeededPanel(projectWindow: ProjectWindow, error: unknown): boolean {
   if (!(error instanceof ApiError) || error.code !== 'project-not-ready' || !error.panel) return false
   const end = error.panel.lastIndexOf(':')

@@ -20,7 +20,7 @@ export async function rememberSkills(projectWindow: ProjectWindow) {
   snapshots.set(projectWindow, { conversationId, sizes })
 }
 
-/** Says which skills the agent made or changed since it was asked. Call it when the agent rests. */
+/** Announces the skills that the agent made or changed since it was asked. Call it when the agent is idle. */
 export async function announceSkills(projectWindow: ProjectWindow) {
   const snapshot = snapshots.get(projectWindow)
   if (!snapshot || snapshot.conversationId !== projectWindow.conversation.conversation?.id) return

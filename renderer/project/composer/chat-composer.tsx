@@ -39,7 +39,7 @@ import { NativeTaskList } from './waiting/native-task-list.tsx'
 import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
 import '../../widgets/composer/texts.ts'
 
-/** Where the person writes to the agent. Above the box stands what waits and what happens. */
+/** The chat's prompt box, with the plan, the queued messages and the notices above it. */
 export function ChatComposer(props: ChatComposerProps) {
   const { projectId, conversationId, placeholder = t('composer.placeholder.change'), jumpToLatest } = props
   const projectWindow = useProjectWindow()
@@ -229,7 +229,7 @@ interface WaitingMessagesProps {
   actions: ReturnType<typeof useComposerActions>
 }
 
-/** The plan of the running turn, and all that goes on or waits beside it. */
+/** The running turn's plan, background tasks, and queued and scheduled messages. */
 function WaitingMessages(props: WaitingMessagesProps) {
   const { ready, running, stopping, blocked, isAgentModel, actions } = props
   const projectWindow = useProjectWindow()
@@ -267,7 +267,7 @@ function WaitingMessages(props: WaitingMessagesProps) {
   )
 }
 
-/** `error` is the composer's own, which goes before the window's. */
+/** `error` is the composer's own, and takes precedence over the window's notice. */
 function ComposerNotices({ error }: { error: string | undefined }) {
   const status = useWindowState((state) => state.composerStatus)
   const notice = useWindowState(({ conversation }) =>
@@ -292,7 +292,7 @@ function ComposerNotices({ error }: { error: string | undefined }) {
   )
 }
 
-/** Who begins a new message doesn't want the agent to go on by itself after a usage limit. */
+/** Starting a new message cancels the automatic continuation after a usage limit. */
 function useResumeSkip(hasBegun: boolean) {
   const projectWindow = useProjectWindow()
   const hadBegun = useRef(hasBegun)

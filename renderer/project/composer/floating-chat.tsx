@@ -84,7 +84,7 @@ export function FloatingChat(props: FloatingChatProps) {
   )
 }
 
-/** Stays at its end, whatever comes in. */
+/** Always scrolled to its end. */
 function Thread({ children }: { children: ReactNode }) {
   const thread = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -104,7 +104,7 @@ function Thread({ children }: { children: ReactNode }) {
   )
 }
 
-/** At rest the panel below keeps clear of the chat; a chat that was moved stays inside the panel. */
+/** While docked, reserves room for the chat in the panel below; once dragged, keeps the chat inside that panel. */
 function useRoomAround(
   root: { current: HTMLElement | null },
   offset: Offset,
@@ -156,7 +156,7 @@ function useDrag(root: { current: HTMLElement | null }, offset: Offset, setOffse
 
 /** The wanted offset, as far as the chat stays inside its parent. */
 function clampOffset(element: HTMLElement, wanted: Offset): Offset {
-  // The layout's measures: where the chat is drawn may lag behind.
+  // Layout offsets, not the client rect, which lags behind during a transition.
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = element
   const { clientWidth, clientHeight } = element.parentElement!
   const clamp = (value: number, start: number, size: number, room: number) =>

@@ -33,7 +33,7 @@ export function useComposerActions(
   const [error, setError] = useState<string>()
   const isIdle = ready && !running && !stopping
 
-  /** Keeps the draft still while it is on its way. Empties it once the service has taken it. */
+  /** Locks the draft while it is being sent, and clears it once the service has accepted it. */
   const submit = async (send: (sent: ComposerDraft) => Promise<boolean>) => {
     const sent = session.getSnapshot()
     if (sent.submitting) return
@@ -90,7 +90,7 @@ export function useComposerActions(
     await submit(() => schedule(projectWindow, message))
   }
 
-  /** Puts a message that waited into the box. What stood there is the newest of the earlier prompts. */
+  /** Moves a queued message back into the box. The text that it replaces goes into the prompt history. */
   const takeBack = (prompt: string, mentions?: readonly PluginMention[]) => {
     setError(undefined)
     remember(session.getSnapshot())
@@ -118,7 +118,7 @@ export function useComposerActions(
     togglePlanning,
     publish,
 
-    /** The send key and the send button. A typed command goes before the message. */
+    /** For the send key and button. A typed command takes precedence over sending. */
     submit: () => {
       const draft = session.getSnapshot()
       const { prompt } = draft

@@ -198,7 +198,7 @@ interface AccountPeekProps {
   now: number
 }
 
-/** A closer look at an account's limits, beside the menu. */
+/** An account's limits in detail, shown beside the menu. */
 function AccountPeek({ profile, row, menu, now }: AccountPeekProps) {
   const peek = useRef<HTMLDivElement>(null)
   const [style, setStyle] = useState<CSSProperties>({ visibility: 'hidden' })
@@ -230,7 +230,7 @@ function accountProfileShortName({ id, name }: AgentAccountProfile) {
   return id === 'system' ? t('codingAgents.profileSystemShort') : name
 }
 
-/** Moves on while someone looks at the resets. */
+/** The current time, ticking only while `isRunning`. */
 function useClock(isRunning: boolean) {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

@@ -21,7 +21,7 @@ interface ArchivedConversationsProps {
 export function ArchivedConversations(props: ArchivedConversationsProps) {
   const { archived, action, onChange, onBack, children } = props
   const projectWindow = useProjectWindow()
-  /** The one whose next press deletes it for good. */
+  /** The conversation whose next press deletes it for good. */
   const [armed, setArmed] = useState<string>()
   const isBusy = action.busy
 

@@ -16,10 +16,10 @@ import { ConversationRow } from './conversation-row.tsx'
 import { conversationDisplayTitle } from './conversation-title.ts'
 import './texts.ts'
 
-/** From this many on the list can be searched. */
+/** The list gets a search field from this many conversations on. */
 const CONVERSATION_SEARCH_MIN = 8
 
-/** The project's conversations: opened, renamed, put away and brought back. */
+/** The project's conversations: open, rename, archive and restore. */
 export function ConversationMenu(props: ConversationMenuProps) {
   const trigger = useRef<HTMLButtonElement>(null)
   const [isOpen, setOpen] = useState(false)

@@ -156,7 +156,7 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
       )
 
     default:
-      return state // what other parts of the window act on
+      return state // handled by other parts of the window
   }
 }
 

@@ -65,7 +65,7 @@ export type ConversationStateReducer = (
   action: ConversationAction,
 ) => ConversationState
 
-/** Gives the very same state for what changes nothing. */
+/** Returns the same object for an action that changes nothing. */
 export const conversationStateReducer: ConversationStateReducer = (state, action) => {
   switch (action.type) {
     case 'initialized':

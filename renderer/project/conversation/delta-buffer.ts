@@ -2,7 +2,7 @@ import type { RuntimeEvent } from '#shared/core/events.ts'
 
 export const DELTA_FLUSH_MS = 50
 
-/** Gathers streamed text, so that a fast agent doesn't draw the chat anew for every few letters. */
+/** Batches streamed text, so that a fast agent doesn't re-render the chat for every few letters. */
 export class DeltaBuffer {
   #deliver: (event: RuntimeEvent) => void
   #events: RuntimeEvent[] = []

@@ -11,7 +11,7 @@ const MAX_CHANGED_PATHS = 200
 const MAX_LINK_LENGTH = 2000
 const MAX_PICKS = 6
 
-/** What events do to the window beside the conversation. */
+/** The side effects of events on the window, outside the conversation's state. */
 export class EventEffects {
   #window: ProjectWindow
   #conversationId: string
@@ -123,7 +123,7 @@ export class EventEffects {
     )
   }
 
-  /** A failed read is made good by the next event or reset. */
+  /** A failed read is ignored: the next event or reset reads again. */
   #read<Value>(reading: Promise<Value>, use: (value: Value) => void) {
     void reading.then(
       (value) => this.#stopped.aborted || use(value),

@@ -32,7 +32,7 @@ export class ProjectEventPump {
     this.#stopped.signal.addEventListener('abort', stop)
   }
 
-  /** For good: another conversation gets a pump of its own. */
+  /** Final: another conversation gets its own pump. */
   stop() {
     this.#stopped.abort()
     this.#deltas.clear()
@@ -47,7 +47,7 @@ export class ProjectEventPump {
     this.#effects.apply(event)
   }
 
-  /** Events were lost, or the service is another one: everything is read again. */
+  /** Reloads everything after events were lost or the service restarted. */
   async #reset(): Promise<EventPosition> {
     const projectWindow = this.#window
     const { projectId } = projectWindow

@@ -55,7 +55,7 @@ export function upsertTurnItem(
   return { ...state, turns: state.turns.with(at, { ...turn, items }) }
 }
 
-/** The newest turns are looked at first: there it happens. */
+/** Searches from the newest turn, where updates almost always land. */
 export function updateTurnItem(
   state: ConversationState,
   itemId: string,
@@ -118,7 +118,7 @@ export function closeTurn(turn: ShownTurn, status: TurnStatus): ShownTurn {
   return { ...turn, status, items: finalizeTurnItems(turn.items, status) }
 }
 
-/** Answers and thoughts without a word, and connections that came back: nothing to show. */
+/** Finished items with nothing to show: empty answers or thoughts, and retries that succeeded. */
 export function isEmptyFinishedItem(item: ThreadItem): boolean {
   if (item.type === 'retry') return item.status === 'completed'
   const isText = item.type === 'agentMessage' || item.type === 'reasoning'

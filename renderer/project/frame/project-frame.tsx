@@ -11,7 +11,7 @@ import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import './project-frame.css'
 import './texts.ts'
 
-/** Places in the top bar into which something deep in the window can draw. */
+/** Portal targets in the top bar for components deep in the window. */
 interface ProjectTopBarSlots {
   name: HTMLElement
   actions: HTMLElement
@@ -111,7 +111,7 @@ interface ProjectTitleMenuProps {
   children?: ReactNode
 }
 
-/** The project's name with its menu. Inside a frame it stands in the top bar, wherever it is drawn. */
+/** The project's name with its menu. Inside a `ProjectFrame` it is portalled into the top bar. */
 export function ProjectTitleMenu({ name, icon, menu, status, children }: ProjectTitleMenuProps) {
   const slots = use(SlotsContext)
   const title = (

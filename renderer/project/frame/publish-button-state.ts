@@ -16,7 +16,7 @@ interface PublishButtonState {
   builtIn: boolean
 }
 
-/** Nothing for a project that has nothing to publish. */
+/** `undefined` for a project that has nothing to publish. */
 export function publishButtonState(
   { type, pluginType }: Pick<ProjectRecord, 'type' | 'pluginType'>,
   { publishing, agentBusy, plugins = 0 }: PublishFlags,

@@ -5,7 +5,7 @@ const FIXED_PANELS = ['chat', 'game', 'design', 'code', 'assets', 'canvas', 'plu
 export type FixedPanel = (typeof FIXED_PANELS)[number]
 export type PanelNodes = Record<FixedPanel, DockViewNodes>
 
-/** The elements of the panels. They live as long as the window, so that what is in them does, too. */
+/** The panels' DOM elements. They live as long as the window, so their content survives being moved or hidden. */
 export function usePanelNodes(): PanelNodes {
   const [nodes] = useState(
     () => Object.fromEntries(FIXED_PANELS.map((panel) => [panel, createDockViewNodes()])) as PanelNodes,

@@ -12,17 +12,17 @@ export function useDesignRoute(
   const canvasVisible = layout?.visible.has('canvas') ?? false
   const wantsCanvas = view === 'design'
 
-  // An address that asks for the canvas opens it; from then on the panels lead and the address follows.
+  // An address that asks for the canvas opens it; after that, the address follows the panels.
   useEffect(() => {
     if (applies && wantsCanvas) layout.show('canvas')
-    // Only a new address asks.
+    // Runs only when the address changes.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [applies, wantsCanvas])
   useEffect(() => {
     if (applies && canvasVisible !== wantsCanvas) {
       onViewChange(canvasVisible ? 'design' : 'workspace', { replace: true })
     }
-    // Only a change of the panels moves the address.
+    // Runs only when the panels change.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [applies, canvasVisible])
 }

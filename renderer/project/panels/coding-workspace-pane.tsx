@@ -30,7 +30,7 @@ interface PanelContent {
   body: ReactNode
 }
 
-/** Fills the panels of a game project. Each is drawn into its own elements when it is first shown, and lives on. */
+/** Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. */
 export function CodingWorkspacePane(props: WorkspacePaneProps) {
   const { project, nodes, visible, playSlot, settingsSlot, onSettingsBusy, previewPaused } = props
   const projectWindow = useProjectWindow()

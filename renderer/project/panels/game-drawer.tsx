@@ -11,7 +11,7 @@ interface GameDrawerProps {
   children: ReactNode
 }
 
-/** Lies over the side of the game, which goes on beside it. */
+/** A drawer over the side of the game, which keeps running. */
 export function GameDrawer({ className, title, closeLabel, onClose, children }: GameDrawerProps) {
   return (
     <aside className={`game-drawer ${className}`} aria-label={title} data-native-preview-overlay>

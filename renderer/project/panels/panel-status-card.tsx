@@ -4,7 +4,7 @@ import { EmptyState, ErrorDetails } from '../../ui/kit/messages.tsx'
 
 interface PanelStatusCardProps {
   title?: string
-  /** What the panel has to say; an error goes before it. */
+  /** The panel's message; an error takes precedence. */
   label?: string
   error?: string
   description?: string

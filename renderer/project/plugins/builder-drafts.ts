@@ -14,10 +14,7 @@ const NEW_PLUGIN_TITLE = 'New plugin'
 const pendingPrompts = new Map<string, string>()
 let opening: Promise<void> | undefined
 
-/**
- * Goes to the workspace of a plugin, or to one for a new plugin. A second press while it opens does nothing more,
- * but a prompt is never lost.
- */
+/** Opens the workspace of a plugin, or one for a new plugin. A second call while it opens only adds its prompt. */
 export async function openPluginBuilderDraft(pluginId?: string, { prompt }: { prompt?: string } = {}) {
   while (opening) {
     await opening

@@ -26,7 +26,7 @@ interface PluginLogDialogProps {
   onClose: () => void
   /** The plugin was turned off or on again. */
   onChanged: () => void
-  /** Takes the errors as a prompt. The person's own plugins are otherwise fixed in the Plugin Builder. */
+  /** Receives the errors as a prompt. Without it, the person's own plugins are fixed in the Plugin Builder. */
   onFix?: (prompt: string) => void
 }
 

@@ -14,7 +14,7 @@ export function dropPendingPublish() {
   sessionStorage.removeItem(PENDING_PUBLISH_KEY)
 }
 
-/** What waits to be published in this project. It is given once. */
+/** Returns this project's pending publication, once. */
 export function takePendingPublish(projectId: string): PublishDetails | undefined {
   const text = sessionStorage.getItem(PENDING_PUBLISH_KEY)
   if (text === null) return undefined

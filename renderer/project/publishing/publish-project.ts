@@ -16,7 +16,7 @@ export async function publishCurrentProject(
 ): Promise<boolean> {
   const { project } = projectWindow.conversation
   if (!project || projectWindow.state.publishing || isBusy(projectWindow.state)) return false
-  // Without the shell, signing in leads away from this page.
+  // Without the shell, signing in navigates away from this page.
   const leaves = !desktopBridge()?.auth && auth.state.status !== 'signed-in'
   if (leaves) keepPendingPublish(project.id, details)
   projectWindow.set({ publishing: true })

@@ -10,7 +10,7 @@ import { ProjectAppearanceSection } from './project-appearance-section.tsx'
 import './project-settings-dialog.css'
 import './texts.ts'
 
-/** Both tabs stay drawn, so that what is edited in one survives a look at the other. */
+/** Both tabs stay mounted, so that edits in one survive switching to the other. */
 export function ProjectSettingsDialog(props: ProjectSettingsDialogProps) {
   const { project, tab, workspaceTab, onWorkspaceElement, busy, onRename, onClose } = props
   const titleId = useId()

@@ -34,7 +34,7 @@ export function useAppearance(opened: ProjectRecord) {
       updateSidebarProject(saved)
     })
 
-  /** The logo is saved apart. */
+  /** The logo is saved separately. */
   const saveWith = (changed: Partial<ProjectAppearance>) => {
     const { icon, tone, cover } = { ...appearance, ...changed }
     return setProjectAppearance(id, {

@@ -1,6 +1,6 @@
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 
-/** The same two turns always give the same merged one, so that nothing is drawn anew. */
+/** Cached, so that the same two turns give the same object and React skips re-rendering it. */
 const merged = new WeakMap<ShownTurn, WeakMap<ShownTurn, ShownTurn>>()
 
 /** Context that was compacted between two turns shows at the end of the first, not as a turn of its own. */

@@ -2,7 +2,7 @@ import { Component, createRef, type ReactNode } from 'react'
 import { scrollContainerOf } from './scroll-container.ts'
 
 interface SteadyListProps {
-  /** The place of the first child in the whole list. */
+  /** The index of the first child in the whole list. */
   first: number
   children: ReactNode
 }
@@ -12,11 +12,12 @@ interface Reading {
   top: number
 }
 
-/** Keeps what is being read in its place while earlier children come in above it. */
+/** Keeps the scroll position steady while earlier children are inserted above. */
 export class SteadyList extends Component<SteadyListProps> {
   #root = createRef<HTMLDivElement>()
 
-  // Only a class sees the page right before React changes it; meanwhile the reader may have scrolled on.
+  // A class, because only `getSnapshotBeforeUpdate` sees the DOM just before React changes it. The reader may have
+  // scrolled since the render.
   override getSnapshotBeforeUpdate(before: SteadyListProps): Reading | null {
     const element = before.first > this.props.first && this.#root.current?.firstElementChild
     return element ? { element, top: element.getBoundingClientRect().top } : null

@@ -9,7 +9,7 @@ interface TimelineScope {
   /** What links in answers can open. */
   links: MarkdownOptions
   plugins: readonly ComposerPlugin[]
-  /** Rises when files may have changed, so that pictures of them load again. */
+  /** Rises when files may have changed, so that their pictures reload. */
   workspaceRevision: number
 }
 

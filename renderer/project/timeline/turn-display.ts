@@ -90,8 +90,8 @@ export function turnDisplay(turn: ShownTurn, now = Date.now(), waitingForInput =
 }
 
 /**
- * The displays of one running turn. While only its last text grows, all else stays the same objects: a word costs the
- * same after thousands of steps.
+ * Computes a running turn's display incrementally. While only its last text grows, everything else keeps its identity,
+ * so a word costs the same after thousands of steps.
  */
 export function createRunningDisplay() {
   let before: ShownTurn | undefined
@@ -112,7 +112,7 @@ export function createRunningDisplay() {
   }
 }
 
-/** The last text, where it was being written before and is all that changed. */
+/** The last text item, if it was already streaming and nothing else changed. */
 function grownText({ items: before }: ShownTurn, { items }: ShownTurn): AgentMessageItem | undefined {
   const last = items.at(-1)
   const lastBefore = before.at(-1)
@@ -127,7 +127,7 @@ function isPaused({ timestamp }: ThreadItem, now: number) {
   return timestamp !== undefined && now - timestamp >= STREAM_SETTLE_MS
 }
 
-/** What shows elsewhere, as cards, or says nothing. */
+/** Items that are shown elsewhere, as cards, or are empty. */
 function isHidden(item: ThreadItem) {
   switch (item.type) {
     case 'plan':
@@ -172,7 +172,7 @@ function isStreamedCommentary(item: ThreadItem) {
   return isOpen && item.text.trim() !== ''
 }
 
-/** A retry keeps its first place in the turn, but it speaks of the attempts that came after it as well. */
+/** A retry item keeps its first position in the turn but also covers later attempts, so it is moved to the end. */
 function retriesLast(items: readonly ThreadItem[]) {
   return items.toSorted((a, b) => Number(a.type === 'retry') - Number(b.type === 'retry'))
 }
@@ -190,7 +190,7 @@ function latestItem(items: readonly ThreadItem[]) {
   return latest
 }
 
-/** Whether the agent is between two steps, with nothing to see that runs. */
+/** Whether the agent is between two steps, with nothing visibly running. */
 export function isIdleAfterWork(items: readonly ThreadItem[], now: number): boolean {
   const last = items.at(-1)
   if (!last) return false

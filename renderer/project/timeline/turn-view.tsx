@@ -35,7 +35,7 @@ interface TurnViewProps {
 
 type TurnBodyProps = TurnViewProps & { display: TurnDisplay }
 
-/** One turn. While it runs it follows its own changes, so that the others and the timeline rest. */
+/** One turn. A running turn subscribes to its own changes, so that the timeline and the other turns don't re-render. */
 export const TurnView = memo(function TurnView(props: TurnViewProps) {
   return props.turn.status === 'inProgress' ? <RunningTurn {...props} /> : <FinishedTurn {...props} />
 })
@@ -126,7 +126,7 @@ function TurnBody({
   )
 }
 
-/** Moves on when the newest item has been still for a second: the moment from which a turn may count as waiting. */
+/** Ticks once the newest item has been unchanged for a second, when a turn may start to count as waiting. */
 function useSettleClock({ items }: ShownTurn) {
   const [now, setNow] = useState(0)
   const settled = (items.at(-1)?.timestamp ?? 0) + STREAM_SETTLE_MS

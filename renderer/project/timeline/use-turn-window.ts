@@ -22,7 +22,7 @@ export function useTurnWindow(turns: readonly ShownTurn[], root: RefObject<HTMLE
   useEffect(() => {
     onScrollUp.current = (top) => {
       if (top < NEAR_TOP) showEarlier()
-      // From now on new turns don't push away what is being read.
+      // Anchor the window, so that new turns don't push out the one being read.
       else if (anchor === undefined) setAnchor(turns[first]!.id)
     }
   })

@@ -27,13 +27,13 @@ export interface FileChange {
   truncated: boolean
 }
 
-/** Everything that the window knows. The parts of the window select from it what they draw. */
+/** The window's whole state. Its parts select what they render. */
 export interface WindowState {
   conversation: ConversationState
   conversations: ConversationSummary[]
   capabilities: ComposerCapabilities
 
-  /** A restore gives the workspace a new version, and its panels are built anew. */
+  /** A restore gives the workspace a new version, which remounts its panels. */
   workspaceVersion: string
   /** Rises when the project's files may have changed. */
   workspaceRevision: number
@@ -44,7 +44,7 @@ export interface WindowState {
   /** A restore or an undo was cut off and waits for the person. */
   unfinishedRestore: boolean
 
-  /** One of these works at a time. */
+  /** Only one of these actions runs at a time. */
   creatingConversation: boolean
   changingSettings: boolean
   changingFiles: boolean
@@ -55,7 +55,7 @@ export interface WindowState {
   /** What the composer says under itself, apart from failures. */
   composerStatus?: string
   limitResume?: ContextUsage['limitResume']
-  /** What the design or canvas panel shows; the person may have taken it out of the message. */
+  /** What the design or canvas panel shows. The person may have removed it from the message. */
   designContext?: MessageContext
   removedDesignKey?: string
   picks: PreviewPick[]
@@ -89,7 +89,7 @@ export class ProjectWindow {
   readonly projectId: string
   readonly store
   #host: WindowHost
-  /** Saves what the design or canvas panel holds. The panel that is open registers itself here. */
+  /** Saves the design or canvas panel. The open panel registers itself here. */
   savePanel: (() => Promise<unknown> | undefined) | undefined
 
   constructor(projectId: string, host: WindowHost) {
@@ -116,7 +116,7 @@ export class ProjectWindow {
     return this.#host
   }
 
-  /** The page draws the window anew with other ways around it. */
+  /** Updates the host's callbacks when the page re-renders. */
   setHost(host: WindowHost) {
     this.#host = host
   }
@@ -138,7 +138,7 @@ export class ProjectWindow {
     if (conversation !== this.conversation) this.set({ conversation })
   }
 
-  /** Shows a message by the composer, or takes it away. */
+  /** Shows a message above the composer, or clears it. */
   notice(message?: string) {
     if (message !== this.conversation.notice) this.dispatch({ type: 'notice', message })
   }

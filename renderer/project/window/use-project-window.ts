@@ -16,7 +16,7 @@ export function useWindowState<Value>(select: (state: WindowState) => Value): Va
   return useStore(useProjectWindow().store, select)
 }
 
-/** For a selection that makes a new list or object each time. */
+/** For a selector that returns a new array or object each time. */
 export function useWindowStates<Value>(select: (state: WindowState) => Value): Value {
   return useStore(useProjectWindow().store, useShallow(select))
 }

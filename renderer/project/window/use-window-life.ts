@@ -33,7 +33,7 @@ export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | und
   const isReady = useWindowState(({ conversation }) => conversation.phase === 'ready') && status === 'ready'
   useEffect(() => {
     if (!isReady || !wanted) return
-    // Back at the loaded conversation before another had come: its events are no longer followed.
+    // Back at the loaded conversation before another one had loaded: its events must be subscribed to again.
     if (wanted === loaded && isFollowing(projectWindow)) return
     const switching = new AbortController()
     void switchConversation(projectWindow, wanted, switching.signal)
@@ -43,7 +43,9 @@ export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | und
 
 const LEASE_RENEWAL = 20_000
 
-/** Keeps the game running while the window is open. True while the service isn't the one the window began with. */
+/**
+ * Keeps the game running while the window is open. Returns true once the service has restarted since the window opened.
+ */
 export function usePreviewLease(projectWindow: ProjectWindow): boolean {
   const { status, generation } = useRuntimeState()
   const [firstGeneration] = useState(generation)
@@ -63,13 +65,13 @@ export function usePreviewLease(projectWindow: ProjectWindow): boolean {
       clearInterval(timer)
       releasePreviewLease(projectId, leaseId).catch(ignore)
     }
-    // `paused` says how the first hold begins; a later change of it comes with a new generation.
+    // `paused` only affects the first hold; it changes only together with the generation.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [projectId, hasPreview, status, generation])
   return paused
 }
 
-/** Reads what a message may name. */
+/** Loads the plugins and skills that a message may mention. */
 export function useCapabilities(projectWindow: ProjectWindow) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const connected = useWindowState(isConnected)
@@ -113,7 +115,7 @@ export function useInitialPrompt(
   }, [projectWindow, initial, canSend, onHandled])
 }
 
-/** What is asked or said once the agent rests. */
+/** The follow-up reads and announcements once the agent is idle. */
 export function useAfterTurns(projectWindow: ProjectWindow) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const failedTurn = useWindowState(

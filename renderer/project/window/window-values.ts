@@ -2,7 +2,7 @@ import type { ApprovalRequestItem, PlanItem, UserInputRequestItem } from '#share
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { WindowState } from './project-window.ts'
 
-// What follows from the state of the window. Each gives an object of the state or a plain value, so it can be selected.
+// Values derived from the window's state. Each returns a stable object or a primitive, so it works as a selector.
 
 export function runningTurn({ conversation }: WindowState): ShownTurn | undefined {
   return conversation.turns.findLast(({ status }) => status === 'inProgress')
@@ -29,10 +29,10 @@ interface Waiting {
 
 const NOTHING_WAITS: Waiting = { approvals: [] }
 
-/** By turn: many parts of the window ask, at each change. */
+/** Cached per turn: many parts of the window select this on every change. */
 const waiting = new WeakMap<ShownTurn, Waiting>()
 
-/** What of the running turn stands outside the timeline. */
+/** The parts of the running turn that are shown outside the timeline. */
 function waitingOf(state: WindowState): Waiting {
   const turn = runningTurn(state)
   if (!turn) return NOTHING_WAITS
@@ -53,7 +53,7 @@ export function pendingQuestion(state: WindowState): UserInputRequestItem | unde
   return waitingOf(state).question
 }
 
-/** The agent stands still until this question is answered. */
+/** Whether the agent is waiting for the answer to a question. */
 export function hasBlockingQuestion(state: WindowState): boolean {
   const question = pendingQuestion(state)
   return question !== undefined && question.blocking !== false

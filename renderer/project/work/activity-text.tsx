@@ -5,7 +5,7 @@ import './work.css'
 
 interface ActivityTextProps {
   text: string
-  /** A light moves over the words. */
+  /** Animates a shimmer over the text. */
   active?: boolean
   className?: string
   title?: string

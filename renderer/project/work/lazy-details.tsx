@@ -8,14 +8,14 @@ interface LazyDetailsProps {
   children: () => ReactNode
 }
 
-/** A line that opens. Its content exists only while it is open. */
+/** A collapsible line whose content is mounted only while it is open. */
 export function LazyDetails({ className, summary, children }: LazyDetailsProps) {
   const [open, setOpen] = useState(false)
   return (
     <details
       className={classes('work-details', className)}
       onToggle={(event) => {
-        // The toggles of lines inside come by here, too.
+        // React also delivers the toggle events of nested lines here.
         if (event.target === event.currentTarget) setOpen(event.currentTarget.open)
       }}
     >

@@ -22,7 +22,7 @@ interface ToolActivityRowProps {
   queued?: boolean
 }
 
-/** One tool call in one line; what it was given and gave back opens below. */
+/** One tool call in one line. It opens to show the arguments and the result. */
 export const ToolActivityRow = memo(function ToolActivityRow({
   item,
   finished = false,

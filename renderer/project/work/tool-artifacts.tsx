@@ -104,7 +104,7 @@ function VideoTile({ url, name }: { url: string; name: string }) {
           muted
           playsInline
           preload="metadata"
-          // Without a position no frame is drawn.
+          // Without a seek, the browser paints no frame.
           onLoadedMetadata={({ currentTarget }) => (currentTarget.currentTime = 0.01)}
         />
         <VideoIcon size="sm" className="tool-artifact-badge" />

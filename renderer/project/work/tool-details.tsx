@@ -148,6 +148,6 @@ function inputText(value: unknown) {
   try {
     return JSON.stringify(value, null, 2) ?? String(value)
   } catch {
-    return String(value) // a value that refers to itself
+    return String(value) // a circular value
   }
 }

@@ -20,7 +20,7 @@ interface ToolGroupProps {
 
 const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
 
-/** Tool calls that followed each other: one line that opens, and below it what they made. */
+/** Consecutive tool calls: one collapsible line, with the media that they made below it. */
 export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupProps) {
   const { plugins } = useTimelineScope()
   const busy = tools.some(({ status }) => status === 'inProgress')
@@ -69,7 +69,7 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupP
   )
 }, isSameGroup)
 
-/** Grouping makes new lists; the calls in them stay the same objects. */
+/** Grouping makes new arrays, but the calls in them keep their identity. */
 function isSameGroup(before: ToolGroupProps, after: ToolGroupProps) {
   return (
     before.thinking === after.thinking &&

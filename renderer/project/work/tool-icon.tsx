@@ -38,7 +38,7 @@ const GROUP_ICONS: [icon: Icon, tools: string[]][] = [
   [GamepadIcon, ['game_use']],
 ]
 
-/** The icon of what weighs most in a group. */
+/** The icon of a group's most significant call. */
 export function toolGroupIcon(tools: readonly ToolCall[]): Icon {
   const own = tools.filter(({ type }) => type === 'dynamicToolCall')
   const [icon] = GROUP_ICONS.find(([, names]) => own.some(({ tool }) => names.includes(tool))) ?? []

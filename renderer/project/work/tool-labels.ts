@@ -103,7 +103,7 @@ export function playtestStepLabel(item: ToolCall, finished: boolean): string {
 
 const PREPARED_TOOLS = ['bash', 'read', 'write', 'edit', 'web_search', 'mcp', 'game_use', 'tool']
 
-/** While the arguments of a call are still coming. */
+/** The label while a call's arguments are still streaming. */
 export function preparingToolLabel(tool: string, plugins: readonly NamedPlugin[]): string {
   return PREPARED_TOOLS.includes(tool)
     ? t(`timeline.preparing.${tool}`)

@@ -1,6 +1,6 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
-/** What a tool is called, and what the timeline says while it runs, after one call and after several. */
+/** A tool's name, and the timeline's wording while it runs, after one call and after several. */
 type ToolWords = [name: string, running: string, done: string, doneMany: string]
 
 function toolTexts(english: ToolWords, chinese: ToolWords) {

@@ -13,13 +13,13 @@ interface WorkItemsProps {
   items: readonly WorkEntry[]
   /** Of the person's message. */
   images?: PromptImage[]
-  /** How the turn stands, where that adds an error at the end. */
+  /** The turn's outcome, when it adds an error at the end. */
   failed?: boolean
   running?: boolean
   activeRetryId?: string
 }
 
-/** An agent that works for hours takes thousands of steps; the newest tell how it stands. */
+/** A long run has thousands of steps, so only the newest page is shown at first. */
 const PAGE = 100
 
 export function WorkItems({ items, images, failed = false, running = false, activeRetryId }: WorkItemsProps) {

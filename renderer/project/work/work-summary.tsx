@@ -70,7 +70,7 @@ export function WorkSummary({ display }: { display: TurnDisplay }) {
       )}
     </>
   )
-  // What didn't end well is never folded away: it would look like an answer that is missing.
+  // A failed or stopped turn is never collapsed: it would look as if the answer were missing.
   if (status !== 'completed') {
     return (
       <section className={`work is-${status === 'failed' ? 'failed' : 'stopped'}`}>

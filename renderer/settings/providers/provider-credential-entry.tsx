@@ -17,7 +17,7 @@ import './texts.ts'
 interface ProviderCredentialEntryProps {
   provider: ProviderSummary
   method: SignInMethod
-  /** The person gave up. */
+  /** Called when the person cancels. */
   onBack: () => void
   onCompleted: () => void
   onFailed?: (error: string) => void

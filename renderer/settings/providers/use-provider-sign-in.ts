@@ -24,9 +24,9 @@ interface SignInOptions {
   onFailed?: (error: string) => void
 }
 
-/** One sign-in at a provider, which ends with the component. Another provider or method needs another component. */
+/** One sign-in at a provider, cancelled on unmount. Remount for another provider or method. */
 export function useProviderSignIn({ providerId, method, onCompleted, onCancelled, onFailed }: SignInOptions) {
-  /** The service's running operation. Events and answers of any other come too late. */
+  /** The id of the service's running operation. Events and answers of any other are stale. */
   const operation = useRef<string>(undefined)
   const [prompt, setPrompt] = useState<{ id: string; value: SignInPrompt }>()
   const [notification, setNotification] = useState<SignInNotification>()

@@ -14,13 +14,13 @@ export interface AccountSession {
 export interface AccountClient {
   session(): Promise<AccountSession | undefined>
   onSessionChange(listener: (session: AccountSession | undefined) => void): () => void
-  /** Leaves the page for the provider's, which comes back to the address. */
+  /** Navigates to the provider's page, which redirects back to `returnTo`. */
   openProvider(provider: SignInProvider, returnTo: string): Promise<void>
   /** The provider's page, to be opened elsewhere. */
   providerUrl(provider: SignInProvider, returnTo: string): Promise<string>
   /** Turns what a provider sent back into a session. */
   exchangeCode(code: string): Promise<void>
-  /** Makes the account where there is none. */
+  /** Creates the account if it doesn't exist. */
   sendEmailCode(email: string): Promise<void>
   verifyEmailCode(email: string, code: string): Promise<AccountSession | undefined>
   signOut(): Promise<void>

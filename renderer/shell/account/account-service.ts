@@ -1,7 +1,7 @@
 import { AuthClient, isAuthRetryableFetchError, type AuthError, type Session } from '@supabase/auth-js'
 import { AccountNetworkError, type AccountClient, type AccountSession } from './account-client.ts'
 
-/** The key is one that browsers may know. */
+/** The key is a public one, meant for browsers. */
 export function createAccountBackendClient(address: string, key: string): AccountClient {
   const [url, apikey] = [address.trim(), key.trim()]
   const auth = new AuthClient({

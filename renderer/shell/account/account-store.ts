@@ -20,7 +20,7 @@ interface AccountProfile {
 
 export interface SignInDialogState {
   error?: string
-  /** The person is at this provider's page, or on the way there. */
+  /** The provider whose sign-in page is open, or opening. */
   provider?: SignInProvider
   canClose: boolean
 }
@@ -28,7 +28,7 @@ export interface SignInDialogState {
 export interface AccountSnapshot {
   auth: AuthState
   profile?: AccountProfile
-  /** Nothing while it is closed. */
+  /** `undefined` while it is closed. */
   dialog?: SignInDialogState
 }
 
@@ -62,11 +62,11 @@ export class AccountStore {
     return this.#client !== undefined
   }
 
-  /** Keeps up with the account service. Each start of the local service needs another follower: it forgets sessions. */
+  /** Subscribes to the account service. Call it again after each start of the local service, which forgets sessions. */
   follow(): () => void {
     const client = this.#client
     if (!client) return () => {}
-    /** What has changed meanwhile is newer than the answer. */
+    /** A session change during the read is newer than its result, and wins. */
     const read = async (accept: (session: AccountSession | undefined) => void, failed = () => {}) => {
       const before = this.#sessions.count
       const isNewest = () => !stopped && this.#sessions.count === before
@@ -163,7 +163,7 @@ export class AccountStore {
     }
   }
 
-  /** Takes what the browser brought back to the shell, perhaps before this window was there. */
+  /** Handles the sign-in callback that the shell received, possibly before this window existed. */
   async takeCallback() {
     if (!this.#client || !this.#desktop) return
     try {
@@ -190,7 +190,7 @@ export class AccountStore {
     await this.#client?.signOut()
   }
 
-  /** Tells whether it worked; if not, the dialog says why. */
+  /** Returns whether it succeeded; otherwise the dialog shows the error. */
   async #attempt(action: () => Promise<void>) {
     this.#update({ dialog: { canClose: true } })
     try {
@@ -237,7 +237,7 @@ function accountUser({ user }: AccountSession): AccountUser {
   }
 }
 
-/** The code that a provider sent to the shell's own address, or why it sent none. */
+/** The code in a provider's callback URL. Throws with the provider's reason when there is none. */
 export function oauthCode(callback: string): string {
   const { protocol, hostname, pathname, searchParams } = new URL(callback)
   if (protocol !== 'http:' || hostname !== '127.0.0.1' || !pathname.startsWith('/auth/callback/'))

@@ -14,9 +14,9 @@ export interface Auth {
   /** There is an account service to sign in to. */
   available: boolean
   openSignIn: () => void
-  /** Asks the person to sign in when that is needed. Nothing when they don't. */
+  /** Asks the person to sign in if needed. `undefined` when they decline. */
   requestAccessToken: () => Promise<string | undefined>
-  /** Never asks. */
+  /** Never asks the person to sign in. */
   currentAccessToken: () => Promise<string | undefined>
   signOut: () => Promise<void>
   /** Only while the account's profile is known. */

@@ -1,12 +1,12 @@
 import { setCloudSession } from '../../client/requests/models.ts'
 import type { AccountSession } from './account-client.ts'
 
-/** Hands the session to the local service, which keeps it in memory only. It ends up with the newest. */
+/** Sends the session to the local service, which keeps it in memory only. Pushes are serialized, so the newest wins. */
 export class SessionPush {
   #latest = 0
   #queue: Promise<unknown> = Promise.resolve()
 
-  /** Grows with each push: whoever read a session before is out of date. */
+  /** Rises with each push, so that a caller can tell that the session it read is stale. */
   get count(): number {
     return this.#latest
   }

@@ -22,7 +22,7 @@ interface SignInDialogProps extends SignInDialogState {
   configured: boolean
   onClose: () => void
   onSignInWith: (provider: SignInProvider) => void
-  /** These two tell whether it worked. */
+  /** These two resolve to whether they succeeded. */
   onSendCode: (email: string) => Promise<boolean>
   onVerifyCode: (email: string, code: string) => Promise<boolean>
 }

@@ -29,7 +29,7 @@ export function providedCommands(): CommandItem[] {
   return [...providers].flatMap((provide) => provide())
 }
 
-/** Moves whenever a provider comes or goes. */
+/** Changes whenever a provider is added or removed. */
 export function providersVersion(): number {
   return version
 }

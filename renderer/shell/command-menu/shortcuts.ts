@@ -21,7 +21,7 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   return target.isContentEditable || target.closest('input, textarea, select') !== null
 }
 
-/** Whether a dialog other than the command palette has the window. */
+/** Whether a dialog other than the command palette is open. */
 export function isModalOpen(): boolean {
   return document.querySelector('[aria-modal="true"]:not(.ui-command), dialog:modal') !== null
 }

@@ -21,7 +21,7 @@ export function SidebarPage({ activePage, onNavigate, children }: SidebarPagePro
 }
 
 interface SidebarPageHeaderProps {
-  /** For those who don't see which page the sidebar marks. */
+  /** For screen readers; sighted people see the page marked in the sidebar. */
   title: string
   lead?: ReactNode
   actions?: ReactNode

@@ -7,8 +7,8 @@ import { translateGroup } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 import './texts.ts'
 
-// The desktop shell notifies by itself, also while the window is closed. Here it learns whether and in which words,
-// and what the person is looking at. It does without any of this: each call may fail quietly.
+// The desktop shell shows notifications itself, even while the window is closed. This module sends it the preferences,
+// the texts, and what the person is looking at. Every call may fail silently.
 
 interface NotificationPreferences {
   enabled: boolean
@@ -39,7 +39,7 @@ export function pushNotificationPreferences({ enabled } = readNotificationPrefer
     .catch(() => {})
 }
 
-/** Now the person will want to hear of the result: the shell asks the system for its permission, once. */
+/** After a prompt the person will want to be notified, so the shell asks the system for permission, once. */
 export function notifyPromptSent() {
   if (!readNotificationPreferences().enabled) return
   void desktopBridge()
@@ -47,7 +47,7 @@ export function notifyPromptSent() {
     .catch(() => {})
 }
 
-/** What the system lets the application show. Nothing until it is known, and in a plain browser. */
+/** What the system lets the application show. `undefined` until it is known, and in a plain browser. */
 export function useNotificationPermission() {
   const [permission, setPermission] = useState<NotificationPermissionStatus>()
   useEffect(() => {
@@ -69,7 +69,7 @@ export function useNotificationPermission() {
   return [permission, setPermission] as const
 }
 
-/** The person sees this conversation, so nothing needs to call them to it. */
+/** Tells the shell which conversation is visible, so that it doesn't notify about it. */
 export function useNotificationView(projectId: string | undefined, conversationId: string | undefined) {
   useEffect(() => {
     const notifications = desktopBridge()?.notifications

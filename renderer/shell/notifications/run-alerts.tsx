@@ -10,7 +10,7 @@ import './texts.ts'
 
 type OpenProject = (projectId: string) => void
 
-/** Tells of work that ended while the person looked elsewhere, and keeps the computer awake until it does. */
+/** Alerts the person to work that ended while they looked elsewhere, and keeps the computer awake while agents run. */
 export function RunAlerts({ openProject }: { openProject: OpenProject }) {
   const open = useEffectEvent(openProject)
   useEffect(() => {

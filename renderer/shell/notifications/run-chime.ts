@@ -2,7 +2,7 @@ const TONES = [
   { frequency: 660, delay: 0 },
   { frequency: 880, delay: 0.12 },
 ]
-const SILENCE = 0.0001 // a ramp can't begin or end at nothing
+const SILENCE = 0.0001 // an exponential ramp can't start or end at zero
 const CLOSE_AFTER = 800
 
 /** Two soft tones, for a person who isn't looking. */

@@ -1,7 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  // The shell takes these whole.
+  // Sent to the shell as a whole group.
   notifications: {
     approval: ['The agent asks for your approval', 'Agent 正在等待你的批准'],
     question: ['The agent has a question', 'Agent 有一个问题'],

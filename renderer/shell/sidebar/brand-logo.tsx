@@ -2,7 +2,7 @@ import { useId } from 'react'
 
 /** The product's mark, for an SVG with a view box of 280 units. */
 export function BrandLogo() {
-  const light = useId() // each drawing needs its own: the first one of a page may be hidden
+  const light = useId() // unique per instance: a gradient in a hidden SVG doesn't render
   return (
     <>
       <defs>

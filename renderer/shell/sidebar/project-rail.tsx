@@ -25,7 +25,7 @@ import './texts.ts'
 import { useErrorToast } from './use-error-toast.ts'
 import { useProjectReorder, type ReorderEntryProps } from './use-project-reorder.ts'
 
-/** Finishes what the page has to do before it is left. */
+/** Saves the current page, then navigates. */
 type Leave = (navigate: () => void) => void
 const leaveAtOnce: Leave = (navigate) => navigate()
 

@@ -26,7 +26,7 @@ export function clampSidebarWidth(width: number): number {
   return Math.min(Math.max(Math.round(width), SIDEBAR_WIDTH.min), SIDEBAR_WIDTH.max)
 }
 
-/** Without `persist` the change lasts until the next one: the width under a moving pointer. */
+/** Without `persist` the change isn't stored: for the width during a drag. */
 export function setSidebarLayout(changes: Partial<SidebarLayout>, persist = true) {
   useStoredLayout.setState(changes)
   if (!persist) return

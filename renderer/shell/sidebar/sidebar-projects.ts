@@ -19,7 +19,7 @@ interface SidebarProjects {
   projects: ProjectRecord[]
   order: string[]
   visible: VisibleCount
-  /** False when the stored order is of a newer version: it stays as it is. */
+  /** False when the stored order has a newer version, which must not be overwritten. */
   writable: boolean
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** The items in the order in which they stood when it was frozen. New ones come last. */
+/** The items in the order that they had when it was frozen. New ones come last. */
 export function useFrozenOrder<Item extends { id: string }>(items: readonly Item[], frozen: boolean): Item[] {
   const [order, setOrder] = useState<readonly string[]>()
   const ids = items.map(({ id }) => id)

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'react'
 
-/** Whether a sidebar that leaves the window takes the focus with it. */
+/** Whether the unmounting sidebar had the focus. */
 let isLeavingFocused = false
 
-/** Each page draws a sidebar of its own. The keyboard goes on from the page that was chosen in the last one. */
+/** Each page mounts its own sidebar. This moves the keyboard focus from the old one to the same item in the new one. */
 export function useKeptFocus() {
   const nav = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
@@ -11,7 +11,7 @@ export function useKeptFocus() {
     if (isLeavingFocused) sidebar.querySelector<HTMLElement>('[aria-current="page"]')?.focus()
     return () => {
       isLeavingFocused = sidebar.contains(document.activeElement)
-      // The next sidebar, if there is one, comes in the same step.
+      // The next sidebar, if there is one, mounts in the same commit.
       queueMicrotask(() => (isLeavingFocused = false))
     }
   }, [])

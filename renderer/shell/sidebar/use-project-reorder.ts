@@ -34,7 +34,7 @@ export function useProjectReorder(shown: readonly string[]) {
     if (at === (isUp ? 0 : shown.length - 1)) return
     const entry = event.currentTarget
     flushSync(() => moveSidebarProject(shown, id, (isUp ? shown[at - 1] : shown[at + 2]) ?? null))
-    entry.focus() // moving an element on the page takes the focus away from it
+    entry.focus() // moving an element in the DOM blurs it
   }
   return {
     listProps: { ref: list, onDragOver: follow, onDragLeave: leave, onDrop: drop },

@@ -9,7 +9,7 @@ let current: DesktopUpdateState | undefined
 let unsubscribe: (() => void) | undefined
 const listeners = new Set<() => void>()
 
-/** The updater's state. Nothing until it is known, and outside the desktop. */
+/** The updater's state. `undefined` until it is known, and outside the desktop. */
 export function useUpdateState(): DesktopUpdateState | undefined {
   return useSyncExternalStore(subscribe, () => current)
 }
@@ -43,7 +43,7 @@ function start() {
       // A pushed state is newer than this answer.
       if (state && unsubscribe === stop && current === undefined) accept(state)
     })
-    .catch(() => {}) // the next push tells
+    .catch(() => {}) // the next push reports the state
 }
 
 function accept(state: DesktopUpdateState) {

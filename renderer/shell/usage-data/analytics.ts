@@ -1,12 +1,12 @@
 import { onUsageDataConsent, readUsageDataConsent } from './consent.ts'
 import { AnalyticsEventScrubber, type AnalyticsEvent } from './event-scrubber.ts'
 
-/** Readies an event for sending, or refuses it. */
+/** Prepares an event for sending. Returns false to drop it. */
 export type PrepareEvent = (event: AnalyticsEvent) => boolean
 
 export interface AnalyticsClient {
   isOptedOut(): boolean
-  /** Without an event that says so. */
+  /** Opts in without sending an opt-in event. */
   optIn(): void
   optOut(): void
   distinctId(): string
@@ -15,18 +15,18 @@ export interface AnalyticsClient {
   reset(): void
 }
 
-/** Loads the client's code, and gives what configures it. */
+/** Loads the client's code, and returns what configures it. */
 type LoadAnalytics = () => Promise<(prepare: PrepareEvent) => AnalyticsClient>
 
-/** Tells how the application is used, while the person agrees. */
+/** Sends usage analytics while the person consents. */
 export class UsageAnalytics {
   #load: LoadAnalytics | undefined
   #client: AnalyticsClient | undefined
   #loading = false
-  /** The signed-in account, null without one. Nothing until that is known. */
+  /** The signed-in account; `null` when signed out, `undefined` while unknown. */
   #user: string | null | undefined
 
-  /** From now on it may tell. Without something to load, it never does. */
+  /** Enables sending. Without `load`, nothing is ever sent. */
   start(load: LoadAnalytics | undefined) {
     this.#load = load
     onUsageDataConsent(() => this.#followConsent())
@@ -49,7 +49,7 @@ export class UsageAnalytics {
     const scrubber = new AnalyticsEventScrubber(window.location.pathname)
     try {
       const configure = await load()
-      if (!readUsageDataConsent()) return // the next change of mind loads it again
+      if (!readUsageDataConsent()) return // loaded again when consent is given again
       this.#client = configure((event) => {
         if (!readUsageDataConsent()) return false
         scrubber.scrub(event, window.location.href)
@@ -57,7 +57,7 @@ export class UsageAnalytics {
       })
       this.#alignUser()
     } catch {
-      // Then nothing is told.
+      // The client failed to load, so nothing is sent.
     } finally {
       this.#loading = false
     }
@@ -78,7 +78,7 @@ export function setAnalyticsUser(userId: string | null) {
   analytics.setUser(userId)
 }
 
-/** Once the window has nothing better to do. A build without a key tells nothing. */
+/** Call when the window is idle. A build without a key sends nothing. */
 export function startUsageAnalytics() {
   const { VITE_ANALYTICS_KEY: key, VITE_ANALYTICS_ENDPOINT: endpoint } = import.meta.env
   const load: LoadAnalytics = async () => {

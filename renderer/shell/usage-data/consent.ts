@@ -3,7 +3,7 @@ import { readStored, writeStored } from '../../local-storage.ts'
 
 const USAGE_DATA_KEY = 'brivalto:usage-data'
 
-/** Whether the application may tell how it is used. The desktop shell keeps the same choice for its crash reports. */
+/** Whether the person consents to usage analytics. The desktop shell keeps the same choice for its crash reports. */
 let consent = readStored(USAGE_DATA_KEY) !== 'off'
 
 const listeners = new Set<() => void>()
@@ -17,7 +17,7 @@ export function readUsageDataConsent(): boolean {
   return consent
 }
 
-/** The shell's answer holds. When it refuses the change, everything stays as it was. */
+/** The shell's answer wins. When it refuses the change, nothing changes. */
 export async function setUsageDataConsent(enabled: boolean): Promise<void> {
   const bridge = desktopBridge()
   keep(bridge?.updateUsageData ? await bridge.updateUsageData(enabled, false) : enabled)
@@ -30,7 +30,7 @@ export async function syncUsageDataConsent(): Promise<void> {
   try {
     keep(await bridge.updateUsageData(consent, true))
   } catch {
-    consent = false // for this run: nobody knows what the person wants
+    consent = false // for this run only: the person's choice is unknown
   }
 }
 

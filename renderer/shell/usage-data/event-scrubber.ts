@@ -13,14 +13,14 @@ export interface AnalyticsEvent {
 const ANALYTICS_APP_ORIGIN = 'app://brivalto'
 const FILE_ADDRESS = /file:\/\/[^\s"'<>]+/g
 
-/** A path belongs to the address of the same moment. */
+/** Each path property, with the URL property that it is derived from. */
 const ADDRESS_OF_PATH: Record<string, string> = {
   $pathname: '$current_url',
   $initial_pathname: '$initial_current_url',
   $session_entry_pathname: '$session_entry_url',
 }
 
-/** Takes out of events what would tell where on this computer the application lies, and what the person works on. */
+/** Removes from events what would reveal the application's location on disk, or what the person works on. */
 export class AnalyticsEventScrubber {
   #localPaths: string[]
   #previousView: string | undefined
@@ -30,7 +30,7 @@ export class AnalyticsEventScrubber {
     this.#localPaths = [pagePath, decoded(pagePath)]
   }
 
-  /** Changes the event. */
+  /** Mutates the event. */
   scrub(event: AnalyticsEvent, address: string) {
     const page = urlRoutePattern(address)
     event.properties = this.#scrubRecord(event.properties, page)

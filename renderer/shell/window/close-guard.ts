@@ -18,7 +18,7 @@ let preparing: Promise<void> | undefined
 export const closeGuardRegistry = {
   register,
   prepare,
-  /** Saves every open editor while the person goes on, as before a build. */
+  /** Saves every open editor without blocking the window, for example before a build. */
   flush: saveAll,
   cancel,
   getSnapshot: () => snapshot,
@@ -30,7 +30,7 @@ function register(saver: Saver): () => void {
   return () => savers.delete(saver)
 }
 
-/** Shows the window as closing and saves. Asked again meanwhile, it gives the same promise. */
+/** Shows the window as closing and saves. A second call meanwhile returns the same promise. */
 function prepare(): Promise<void> {
   if (snapshot.closing && preparing) return preparing
   publish({ closing: true })

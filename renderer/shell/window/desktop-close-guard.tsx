@@ -7,7 +7,7 @@ import { RetryNotice } from './retry-notice.tsx'
 import './texts.ts'
 import './window.css'
 
-/** Around the whole application: nothing can be changed while the window closes. */
+/** Wraps the whole application and blocks input while the window closes. */
 export function DesktopCloseGuard({ children }: { children: ReactNode }) {
   const { closing, error } = useCloseGuard()
   useEffect(() => {

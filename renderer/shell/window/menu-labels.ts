@@ -2,7 +2,7 @@ import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { translateGroup } from '../../i18n/translate.ts'
 import './texts.ts'
 
-/** Gives the shell's menus and dialogs their words in the person's language. */
+/** Sends the shell the translated labels of its menus and dialogs. */
 export function pushWindowMenuLabels() {
   void desktopBridge()
     ?.windowMenu?.setLabels(translateGroup('windowMenu'))

@@ -22,7 +22,7 @@ interface RetryNoticeProps {
   children?: ReactNode
 }
 
-/** One line about something that failed. Dismissed, it comes back only with something new to say. */
+/** One line about a failure. Once dismissed, it comes back only with a new message. */
 export function RetryNotice(props: RetryNoticeProps) {
   return <Notice key={JSON.stringify([props.message, props.detail])} {...props} />
 }

@@ -1,7 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  // The shell takes these whole: the menu items under their roles' names, then the tray and the quit dialogs.
+  // Sent to the shell as a whole group: the menu items by role name, then the tray and the quit dialogs.
   windowMenu: {
     file: ['File', '文件'],
     edit: ['Edit', '编辑'],

@@ -7,8 +7,8 @@ import './texts.ts'
 import './window.css'
 
 /**
- * A native modal dialog lies above the window's buttons. It hands over its element while it is open, and they move
- * into it.
+ * A native modal dialog would cover the window's buttons, so it registers its element here and they are portalled into
+ * it.
  */
 export const WindowControlsHostContext = createContext<((host: HTMLElement | null) => void) | undefined>(
   undefined,

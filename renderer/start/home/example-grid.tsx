@@ -58,7 +58,7 @@ export function ExampleGrid({ examples, onOpen }: ExampleGridProps) {
   )
 }
 
-/** One remix at a time: it opens the new project, and the page goes. */
+/** One remix at a time: it opens the new project, which unmounts this page. */
 function useRemix(onOpen: (projectId: string) => void) {
   const { run, running: remixing, error } = useAction(exampleErrorText)
   const [lastId, setLastId] = useState('')

@@ -27,7 +27,7 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
   const closeButton = useRef<HTMLButtonElement>(null)
   const stage = useRef<HTMLDivElement>(null)
   const isFocusSeen = useRef(false)
-  /** Who opened the player with the mouse sees no focus on the button, and means the game. */
+  /** After opening the player with the mouse, Space is meant for the game, not for the invisibly focused button. */
   const playWithSpace = (event: KeyboardEvent) => {
     const game = stage.current!.querySelector('iframe')
     if (event.key !== ' ' || isFocusSeen.current || !game) return

@@ -150,7 +150,7 @@ function NewGameActions() {
   )
 }
 
-/** Stands where the shelf will, so that nothing jumps. */
+/** A placeholder of the shelf's size, so that nothing jumps. */
 function LoadingShelf({ columns }: { columns: number }) {
   return (
     <section className="home-section home-loading" aria-label={t('projects.loading')} aria-busy>

@@ -39,7 +39,7 @@ interface CreateProjectDialogProps {
   initialType?: string
   initialWorkspacePath?: string
   firstMessage?: FirstMessage
-  /** Makes the project at once, and shows itself only when there is something to ask or to tell. */
+  /** Creates the project at once, and shows the dialog only for a question or an error. */
   direct?: boolean
   onClose: () => void
   onCreated: (project: ProjectRecord, started?: StartedConversation) => void
@@ -254,7 +254,7 @@ function WorkspaceField({ folder, location, disabled }: WorkspaceFieldProps) {
           <Button
             id={id}
             size="sm"
-            aria-label={action} // not the field's name: it is said what the button does
+            aria-label={action} // names the button's action, not the field
             disabled={disabled || folder.choosing}
             onClick={folder.choose}
           >

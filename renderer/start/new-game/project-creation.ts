@@ -36,11 +36,11 @@ interface ProjectPlan {
   }
 }
 
-/** Makes one project. After a failure it goes on where it was, as long as the project's fields stay the same. */
+/** Creates one project. A retry resumes after the failed step, as long as the project's fields are the same. */
 export class ProjectCreation {
   #attempt: { key: string; project: ProjectRecord; conversationId?: string } | undefined
 
-  /** Nothing when the signal fired: whoever asked has gone. */
+  /** `undefined` when the signal aborted. */
   async run(
     { fields, turnOn, message }: ProjectPlan,
     signal: AbortSignal,

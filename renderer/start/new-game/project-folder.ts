@@ -7,7 +7,7 @@ import './texts.ts'
 /** A folder for a project, or the project that has it already. */
 export type ProjectFolder = { path: string } | { owner: ProjectRecord }
 
-/** Asks for a folder. Nothing when the person changes their mind. */
+/** Asks for a folder. `undefined` when the person changes their mind. */
 export async function pickProjectFolder(): Promise<ProjectFolder | undefined> {
   const bridge = desktopBridge()
   if (!bridge) throw new Error(t('createDialog.restartForFolders'))

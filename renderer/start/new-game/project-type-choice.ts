@@ -15,7 +15,7 @@ interface ChoiceInput {
   requested: string
   /** The plugins that the first message names. */
   mentioned: readonly ComposerPlugin[]
-  /** Nothing while they load. */
+  /** `undefined` while they load. */
   pluginTypes: readonly PluginProjectTypeOption[] | undefined
 }
 
@@ -72,7 +72,7 @@ export function chooseProjectType({
   }
 }
 
-/** Whether it matters to the person that the types which plugins add couldn't be loaded. */
+/** Whether a failure to load the plugins' project types affects this choice. */
 export function pluginTypesMatter(type: string, mentioned: readonly ComposerPlugin[]): boolean {
   const maySuitThem = ({ appliesTo }: ComposerPlugin) =>
     !appliesTo ||

@@ -28,7 +28,7 @@ interface OnboardingFlowProps {
   onFinish: (status: 'completed' | 'skipped') => Promise<unknown>
 }
 
-/** The first set-up: how Brivalto looks and speaks, then what builds the games. */
+/** The first set-up: language and appearance, then the agent and model that build the games. */
 export function OnboardingFlow({
   step,
   replaying = false,

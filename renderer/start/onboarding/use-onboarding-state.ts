@@ -20,7 +20,7 @@ export function useOnboardingState(active: boolean) {
   return {
     state: replay ?? saved.data,
     error: saved.error,
-    /** Opened again by a person who has finished: nothing is kept until they finish again. */
+    /** Reopened by a person who has already finished: nothing is saved until they finish again. */
     replaying: replay !== undefined,
     save,
     changeStep: async (step: OnboardingState['step']) => {

@@ -19,11 +19,11 @@ const LANGUAGES: { value: Language; label: string }[] = [
 interface WelcomeStepProps {
   appearance: Appearance
   onAppearanceChange: (appearance: Appearance) => void
-  /** The whole flow is drawn anew in the new language. */
+  /** Re-renders the whole flow in the new language. */
   onLanguageChange: () => void
 }
 
-/** How Brivalto looks and speaks. Each choice holds at once. */
+/** Language and appearance. Each choice applies at once. */
 export function WelcomeStep({ appearance, onAppearanceChange, onLanguageChange }: WelcomeStepProps) {
   const [palette, setPalette] = useState(readPalette)
   return (

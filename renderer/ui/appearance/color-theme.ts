@@ -51,7 +51,7 @@ export function pluginThemeVariables(theme: PluginTheme, appearance: 'dark' | 'l
   )
 }
 
-/** The rules stand for both appearances at once, so that a later change of appearance needs nothing here. */
+/** Writes rules for both appearances, so that switching between them needs no update. */
 export function applyPluginThemeStyle(theme: PluginTheme | undefined) {
   document.getElementById(STYLE_ID)?.remove()
   if (!theme) return

@@ -13,7 +13,7 @@ export function storeZoom(zoom: number) {
   if (zoom !== readZoom()) writeStored(ZOOM_KEY, zoom === 1 ? undefined : String(zoom))
 }
 
-/** Nothing outside the desktop, where the browser zooms by itself. */
+/** `undefined` outside the desktop, where the browser zooms by itself. */
 export function currentZoom(): number | undefined {
   const zoom = desktopBridge()?.zoom?.get()
   return zoom === undefined ? undefined : Number(zoom.toFixed(3))
@@ -24,7 +24,7 @@ export function saveZoom(zoom: number) {
   desktopBridge()?.zoom?.set(zoom)
 }
 
-/** Zooms as last time, and remembers what the shell's own menu does: a zoom resizes the page. */
+/** Restores the last zoom, and saves changes from the shell's own menu, which arrive as resize events. */
 export function restoreZoom() {
   const bridge = desktopBridge()?.zoom
   if (!bridge) return

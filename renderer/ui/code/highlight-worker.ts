@@ -1,4 +1,4 @@
-// Colours code away from the page: a long file takes longer than a frame.
+// Highlights code in a worker: a long file takes longer than a frame.
 import hljs from 'highlight.js/lib/common'
 import glsl from 'highlight.js/lib/languages/glsl'
 import type { CodePiece, HighlightAnswer, HighlightRequest } from './highlight.ts'
@@ -14,7 +14,7 @@ self.onmessage = ({ data: { code, language } }: MessageEvent<HighlightRequest>) 
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#x27': "'" }
 
-/** The highlighter gives markup of nested spans. The page gets plain pieces, each with the kind around it. */
+/** Turns highlight.js's nested spans into flat pieces, each with its innermost kind. */
 function codePieces(markup: string): CodePiece[] {
   const kinds: string[] = []
   const pieces: CodePiece[] = []

@@ -2,7 +2,7 @@ import { memo, useEffect, useState } from 'react'
 import { Highlighter, type CodePiece } from './highlight.ts'
 import './highlighted-code.css'
 
-/** Code that still grows is coloured when it rests. */
+/** Streaming code is highlighted once it has been unchanged for this long. */
 const REST_TIME = 200
 
 const highlighter = new Highlighter()
@@ -12,7 +12,7 @@ interface HighlightedCodeProps {
   language: string | undefined
 }
 
-/** Code in colour. What has no colour yet stands there plain. */
+/** Highlighted code. Text that isn't highlighted yet is shown plain. */
 export function HighlightedCode({ code, language }: HighlightedCodeProps) {
   const [colored, setColored] = useState<{ code: string; language: string; pieces: CodePiece[] }>()
   useEffect(() => {

@@ -23,7 +23,7 @@ export function shownAreas(layout: PanelLayout, available: ReadonlySet<string>):
   })
 }
 
-/** Whether the areas stand below each other. Nobody knows before the width has been measured. */
+/** Whether the areas are stacked vertically. False until the width has been measured. */
 export function isStacked(areas: readonly ShownArea[], width: number | undefined): boolean {
   const columns = areas.filter(({ name }) => name === 'left' || name === 'right').length
   return width !== undefined && width < DOCK_MIN_CENTER + STACKING_ALLOWANCE * columns

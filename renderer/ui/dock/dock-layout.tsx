@@ -50,7 +50,7 @@ export interface DockActions {
   close: (...panels: string[]) => void
   resize: (area: DockAreaName, size: number) => void
   maximized: DockAreaName | undefined
-  /** Absent while there is nothing that could give way. */
+  /** Absent while there is no other area to hide. */
   toggleMaximize: ((area: DockAreaName) => void) | undefined
   reset: (() => void) | undefined
 }

@@ -1,10 +1,10 @@
 import { createContext, use, useLayoutEffect, useRef } from 'react'
 import { moveDockNode, parkDockNode, type DockViewNodes } from './dock-nodes.ts'
 
-/** The place in the area's header for the toolbar of the panel around. */
+/** The slot in the area's header for the enclosing panel's toolbar. */
 export const DockToolbarSlotContext = createContext<HTMLElement | null>(null)
 
-/** Shows a panel's elements where it stands. When it goes, they are parked. */
+/** Mounts a panel's elements here, and parks them on unmount. */
 export function DockMount({ nodes: { body, toolbar } }: { nodes: DockViewNodes }) {
   const mount = useRef<HTMLDivElement>(null)
   const slot = use(DockToolbarSlotContext)

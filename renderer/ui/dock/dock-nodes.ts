@@ -1,4 +1,4 @@
-/** Where a panel is drawn, for as long as its owner keeps it. */
+/** A panel's DOM elements, which live as long as their owner keeps them. */
 export interface DockViewNodes {
   body: HTMLElement
   toolbar: HTMLElement
@@ -14,7 +14,7 @@ function createNode(className: string) {
   return node
 }
 
-/** Puts a node into a parent. Frames inside keep their pages where the browser can move them alive. */
+/** Moves a node into a parent. With `moveBefore`, where the browser has it, iframes inside don't reload. */
 export function moveDockNode(
   parent: Element & { moveBefore?(node: Node, child: Node | null): void },
   node: Element,
@@ -24,7 +24,7 @@ export function moveDockNode(
     try {
       return parent.moveBefore(node, null)
     } catch {
-      // the ordinary way is always there
+      // fall back to an ordinary insert
     }
   }
   parent.append(node)

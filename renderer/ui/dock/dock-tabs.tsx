@@ -126,7 +126,7 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
         <button
           type="button"
           className="dock-tab-close"
-          // A list of tabs may hold nothing else; the tab's menu closes it too.
+          // A tab list may contain only tabs. The keyboard closes a tab through its menu.
           aria-hidden
           title={t('panels.close', { title })}
           tabIndex={-1}

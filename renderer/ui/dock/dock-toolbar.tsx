@@ -26,12 +26,12 @@ interface DockToolbarItemProps {
   id: string
   /** The lowest folds first. */
   priority?: number
-  /** What stands for the control in the menu while it is folded. */
+  /** The menu items that replace the control while it is folded. */
   menu: readonly MenuItem[]
   children: ReactNode
 }
 
-/** A control that gives way to a menu where the toolbar has no room for it. */
+/** A control that folds into a menu when the toolbar has no room for it. */
 export function DockToolbarItem({ id, priority = 0, menu, children }: DockToolbarItemProps) {
   const scope = use(ScopeContext)
   useLayoutEffect(() => scope?.register(id, priority, menu), [scope, id, priority, menu])

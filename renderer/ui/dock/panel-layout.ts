@@ -10,7 +10,7 @@ export interface DockArea {
   size: number
 }
 
-/** A value: every operation gives a new one. */
+/** Immutable: every operation returns a new layout. */
 export type PanelLayout = Record<DockAreaName, DockArea>
 
 export function findPanelArea(layout: PanelLayout, panel: string): DockAreaName | undefined {

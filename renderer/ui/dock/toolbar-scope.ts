@@ -23,9 +23,9 @@ export class DockToolbarScope {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
   }
-  /** Moves with every change of what is folded. */
+  /** Changes whenever an item folds or unfolds. */
   readonly version = () => this.#version
-  /** Moves when the entries of folded items change too. */
+  /** Also changes when the menu entries of folded items do. */
   readonly menuVersion = () => this.#menuVersion
 
   /** Keeps the item's place when it registers again. */
@@ -42,7 +42,7 @@ export class DockToolbarScope {
     this.#changed()
   }
 
-  /** Counts a menu that shows the folded items, as long as it is there. */
+  /** Registers a menu that shows the folded items, until the returned function is called. */
   addMenu(): () => void {
     this.#menus += 1
     this.#changed()

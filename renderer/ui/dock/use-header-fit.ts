@@ -3,7 +3,7 @@ import { toolbarOverflow, toolbarScopeFor, type DockToolbarScope } from './toolb
 
 type ElementRef = RefObject<HTMLElement | null>
 
-/** Classes that say whether the tabs have room, and what lies beyond the ends of their list. */
+/** Class names that say whether the tabs fit, and which ends of the list are scrolled out of view. */
 export function useTabCrowding(tabList: ElementRef, tabs: string): string {
   const [crowding, setCrowding] = useState('')
   useLayoutEffect(() => {
@@ -38,7 +38,7 @@ function showActiveTab(list: HTMLElement) {
   else if (tab.right > right) list.scrollLeft += tab.right - right
 }
 
-/** Folds the active panel's toolbar until the header has room for it. Gives the toolbar's scope. */
+/** Folds the active panel's toolbar until the header has room for it. Returns the toolbar's scope. */
 export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTMLElement | undefined) {
   const [scope, setScope] = useState<DockToolbarScope>()
   useEffect(() => {
@@ -59,7 +59,7 @@ export function useToolbarFit(header: ElementRef, tabList: ElementRef, slot: HTM
       }
       next.fit(slot.clientWidth, Math.max(toolbarOverflow(row), toolbarOverflow(slot)))
     }
-    // One item at a time: the page is drawn between two checks.
+    // One item per frame, so that each check measures the new layout.
     const checkSoon = () => {
       cancelAnimationFrame(frame)
       frame = requestAnimationFrame(check)

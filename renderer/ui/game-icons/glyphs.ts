@@ -1,4 +1,4 @@
-// Shapes of lucide (ISC licence). They are masks: only how dense they are counts, so the fill is a soft tone.
+// Shapes from lucide (ISC licence). They are used as masks, where only opacity counts, so the fill is translucent.
 const glyph = (shapes: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="#000" fill-opacity=".25" stroke="#000" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${shapes}</svg>`
 

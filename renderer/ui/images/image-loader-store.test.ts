@@ -38,7 +38,7 @@ test('users of a key share an image, and a new revision takes its place without 
   for (const end of leave) end()
   const back = store.subscribe('a', () => {})
   await Promise.resolve()
-  expect(store.read('a').url).toBeDefined() // drawn anew in one task
+  expect(store.read('a').url).toBeDefined() // remounted within one task
   back()
   await Promise.resolve()
   expect(store.read('a')).toBe(LOADING_IMAGE)

@@ -7,7 +7,7 @@ export interface ImageLoadSnapshot {
   loading: boolean
 }
 
-/** Gives an image's bytes, or nothing when there is no image. */
+/** Gives an image's bytes, or `undefined` when there is no image. */
 export type ImageLoader = (signal: AbortSignal) => Promise<Blob | undefined>
 
 interface Entry {
@@ -21,7 +21,7 @@ interface Entry {
 export const IDLE_IMAGE: ImageLoadSnapshot = { loading: false }
 export const LOADING_IMAGE: ImageLoadSnapshot = { loading: true }
 
-/** With these answers the image is gone; any other failure may pass, so the old image stays. */
+/** These statuses mean that the image is gone. Any other failure may be temporary, so the old image stays. */
 const GONE = [400, 401, 403, 404, 410]
 const COMPARE_SLICE = 262_144
 
@@ -39,7 +39,7 @@ export class ImageLoaderStore {
     entry.listeners.add(listener)
     return () => {
       entry.listeners.delete(listener)
-      // A component that is drawn anew subscribes again in the same task and keeps its image.
+      // A remounted component subscribes again in the same task and keeps its image.
       queueMicrotask(() => {
         if (entry.listeners.size > 0 || this.#entries.get(key) !== entry) return
         this.#entries.delete(key)

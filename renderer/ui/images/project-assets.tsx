@@ -33,7 +33,7 @@ interface AssetLookup {
 }
 const AssetLookupContext = createContext<AssetLookup>({ byId: new Map(), byPath: new Map() })
 
-/** A project's assets by id. What is unavailable goes before what was there. */
+/** A project's assets by id. An "unavailable" entry wins over an available one. */
 export function projectAssetLookupMap(
   projectId: string,
   assets: readonly Asset[],

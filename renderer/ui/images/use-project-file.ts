@@ -52,7 +52,7 @@ export function useProjectFileImage(
       current = false
       file.release()
     }
-    // The key says all that a read depends on.
+    // The key covers all dependencies of the read.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [key, enabled])
 
@@ -82,7 +82,7 @@ export function useProjectFileThumbnail(
   reader?: ThumbnailReader,
 ) {
   const { projectId, filePath, local } = useAssetLookup(project, path, assetId)
-  const generation = useReadyGeneration() // a service that started again may know better
+  const generation = useReadyGeneration() // reload after the service restarts
   const key = projectId && JSON.stringify([projectId, filePath, local?.error])
   const revisionKey = JSON.stringify([revision, local?.revision, generation])
   const loader = useCallback(

@@ -8,7 +8,7 @@ import './texts.ts'
 interface ErrorBoundaryProps {
   /** What failed, as the person knows it. */
   label: string
-  /** A change of it draws the content again. */
+  /** Changing it clears the error and renders the content again. */
   resetKey?: unknown
   onHome?: () => void
   homeLabel?: string
@@ -20,7 +20,7 @@ interface ErrorBoundaryState {
   resetKey?: unknown
 }
 
-/** Keeps a failure to draw inside this part of the window. */
+/** Contains a render error within this part of the window. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   override state: ErrorBoundaryState = { resetKey: this.props.resetKey }
 

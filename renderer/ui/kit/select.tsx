@@ -43,7 +43,7 @@ export function Select<Value extends string>({
     setOpen(true)
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.key === 'Tab') return setOpen(false) // the focus goes on, the list doesn't stay behind
+    if (event.key === 'Tab') return setOpen(false) // Tab moves the focus on and closes the list
     if (open) return onKeyDown(event)
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
     event.preventDefault()

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 
 const COPIED_TIME = 1500
 
-/** Copies texts and knows for a moment which one it was: by its id or, without one, by the text itself. */
+/** Copies a text and briefly remembers which one: by its id or, without one, by the text itself. */
 export function useCopied() {
   const [copiedId, setCopiedId] = useState<string>()
   const [failedId, setFailedId] = useState<string>()

@@ -22,7 +22,7 @@ export function useIncrementalList(total: number, keepPageAs?: string): { limit:
   return { limit, next: limit < total && <ListEnd key={limit} onReach={showMore} /> }
 }
 
-/** Asks for more when it comes near the screen. Each step has an end of its own, so that it watches anew. */
+/** Calls `onReach` when it nears the viewport. Remounted for each page, so that the observer fires again. */
 function ListEnd({ onReach }: { onReach: () => void }) {
   const end = useRef<HTMLDivElement>(null)
   const reach = useRef(onReach)

@@ -37,7 +37,7 @@ interface SkeletonProps {
   radius?: number
 }
 
-/** Stands for content that is about to come. Better than a spinner wherever the shape is known. */
+/** A placeholder for content that is loading. Better than a spinner wherever the shape is known. */
 export function Skeleton({ width = '100%', height = 12, radius = 6 }: SkeletonProps) {
   return <span className="ui-skeleton" style={{ width, height, borderRadius: radius }} aria-hidden />
 }

@@ -6,8 +6,8 @@ const SECTION_LENGTH = 32
 const MAX_DEPTH = 100
 
 /**
- * Divides a text into its top-level blocks, in sections. When the text has only grown, everything but its end stays
- * the same objects: a message of any length costs each new word no more than a short one.
+ * Splits a text into top-level blocks, grouped in sections. When the text has only grown, everything but its end keeps
+ * its identity, so a new word costs the same in a message of any length.
  */
 export class MarkdownBlocks {
   #text = ''
@@ -39,7 +39,7 @@ export class MarkdownBlocks {
   #parseEnd(text: string): boolean {
     const settled = this.#open.slice(0, settledCount(this.#open))
     const from = this.#closedLength + rawLength(settled)
-    // The lexer mends a few characters, such as line ends. Then places in its blocks are not places in the text.
+    // The lexer normalizes a few characters, such as line ends, after which block offsets no longer match the text.
     const last = settled.at(-1) ?? this.#closed.at(-1)?.at(-1)
     if (last && !text.startsWith(last.raw, from - last.raw.length)) return false
 
@@ -98,8 +98,8 @@ function rawLength(blocks: Blocks) {
 }
 
 /**
- * How many blocks nothing that follows can change: all but the last two stretches between blank lines. What comes
- * next may still join the last one, and an item after a blank line continues the list before it.
+ * How many blocks later text can't change: all but the last two runs between blank lines. New text may still join the
+ * last run, and an item after a blank line continues the list before it.
  */
 function settledCount(blocks: Blocks): number {
   let gaps = 0

@@ -20,7 +20,7 @@ export function MarkdownCodeBlock({ text, language }: { text: string; language?:
   )
 }
 
-/** Says how the last press went, for as long as the block holds the text that was copied. */
+/** Shows the result of the last copy, as long as the block still holds the copied text. */
 function CopyCode({ text }: { text: string }) {
   const presses = useRef(0)
   const [result, setResult] = useState<{ text: string; copied: boolean }>()

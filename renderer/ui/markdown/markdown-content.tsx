@@ -11,7 +11,7 @@ interface MarkdownContentProps extends MarkdownOptions {
   className?: string
 }
 
-/** Markdown from an agent or a file. What it says is shown and never run. A text that grows draws only its end anew. */
+/** Markdown from an agent or a file. Nothing in it is ever executed. A growing text re-renders only its end. */
 export const MarkdownContent = memo(function MarkdownContent({
   text,
   className,

@@ -6,7 +6,7 @@ import { MarkdownImage } from './markdown-image.tsx'
 import { MarkdownLink } from './markdown-link.tsx'
 import './texts.ts'
 
-/** One block; drawn again only when it is another token. */
+/** One block; re-rendered only when its token changes. */
 export const MarkdownBlock = memo(function MarkdownBlock({ token }: { token: Token }) {
   return <Element token={token as MarkedToken} />
 })
@@ -116,7 +116,7 @@ function Element({ token }: { token: MarkedToken }) {
       return <hr />
     case 'br':
       return <br />
-    case 'html': // somebody else's markup is text like any other
+    case 'html': // raw HTML is shown as text
     case 'escape':
       return token.text
     case 'space':
@@ -134,7 +134,7 @@ function plainText(token: Token): string {
 
 const decoder = document.createElement('textarea')
 
-/** A text area takes only characters, whatever its content says. */
+/** A `textarea` decodes entities without parsing any markup. */
 function decodeEntities(text: string): string {
   return text.replace(/&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (entity) => {
     decoder.innerHTML = entity

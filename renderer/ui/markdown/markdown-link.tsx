@@ -50,7 +50,7 @@ export function MarkdownLink({ href, text, children }: MarkdownLinkProps) {
   }
 }
 
-/** The window's address is the application's: followed as it is, the link would leave the page. */
+/** The URL's hash is the application's route, so following the link normally would leave the page. */
 function showHeading(event: MouseEvent<HTMLAnchorElement>) {
   event.preventDefault()
   const { hash, baseURI, parentElement } = event.currentTarget
@@ -61,7 +61,7 @@ function showHeading(event: MouseEvent<HTMLAnchorElement>) {
   wanted?.scrollIntoView({ behavior: preferredScrollBehavior() })
 }
 
-/** As documents name their headings: "The Beam, at night" is "the-beam-at-night". */
+/** A heading's anchor: "The Beam, at night" is "the-beam-at-night". */
 function headingName(text: string) {
   return text
     .trim()

@@ -35,7 +35,7 @@ export const FILE_KIND_ICONS = {
   file: FileTextIcon,
 }
 
-/** A link to a file of the workspace: a click opens it in the application, resting on it shows what it is. */
+/** A link to a workspace file: a click opens it in the application, and hovering previews it. */
 export function WorkspaceFileLink({
   href,
   path,

@@ -28,7 +28,7 @@ export function fileNameOf(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)
 }
 
-/** The path in the workspace that a link of a document names, or nothing when it names no file there. */
+/** The path in the workspace that a link of a document names, or `undefined` when it names no file there. */
 export function resolveWorkspaceFilePath(
   href: string,
   workspaceFolder: string | undefined,
@@ -40,7 +40,7 @@ export function resolveWorkspaceFilePath(
 
   let path = decoded
     .replaceAll('\\', '/')
-    .replace(/:\d+(?::\d+)?$/, '') // a place in the file
+    .replace(/:\d+(?::\d+)?$/, '') // a line and column suffix
     .replace(/^\/(?=[a-z]:\/)/i, '')
   const absolute = /^(?:\/|[a-z]:\/)/i.test(path)
   if (absolute) {
@@ -67,7 +67,7 @@ export function fullPathFor(workspaceFolder: string, path: string): string {
   return workspaceFolder.replace(/[\\/]+$/, '') + separator + path.replaceAll('/', separator)
 }
 
-/** Without a file address's scheme; nothing for other addresses and places in the page. */
+/** Without a file address's scheme; `undefined` for other addresses and places in the page. */
 function hrefPath(href: string) {
   if (href.startsWith('#')) return undefined
   if (/^file:/i.test(href)) return URL.parse(href)?.pathname

@@ -308,7 +308,7 @@ function OpenContextMenu({ point, items, onClose, label, className }: ContextMen
 
 interface ContextMenuOptions {
   disabled?: boolean
-  /** Menus of enclosing areas don't hear of the click. */
+  /** Stops the click from reaching the menus of enclosing areas. */
   contained?: boolean
   menuClassName?: string
 }

@@ -25,7 +25,9 @@ export function focusableElements(root: HTMLElement): HTMLElement[] {
   )
 }
 
-/** Keeps the focus inside a modal for as long as it is drawn, and gives it back afterwards. The result goes on the modal's root. */
+/**
+ * Traps the focus in a modal while it is mounted, and restores it afterwards. Put the returned ref on the modal's root.
+ */
 export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose: () => void) {
   const root = useRef<Root>(null)
   const close = useEffectEvent(onClose)
@@ -43,7 +45,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     const handleKey = (event: KeyboardEvent) => {
       if (modalForTarget(event.target) !== modal) return
       if (event.key === 'Escape' && !event.isComposing) {
-        event.stopImmediatePropagation() // the modal below may own the next press, not this one
+        event.stopImmediatePropagation() // this press must not also close the modal below
         close()
       }
       if (event.key === 'Tab' && !event.defaultPrevented) keepInside(modal, event)
@@ -90,7 +92,7 @@ function keepInside(modal: HTMLElement, event: KeyboardEvent) {
   const elements = focusableElements(modal)
   const [first, last] = [elements[0], elements.at(-1)]
   const nowhere = elements.length === 0 || focused === modal || focused === document.body
-  if (!nowhere && focused !== (event.shiftKey ? first : last)) return // between them the platform moves the focus
+  if (!nowhere && focused !== (event.shiftKey ? first : last)) return // between the first and the last, the browser moves the focus
 
   event.preventDefault()
   const next = event.shiftKey ? last : first

@@ -83,7 +83,7 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
       if (event.key !== 'Escape' || event.isComposing || openPanels.at(-1) !== panel) return
       if (!isCovered(event.target)) closeOnEscape(event)
     }
-    // The root element hears keys after the controls inside and before the document, where dialogs listen.
+    // Keys bubble to the root element after the controls inside and before the document, where dialogs listen.
     const root = document.documentElement
     document.addEventListener('pointerdown', press, true)
     root.addEventListener('keydown', key)
@@ -95,7 +95,7 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
   }, [open])
 }
 
-/** The panel stands at the end of the page, but Tab goes through it as if it stood right after its anchor. */
+/** The panel is portalled to the end of the page, but Tab treats it as if it followed its anchor. */
 function useTabBetween(anchor: ElementRef, panel: ElementRef) {
   useEffect(() => {
     const moveFocus = (event: KeyboardEvent) => {

@@ -6,7 +6,7 @@ const TOOLTIP_DELAY = 450
 const TOOLTIP_GRACE = 600
 const TOOLTIP_CHECK = 250
 
-/** Holds an element's title while we show it, so that the platform doesn't show it too. */
+/** Holds an element's `title` while we show it, so that the browser doesn't show its own tooltip too. */
 const PARKED_TITLE = 'data-ui-title'
 /** Marks an accessible name that we gave while the title was parked. */
 const PARKED_LABEL = 'data-ui-title-label'
@@ -17,7 +17,7 @@ interface ShownTooltip {
   anchor: HTMLElement
 }
 
-/** Draws the tooltips of the whole page from `title` and `data-tooltip`. Stands once, at the root. */
+/** Renders the whole page's tooltips from `title` and `data-tooltip`. Mount it once, at the root. */
 export function TooltipLayer() {
   const [tooltip, setTooltip] = useState<ShownTooltip>()
   useEffect(() => followTooltips(setTooltip), [])
@@ -27,7 +27,7 @@ export function TooltipLayer() {
 function followTooltips(show: (tooltip: ShownTooltip | undefined) => void): () => void {
   let current: HTMLElement | undefined
   let shown = false
-  /** Pressed: quiet until the pointer has left it. */
+  /** A pressed element shows no tooltip until the pointer has left it. */
   let pressed: HTMLElement | undefined
   let graceEnd = 0
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -67,7 +67,7 @@ export function Tooltip({ content, placement = 'top', children }: TooltipProps) 
           onKeyDown?.(event)
         },
         onClick(event) {
-          // A tap on something that does nothing else is a wish to read.
+          // A tap on an element without an action of its own opens the tooltip.
           setAnchor(onClick || href ? undefined : event.currentTarget)
           onClick?.(event)
         },

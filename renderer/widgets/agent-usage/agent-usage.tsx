@@ -30,7 +30,7 @@ export function AgentUsageMeter({ limit }: { limit: UsageLimit }) {
 
 interface AgentUsageProps {
   limits: readonly UsageLimit[]
-  /** Unless the meters stand for another moment than the present one. */
+  /** The time to show the meters for. Defaults to the present. */
   now?: number
 }
 

@@ -21,7 +21,7 @@ function windowLabel(minutes = 0) {
   return t('agentUsage.minutes', { count: minutes })
 }
 
-/** What a meter's class gets added. */
+/** The modifier class for a meter at this level. */
 export function usageLevelClass(percent: number): string {
   if (percent >= 95) return ' is-danger'
   return percent >= 80 ? ' is-warning' : ''

@@ -19,7 +19,7 @@ function page(latestSeq: number, notices: Partial<AgentNotice>[] = [], rest: Par
 function listening() {
   const reportSeen = vi.fn()
   const store = new AgentNoticeStore(reportSeen)
-  store.receive(page(12, [{ resultEventId: 9 }])) // what came before is no news
+  store.receive(page(12, [{ resultEventId: 9 }])) // notices from before are not unread
   expect([store.after, store.project('p')]).toEqual([12, undefined])
   return { store, reportSeen }
 }

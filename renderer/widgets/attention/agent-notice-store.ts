@@ -57,7 +57,7 @@ export class AgentNoticeStore {
     if (epoch === this.#epoch) {
       for (const notice of notices) this.#noteResult(notice)
     } else {
-      // What happened before this window listened is no news.
+      // Notices from before this window started listening don't count as unread.
       this.#epoch = epoch
       this.#viewed.clear()
       this.#unread.clear()

@@ -31,7 +31,7 @@ export function hasEnoughCloudCredits({ availability, quota }: CloudConnectionSt
   if (availability !== 'ready') return false
   if (cost === undefined) return true
   if (quota?.unit !== 'credits' || quota.personal.remaining === null) return false
-  // Sums of tenths are off by a hair, which must not cost a generation.
+  // Tolerates floating-point error in sums of tenths, which must not cost a generation.
   const tolerance = Number.EPSILON * Math.max(1, quota.personal.limit ?? 1)
   return quota.personal.remaining + tolerance >= cost
 }

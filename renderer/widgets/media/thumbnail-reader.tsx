@@ -2,7 +2,7 @@ import { createContext, use, useState, type ReactNode } from 'react'
 import { ImageLoaderStore } from '../../ui/images/image-loader-store.ts'
 
 const MAX_READS = 4
-/** A larger picture would push many small ones out. */
+/** A larger picture would evict many small ones. */
 const MAX_CACHED_BLOB = 262_144
 const MAX_CACHED_BLOBS = 96
 const MAX_CACHED_BYTES = 4_194_304
@@ -38,7 +38,7 @@ export class ThumbnailReader {
     }
   }
 
-  /** Waits for a free place. Who leaves hands its place on. */
+  /** Waits for a free slot. A finishing read hands its slot to the next. */
   async #enter(signal: AbortSignal) {
     if (this.#running < MAX_READS) {
       this.#running += 1

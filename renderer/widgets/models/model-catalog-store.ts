@@ -37,7 +37,7 @@ export const LOADING_CATALOG: ModelCatalogSnapshot = {
   status: 'loading',
 }
 
-/** An older answer is refreshed when somebody comes to read it. */
+/** An older answer is refreshed when a new reader subscribes. */
 const CATALOG_FRESH_MS = 60_000
 /** While providers or coding agents are still loading their models. */
 const CATALOG_POLL_MS = 3000
@@ -71,7 +71,7 @@ export function subscribeModelCatalog(
   }
 }
 
-/** Begins anew: the models changed, or another start of the service answers. */
+/** Reloads every list, after the models changed or the service restarted. */
 export function resetModelCatalogs() {
   for (const [key, entry] of entries) {
     stopPoll(entry)
@@ -116,7 +116,7 @@ function refreshModelCatalog(entry: CatalogEntry) {
     ({ message }: Error) => {
       if (entry.request !== request) return
       entry.request = undefined
-      // A list that is already on show is better than none.
+      // Keep a list that is already shown.
       if (entry.updatedAt === undefined || entry.snapshot.status === 'loading')
         publish(entry, { ...LOADING_CATALOG, status: 'error', error: message })
       schedulePoll(entry)

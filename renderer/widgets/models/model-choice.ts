@@ -53,7 +53,7 @@ export function currentModel(
   }
 }
 
-/** How the model in force is remembered, for when the person comes back to it. */
+/** The current model as an entry of the recent list. */
 export function currentAsRecent({ value, level, hasLevels, isFast }: CurrentModel): RecentModel[] {
   if (!value) return []
   const { provider, id } = value

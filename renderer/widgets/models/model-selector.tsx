@@ -20,7 +20,7 @@ export interface ModelSelectorProps extends ModelSettings {
   /** "canvas" is the small chip of canvas nodes. */
   variant?: 'chat' | 'canvas'
   placement?: 'above' | 'below'
-  /** The last two are set where the model was used before. */
+  /** The last two arguments are set when the model was used before. */
   onChange: (
     model: CatalogModel,
     reasoningLevel: ModelChoice['reasoningLevel'],
@@ -28,13 +28,13 @@ export interface ModelSelectorProps extends ModelSettings {
     fastMode?: boolean,
   ) => void
   onReasoningChange: (level: ModelChoice['reasoningLevel']) => void
-  /** For the levels of outside coding agents, which have words of their own. */
+  /** For outside coding agents, whose levels have their own names. */
   onNativeReasoningChange?: (level: string) => void
   /** Without it fast mode isn't offered. */
   onFastModeChange?: (on: boolean) => void
 }
 
-/** Chooses the language model that answers, how hard it thinks, and fast mode. The caller keeps the choice. */
+/** Chooses the language model, its reasoning level and fast mode. The caller holds the state. */
 export function ModelSelector(props: ModelSelectorProps) {
   const { models, status = 'ready', disabled = false, variant = 'chat', placement = 'above' } = props
   const trigger = useRef<HTMLButtonElement>(null)

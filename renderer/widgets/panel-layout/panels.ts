@@ -34,14 +34,14 @@ export function initiallyClosedPanels(project: Project): string[] {
   return GAME_TYPES.includes(project.type) ? ['design', 'code', 'assets'] : []
 }
 
-/** The other panels, and the project types that live in them, come with the parts that fill them. */
+/** Panels that aren't built yet are not offered, nor the project types that need them. */
 const BUILT_PANELS = ['chat', 'game']
 
 export function isPanelBuilt(panel: string): boolean {
   return BUILT_PANELS.includes(panel)
 }
 
-/** Where a panel goes by itself. `homes` holds what plugins declare for theirs. */
+/** A panel's default area. `homes` holds the areas that plugins declare for theirs. */
 export function defaultPanelArea(panel: string, homes?: ReadonlyMap<string, DockAreaName>): DockAreaName {
   return homes?.get(panel) ?? (panel === 'chat' ? 'left' : 'center')
 }

@@ -36,7 +36,7 @@ export function loadDockLayout(
   return { layout: readStored(CHAT_SIDE_KEY) === 'right' ? withChatRight(layout) : layout, known: [] }
 }
 
-/** Fits a stored layout to the panels on offer now: what is gone leaves, what is new finds its place. */
+/** Fits a stored layout to the panels on offer: missing ones are removed, and new ones go to their default areas. */
 export function reconcileDockLayout(
   { layout, known }: WorkspaceLayout,
   offered: readonly string[],

@@ -15,7 +15,7 @@ interface IconSource {
   }
   /** The Plugin Builder session whose draft the icon belongs to. */
   setupId?: string
-  /** The path may still be changing under the person's hands. */
+  /** The path may still be being typed, so loading is debounced. */
   previewAsset?: boolean
 }
 

@@ -3,7 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   pluginStore: { doesNotSuitProject: ['This plugin doesn’t suit the project.', '此插件不适用于该项目。'] },
   projectPlugins: {
-    /** What follows may be the reason. */
+    /** The reason may be appended to these. */
     status: {
       'needs-consent': ['The plugin needs your permission first', '需要先授权此插件'],
       'not-installed': ['The plugin isn’t installed', '尚未安装此插件'],

@@ -12,7 +12,7 @@ export interface ProjectActions {
 
 interface ProjectActionsState {
   actionsFor: (project: ProjectRecord) => ProjectActions
-  /** Place these on the page. */
+  /** Render these on the page. */
   dialogs: ReactNode
   error: string | undefined
 }

@@ -8,7 +8,7 @@ const MINUTE = 60_000
 export function relativeEditTime(timestamp: string, now = new Date()): string {
   const time = new Date(timestamp)
   const minutes = Math.floor((now.getTime() - time.getTime()) / MINUTE)
-  if (!(minutes >= 1)) return t('projectCard.editedJustNow') // clocks differ, and a broken time is no number
+  if (!(minutes >= 1)) return t('projectCard.editedJustNow') // covers clock skew and NaN from an invalid time
   if (minutes < 60) return t('projectCard.editedMinutes', { count: minutes })
   const hours = Math.floor(minutes / 60)
   if (hours < 24) return t('projectCard.editedHours', { count: hours })

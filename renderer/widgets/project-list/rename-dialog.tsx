@@ -25,7 +25,7 @@ export function RenameDialog({ name, title = t('projects.rename'), onClose, onCo
     onConfirm(text)
   }
   const keepCandidate = (event: KeyboardEvent) => {
-    // This Enter takes the input method's word; some send it after the composition has ended.
+    // This Enter confirms an IME candidate. Some IMEs send it after the composition has ended.
     const isCandidate = composing.current || event.nativeEvent.isComposing || event.keyCode === 229
     if (event.key === 'Enter' && isCandidate) event.preventDefault()
   }

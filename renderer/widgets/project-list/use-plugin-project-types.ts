@@ -4,7 +4,7 @@ import { useRead } from '../../client/use-read.ts'
 import type { PluginProjectTypeOption } from './project-types.ts'
 
 interface PluginProjectTypes {
-  /** Nothing until they have loaded. */
+  /** `undefined` until they have loaded. */
   types: PluginProjectTypeOption[] | undefined
   failed: boolean
   retry: () => void

@@ -7,7 +7,7 @@ interface CachedIcon {
   result: Promise<string | undefined>
   url?: string
   users: number
-  /** Out of the cache since the models changed; it lives on for those who still show it. */
+  /** Removed from the cache after the models changed, but kept alive for its current users. */
   evicted: boolean
 }
 

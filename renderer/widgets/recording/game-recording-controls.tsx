@@ -8,7 +8,7 @@ import { useToast } from '../../ui/overlays/toast.tsx'
 import './texts.ts'
 import type { GameRecording } from './use-game-recording.ts'
 
-/** Nothing while there is no game to record. */
+/** `undefined` while there is no game to record. */
 export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean): MenuItem | undefined {
   const { available, starting, state, start } = recording
   if (!available || !enabled || starting || state.status !== 'idle') return undefined
@@ -57,7 +57,7 @@ export function GameRecordingButton({ recording }: { recording: GameRecording })
   )
 }
 
-/** Tells what came of recordings, in whichever project they were made. */
+/** Shows a toast for the outcome of each recording, whatever its project. */
 export function GameRecordingToasts() {
   const toast = useToast()
   useEffect(

@@ -30,7 +30,7 @@ export function useGameRecording(projectId: string | undefined): GameRecording {
     })
     void recording.state(projectId).then(
       (state) => told || setKnown(state),
-      () => {}, // the next change tells
+      () => {}, // the next change reports the state
     )
     return () => {
       told = true

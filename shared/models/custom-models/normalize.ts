@@ -39,7 +39,7 @@ const POLYCOUNT_BOUNDS: Record<Model3DProtocol, { min: number; max: number }> = 
   hyper3d: { min: 500, max: 2_000_000 },
 }
 
-/** The uses a person set for a model, made valid; fails with a sentence to show them. */
+/** Validates and normalizes the usages that a person set for a model. Throws a sentence for the person. */
 export function normalizeModelUsages(value: unknown): ModelUsages | undefined {
   if (value === undefined) return undefined
   if (!isRecord(value) || Object.keys(value).some((key) => !isOneOf(MODEL_USAGES, key)))

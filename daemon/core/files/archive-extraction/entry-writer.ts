@@ -26,7 +26,7 @@ export interface ExtractionLimits {
   maxEntries: number
 }
 
-/** What the file system says of paths that can't be made. */
+/** File system error codes for paths that can't be created. */
 const REFUSALS: Record<string, ExtractionFailure> = {
   EEXIST: 'duplicate-path',
   ENOTDIR: 'duplicate-path',

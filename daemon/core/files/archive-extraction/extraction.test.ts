@@ -47,7 +47,7 @@ test('a ZIP file gives its chosen files and folders', async () => {
   expect((await stat(join(folder, 'a/b.txt'))).mode & 0o111).toBe(0)
 })
 
-/** The stated size stands in the directory record, 24 bytes behind its signature. */
+/** The declared size is in the central directory record, 24 bytes after its signature. */
 const stateSize = (size: number) => (archive: Buffer) =>
   void archive.writeUInt32LE(size, archive.indexOf('PK\x01\x02') + 24)
 

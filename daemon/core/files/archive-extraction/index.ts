@@ -7,7 +7,7 @@ export type { ExtractionFailure } from './entry-writer.ts'
 export interface ExtractionOptions extends ExtractionLimits {
   /** Makes the error that refuses the archive. */
   error: (reason: ExtractionFailure) => Error
-  /** Chooses entries of a ZIP file by their path; the others still count, and must be harmless too. */
+  /** Selects ZIP entries by path. The others still count against the limits and are still checked. */
   include?: (path: string, entry: { size: number }) => boolean
 }
 

@@ -78,7 +78,7 @@ function headerName(header: Buffer) {
   return prefix ? `${prefix}/${name}` : name
 }
 
-/** The key and value of each record; nothing when one of them is malformed. */
+/** The key and value of each record; `undefined` when one of them is malformed. */
 function paxRecords(data: Buffer): Map<string, string> | undefined {
   const records = new Map<string, string>()
   for (let position = 0; position < data.length;) {

@@ -21,7 +21,7 @@ const FILE_TYPE = 0o170000
 const SYMBOLIC_LINK = 0o120000
 
 const work = {
-  /** The path and size of every entry of a ZIP file that keeps the rules. */
+  /** The path and size of every entry of a ZIP file. Throws if it breaks the limits or path rules. */
   readEntries: (request: ArchiveRequest) =>
     withArchive(request, async (file) => {
       const entries: { path: string; size: number }[] = []
@@ -30,7 +30,7 @@ const work = {
       return entries
     }),
 
-  /** Writes the entries with these numbers. */
+  /** Extracts the entries with these indexes. */
   writeEntries: (request: ArchiveRequest & { folder: string; chosen: Set<number> }) =>
     withArchive(request, async (file) => {
       const zip = await openZip(file)

@@ -19,13 +19,13 @@ import {
 export interface ZipEntry {
   path: string
   size: number
-  /** Kind and permissions, as Unix has them. */
+  /** Unix file type and permission bits. */
   mode: number
   entry: Entry
 }
 
 const DEFLATED = 8
-/** Up to here an entry is unpacked at once, which is far quicker than a stream. */
+/** Entries up to this size are inflated in one call, which is far quicker than a stream. */
 const SMALL_ENTRY = 4 * 1024 * 1024
 const BLOCK = 256 * 1024
 
@@ -79,12 +79,12 @@ export async function unpackEntry(zip: ZipFile, source: number, { entry, size }:
   if (length !== size || checksum !== entry.crc32) throw new ExtractionRefusal('unreadable')
 }
 
-/** A failing disk is no fault of the archive. */
+/** A system error (a failing disk) is passed on, not blamed on the archive. */
 function unlessSystemError(cause: unknown, reason: ExtractionRefusal['reason']) {
   return cause instanceof Error && 'syscall' in cause ? cause : new ExtractionRefusal(reason)
 }
 
-/** Reads ahead: the directory of an archive is read in many small pieces. */
+/** Buffers reads, because an archive's central directory is read in many small pieces. */
 class FileReader extends RandomAccessReader {
   #file: number
   #window = Buffer.alloc(64 * 1024)
@@ -125,7 +125,7 @@ class FileReader extends RandomAccessReader {
   }
 }
 
-/** A stream of the system's would close the file at its end. */
+/** Not `createReadStream`, which would close the file descriptor when it ends. */
 function* readBlocks(file: number, start: number, end: number) {
   for (let position = start; position < end;) {
     const block = Buffer.allocUnsafe(Math.min(BLOCK, end - position))

@@ -1,6 +1,6 @@
 const HIDDEN_KEYS = ['__brivalto_client', '__brivalto_view', 'brivaltoPlaytest']
 
-/** The page's line to the preview: messages one way, one after the other, and a stream of changes the other. */
+/** The page's connection to the preview: messages go out in order, and changes come in on an event stream. */
 export function connect({ endpoint, reload: revision }) {
   // Taken before the game can replace them.
   const fetch = window.fetch.bind(window)
@@ -9,7 +9,7 @@ export function connect({ endpoint, reload: revision }) {
   let events
   let listener
 
-  /** The preview asks for a reload by a new revision in whatever it says. */
+  /** Any message with a new revision is a request to reload. */
   const see = (reload) => {
     if (revision !== undefined && reload !== revision) location.reload()
     revision = reload

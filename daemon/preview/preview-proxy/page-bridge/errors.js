@@ -1,4 +1,4 @@
-/** Tells what the game throws, and what its development server can't build. */
+/** Reports the game's uncaught errors and its development server's build errors. */
 export function reportErrors(page, report, clear) {
   addEventListener(
     'error',

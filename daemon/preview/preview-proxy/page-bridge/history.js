@@ -1,4 +1,4 @@
-/** Keeps the page's client on its address while the game changes it, and tells where the page is. */
+/** Keeps our client parameter in the URL while the game navigates, and reports the current path. */
 export function followHistory(page, send) {
   const keep = (address) => {
     if (page.client === 'default') return address

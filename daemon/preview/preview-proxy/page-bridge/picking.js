@@ -10,7 +10,7 @@ const SWALLOWED = [
 const MAX_TEXT = 120
 const MAX_SELECTOR_PARTS = 5
 
-/** Turns the next click into the choice of an element; the game doesn't hear of it. */
+/** Turns the next click into an element pick, and hides that click from the game. */
 export function createPicker(picked) {
   let isOn = false
   let outline

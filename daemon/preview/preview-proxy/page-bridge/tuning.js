@@ -1,6 +1,6 @@
 const RETRY_MS = 500
 
-/** Hands values to the game through the object that it offers, whenever it offers one. */
+/** Passes tuning values to the object that the game exposes, whenever it appears. */
 export function createTuning(send, report) {
   let wanted = {}
   let given = new Map()

@@ -43,7 +43,7 @@ export async function readChanges(repository: Repository, path?: string): Promis
       changes.set(untracked, { path: untracked, kind: 'added', untracked: true, ...(lines && { lines }) })
       return
     }
-    // Taken out of the index but still on the disk: what counts is how it differs from the last commit.
+    // Removed from the index but still on disk: compare it with the last commit.
     const found = await compareWithBaseline(repository, baseline, untracked, settings)
     if (!found) return
     const change = found.get(untracked)
@@ -58,7 +58,7 @@ async function emptyTree({ git }: Repository) {
 }
 
 function diff({ git, isTrusted }: Repository, ...args: string[]) {
-  // Looking into a submodule runs programs that its own settings name.
+  // Looking into a submodule would run programs named in its own git config.
   return git([...DIFF_ARGS, ...(isTrusted ? [] : ['--ignore-submodules=dirty']), ...args])
 }
 
@@ -98,7 +98,7 @@ async function countLines(root: string, path: string) {
   }
 }
 
-/** Nothing when the file went, or became a folder, meanwhile. */
+/** `undefined` when the file went, or became a folder, meanwhile. */
 async function compareWithBaseline(
   repository: Repository,
   baseline: string,

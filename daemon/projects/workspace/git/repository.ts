@@ -11,7 +11,7 @@ export interface Repository {
   git: (args: string[], options?: { maxOutput?: number }) => Promise<Buffer>
 }
 
-/** Nothing without git, and for a plain folder inside another repository, whose changes aren't this project's. */
+/** `undefined` without git, and for a plain folder inside another repository, whose changes aren't this project's. */
 export async function findRepository(workspace: string, isTrusted: boolean): Promise<Repository | undefined> {
   const root = await realpath(workspace)
   const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
@@ -31,8 +31,8 @@ export async function findRepository(workspace: string, isTrusted: boolean): Pro
 }
 
 /**
- * A repository from elsewhere can name programs that git runs to compare files (filters) or to fetch missing ones.
- * The person's own filters, which stand in their settings, go on working.
+ * A foreign repository's config can name programs that git runs to compare files (filters) or fetch missing ones; these
+ * are disabled. Filters from the person's own global config keep working.
  */
 async function withoutOwnPrograms(root: string): Promise<Record<string, string>> {
   const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.']
@@ -44,7 +44,7 @@ async function withoutOwnPrograms(root: string): Promise<Record<string, string>>
     [`${filter}.process`, ''],
     [`${filter}.required`, 'false'],
   ])
-  // Variables, unlike options, take names with any character.
+  // Environment variables, unlike `-c` options, allow any character in a config key.
   const variables = settings.flatMap(([name, value], index) => [
     [`GIT_CONFIG_KEY_${index}`, name],
     [`GIT_CONFIG_VALUE_${index}`, value],
@@ -56,7 +56,7 @@ async function withoutOwnPrograms(root: string): Promise<Record<string, string>>
   }
 }
 
-/** Git's way to say that there is none. */
+/** Git exits with status 1 for "not found". */
 function unlessStatus1(error: GitError) {
   if (error.code === 1) return undefined
   throw error

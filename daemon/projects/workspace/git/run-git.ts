@@ -22,7 +22,7 @@ export class GitError extends Error {
   }
 }
 
-/** Runs git in a folder without changing anything there: no locks, no file-system monitor, no patterns in paths. */
+/** Runs git read-only: no optional locks, no file-system monitor, and literal pathspecs. */
 export function runGit(
   folder: string,
   args: string[],

@@ -12,7 +12,7 @@ import '../../../widgets/agent-usage/texts.ts'
 /** The pointer may cross the gap between the ring and its details. */
 const CLOSE_DELAY = 150
 
-/** How full the conversation is, with more about it on a closer look. */
+/** How full the context is, with details on hover or focus. */
 export function ComposerStatus({ usage }: { usage: ContextUsage | undefined }) {
   const ring = useRef<HTMLButtonElement>(null)
   const [isOpen, setOpen] = useState(false)

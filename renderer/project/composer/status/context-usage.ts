@@ -8,7 +8,7 @@ export function formatTokenCount(count: number): string {
   return `${oneDecimal(count / 1_000_000)}M`
 }
 
-/** A conversation that has begun isn't at zero. */
+/** Never shows 0% for a conversation that has begun. */
 export function contextPercentText(percent: number): string {
   return percent > 0 && percent < 1 ? '<1' : String(Math.round(clampPercent(percent)))
 }

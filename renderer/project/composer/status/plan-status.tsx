@@ -6,7 +6,7 @@ import './plan-status.css'
 
 const STEP_ICONS = { completed: CheckIcon, in_progress: CircleDotIcon, pending: CircleIcon }
 
-/** Where the running turn stands in its plan; the whole plan shows on a closer look. */
+/** The running turn's current plan step. The whole plan shows on hover or focus. */
 export function PlanStatus({ plan }: { plan: AgentPlan | undefined }) {
   if (!plan || plan.steps.length === 0) return null
   const { steps, explanation } = plan

@@ -8,13 +8,13 @@ interface ContextUsageOptions {
   /** The model's provider and id. */
   model: string
   running: boolean
-  /** An exact answer is wanted, which may have to wake the agent. */
+  /** Requests the exact usage, which may have to load the agent's session. */
   wanted: boolean
-  /** Anything else after which the exact answer may be another. */
+  /** Any other input whose change invalidates the exact usage. */
   condition: string
 }
 
-/** How full the conversation is: exactly where that is asked for, else as far as it is known. */
+/** How full the context is: exact when `wanted`, else the last known value. */
 export function useContextUsage(options: ContextUsageOptions): {
   exact: ContextUsage | undefined
   shown: ContextUsage | undefined

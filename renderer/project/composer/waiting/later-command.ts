@@ -10,7 +10,7 @@ export function isLaterCommand(text: string): boolean {
   return /^\s*\/later(?:\s|$)/i.test(text)
 }
 
-/** "/later 30m check the build", or nothing when no time can be read. */
+/** "/later 30m check the build", or `undefined` when no time can be read. */
 export function parseLaterCommand(
   text: string,
   now = Date.now(),
@@ -49,5 +49,5 @@ function nextClockTime(hours: number, minutes: number, now: number) {
   const today = new Date(now).setHours(hours, minutes, 0, 0)
   if (today > now) return today
   const tomorrow = new Date(today)
-  return tomorrow.setDate(tomorrow.getDate() + 1) // not a fixed day: clocks change
+  return tomorrow.setDate(tomorrow.getDate() + 1) // not +24 hours: daylight saving time
 }

@@ -23,7 +23,7 @@ interface NativeTaskListProps {
   onCancel: (taskId: string) => Promise<unknown>
 }
 
-/** What an outside coding agent does in the background. Each turn begins with the earlier finished tasks put away. */
+/** An outside coding agent's background tasks. Tasks that finished earlier are hidden when a new turn begins. */
 export function NativeTaskList({ tasks, running, disabled, onCancel }: NativeTaskListProps) {
   const [state, setState] = useState({ running, isExpanded: false, hidden: new Set<string>() })
   const active = tasks.filter(({ status }) => status === 'running')
@@ -77,7 +77,7 @@ const NativeTaskRow = memo(function NativeTaskRow({ task, disabled, onCancel }: 
   const details = [title && kindLabel, description].filter(Boolean).join('\n')
   const stop = async () => {
     setStopping(true)
-    await onCancel(id).catch(() => undefined) // the service tells what became of it
+    await onCancel(id).catch(() => undefined) // the service reports the task's state
     setStopping(false)
   }
   return (

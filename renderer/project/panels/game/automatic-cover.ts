@@ -11,13 +11,16 @@ interface AutomaticCoverOptions {
   projectId: string
   /** Rises after each turn of the agent. */
   revision: number
-  /** The game is here as it is: no error, no filter, and a service that can take the picture. */
+  /** The picture is fit for a cover: no error, no filter, and the service is ready. */
   isClean: boolean
-  /** How the shell's own view gives its picture. */
+  /** Captures the shell's native view. */
   capture?: () => Promise<Uint8Array<ArrayBuffer>>
 }
 
-/** Keeps the project's cover a picture of its game, where a shell can take one. Tell it whenever the game has loaded. */
+/**
+ * Keeps the project's cover a screenshot of its game, where a shell can take one. Call the result whenever the game has
+ * loaded.
+ */
 export function useAutomaticCover({ projectId, revision, isClean, capture }: AutomaticCoverOptions) {
   const [loaded, setLoaded] = useState<{ element: Element }>()
   const take = useEffectEvent(async ({ element }: { element: Element }) => {
@@ -28,7 +31,7 @@ export function useAutomaticCover({ projectId, revision, isClean, capture }: Aut
   })
   useEffect(() => {
     if (!loaded || !isClean || !desktopBridge()?.capturePage) return
-    const timer = setTimeout(() => take(loaded).catch(() => undefined), COVER_DELAY) // the old cover serves on
+    const timer = setTimeout(() => take(loaded).catch(() => undefined), COVER_DELAY) // the old cover stays
     return () => clearTimeout(timer)
   }, [loaded, isClean, revision])
   return (element: Element) => setLoaded({ element })

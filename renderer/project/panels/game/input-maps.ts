@@ -17,7 +17,7 @@ export function storeInputMap(projectId: string, id: string | undefined) {
 
 let lastSave: Promise<unknown> = Promise.resolve()
 
-/** One request after the other: taking a map back must not overtake the next one. */
+/** Serialized, so that clearing a map can't overtake the next save. */
 export function queueInputMapSave(projectId: string, map: GamepadKeyMap | null) {
   const save = () => saveInputMap(projectId, map)
   lastSave = lastSave.then(save).catch(() => undefined) // the game can be played without a gamepad

@@ -9,7 +9,7 @@ interface PageTrack {
   knownPaths: readonly string[]
 }
 
-/** What decides about the page besides the person. */
+/** The inputs, other than the person's choice, that decide the page. */
 export interface PageSituation {
   projectId: string
   previewPath: string

@@ -37,7 +37,7 @@ const PLAY_WINDOW_SIZES: Record<BuiltinPreviewViewport, { width: number; height:
   'mobile-landscape': { width: 667, height: 375 },
 }
 
-/** What a project names may have gone with its plugin. */
+/** Falls back when the project names a device whose plugin is gone. */
 export function resolvePreviewViewport(id: string, devices: readonly PreviewDevice[]): Viewport {
   if (isBuiltinPreviewViewport(id)) return { id }
   const device = devices.find((each) => each.id === id)

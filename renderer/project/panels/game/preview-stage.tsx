@@ -25,7 +25,7 @@ import type { Game } from './use-game.ts'
 
 interface PreviewStageProps {
   game: Game
-  /** Moves when files of the project may have changed. */
+  /** Changes whenever the project's files may have changed. */
   revision: number
   pausedAfterRecovery: boolean
 }
@@ -40,7 +40,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
   const isSuspended = player.open || player.pending || player.checking
   const diagnostic = shownDiagnostic(preview, view.client, player.isPopup && player.open)
 
-  // A game that was shown goes on running while its panel is hidden. One that moved to a window begins anew.
+  // A game that was shown keeps running while its panel is hidden. One that moved to a window restarts.
   const [wasShown, setShown] = useState(active && !isSuspended)
   const isKept = isSuspended && !native ? false : active || wasShown
   if (isKept !== wasShown) setShown(isKept)

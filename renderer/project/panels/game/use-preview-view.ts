@@ -109,14 +109,14 @@ function usePages(now: PageSituation) {
   return [current, setTrack] as const
 }
 
-/** A state that begins again with another subject. */
+/** State that resets when `subject` changes. */
 function useStateFor<Value>(subject: string, initial: Value) {
   const [state, setState] = useState({ subject, value: initial })
   const value = state.subject === subject ? state.value : initial
   return [value, (next: Value) => setState({ subject, value: next })] as const
 }
 
-/** The shell colours the game itself, where it shows it. */
+/** Applies the colour filter to the shell's native view. */
 function useNativeFilter(projectId: string, filter: PreviewFilter | undefined) {
   useEffect(() => {
     const player = desktopBridge()?.webGamePlayer
@@ -193,7 +193,7 @@ function usePlaytestView() {
     })
     playtests.state().then(
       (state) => isGone || isPushed || setView(state),
-      () => undefined, // the next change tells
+      () => undefined, // the next change reports the state
     )
     return () => {
       isGone = true
@@ -208,7 +208,7 @@ function usePlaytestView() {
     try {
       setView(await playtests.setVisible(!view.visible).catch(() => playtests.state()))
     } catch {
-      // It stays as it was.
+      // The setting is unchanged.
     }
     setPending(false)
   }

@@ -1,7 +1,7 @@
 import type { NativeGameView, WebGamePlayerBridge } from '#shared/desktop/bridge.ts'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
 
-/** The shell's player, where it shows the game in the window itself. Elsewhere the page has a frame. */
+/** The shell's player, if it can show the game in a native view. Otherwise the page uses an iframe. */
 export function nativePlayer(): (WebGamePlayerBridge & { preview: NativeGameView }) | undefined {
   const player = desktopBridge()?.webGamePlayer
   return hasView(player) ? player : undefined

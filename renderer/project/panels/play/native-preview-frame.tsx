@@ -14,7 +14,7 @@ interface NativePreviewFrameProps {
   onReady: (element: HTMLElement) => void
 }
 
-/** Where the shell lays its own view of the game over the page. */
+/** The placeholder over which the shell positions its native view of the game. */
 export function NativePreviewFrame(props: NativePreviewFrameProps) {
   const { player, projectId, url, reload, visible, onReady } = props
   const bridge = player.preview

@@ -2,9 +2,9 @@ import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
 import { opaqueBlobUrl } from '../../../client/blob-url.ts'
 import { visibleClientRect } from './visible-client-rect.ts'
 
-/** A picture taken when a menu was pressed still shows the game as it is. */
+/** How long a capture taken at the press on a menu counts as current. */
 const STILL_FRESH_MS = 1500
-/** Longer than this nobody waits for a menu. */
+/** The longest that a menu waits for the capture. */
 const STILL_WAIT_MS = 500
 
 interface NativeViewOperations {
@@ -14,8 +14,8 @@ interface NativeViewOperations {
 }
 
 /**
- * Keeps the shell's view of the game over its element. The view lies above the page: where a menu or a dialog
- * opens, a still picture takes its place first.
+ * Keeps the shell's native view positioned over its element. The view covers the page, so before a menu or dialog opens
+ * over it, it is swapped for a still image.
  */
 export class NativeViewOcclusion {
   #element: HTMLElement
@@ -129,7 +129,7 @@ export class NativeViewOcclusion {
       resized.disconnect()
       changed.disconnect()
     })
-    // What moves into its place lies over the game only once it is there.
+    // An animated overlay may overlap the game only once its animation has ended.
     for (const event of ['resize', 'scroll', 'transitionend', 'animationend'])
       window.addEventListener(event, schedule, { capture: true, signal })
 

@@ -1,7 +1,7 @@
 import type { GamePlayer, GamePlayerState, GameWindowRequest } from '#shared/desktop/bridge.ts'
 
 export interface PlayInWindowState extends GamePlayerState {
-  /** The player hasn't told yet whether there is a window. */
+  /** The player hasn't reported yet whether a window is open. */
   checking: boolean
   /** The person's last action is under way. */
   pending: boolean
@@ -18,7 +18,7 @@ export class PlayInWindow {
   #player: Player
   #state: PlayInWindowState
   #listeners = new Set<() => void>()
-  /** Counts what the player told by itself: an answer that was asked for earlier is out of date then. */
+  /** Counts the player's pushed updates, so that a reply requested before one is discarded. */
   #news = 0
   #seenRevision: { value: number | undefined } | undefined
 
@@ -64,7 +64,7 @@ export class PlayInWindow {
     return this.#player.close(this.#projectId)
   }
 
-  /** Leads an open window to where the game runs now. A game that was started anew is loaded again. */
+  /** Points an open window at the game's current address, and reloads it when the game was restarted. */
   followGame(revision: number | undefined) {
     const reload = this.#seenRevision !== undefined && this.#seenRevision.value !== revision
     this.#seenRevision = { value: revision }

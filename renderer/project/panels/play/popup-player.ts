@@ -5,7 +5,7 @@ import { ensurePreview } from '../../../client/requests/preview.ts'
 import { t } from '../../../i18n/translate.ts'
 import '../texts.ts'
 
-/** A browser doesn't tell when a window of another page closes. */
+/** A browser fires no event when a popup closes, so it is polled. */
 const CLOSED_CHECK_INTERVAL = 500
 
 interface Entry {
@@ -13,7 +13,7 @@ interface Entry {
   /** The first loading of the game. */
   ready: Promise<void>
   client: string
-  /** Where the game was last, without what names the view. */
+  /** The game's last page, without our view parameters. */
   page?: string
 }
 
@@ -68,7 +68,7 @@ export class PlayInWindowPlayer implements GamePlayer {
   }
 
   #openWindow(projectId: string, { path, viewport: { width, height } }: GameWindowRequest) {
-    // Before anything is awaited: browsers only open windows while they handle a press.
+    // Before any `await`: browsers open popups only during a user gesture.
     const features = `popup,width=${width},height=${height}`
     const popup = window.open('', `brivalto-player-${projectId}`, features)
     if (!popup) throw new Error(t('workspace.allowPopups'))

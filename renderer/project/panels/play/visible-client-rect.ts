@@ -4,7 +4,7 @@ const CLIPPING = ['auto', 'scroll', 'hidden', 'clip']
 const OVERLAYS =
   '[aria-modal="true"], [role="dialog"], [role="menu"], [role="listbox"], [role="alert"], [data-native-preview-overlay]'
 
-/** The part of an element that is on screen, and whether nothing of the page lies over it. */
+/** The part of an element that is on screen, and whether anything in the page covers it. */
 export function visibleClientRect(element: HTMLElement, wanted: boolean): NativeViewLayout {
   const rect = element.getBoundingClientRect()
   let left = Math.max(rect.left, 0)

@@ -23,7 +23,7 @@ export function previewFixPrompt(
 const IMPORTED_FILE = /from\s["']([^"']+\.(?:jsx?|tsx?|css|vue|svelte))["']/
 const FILE_WITH_LINE = /^(.*\.(?:jsx?|tsx?|css|vue|svelte|html)):\d+/m
 
-/** The file of the workspace that an error names, from the workspace. */
+/** The workspace-relative path of the file that an error names. */
 export function logSourceReference(
   { workspacePath }: Pick<ProjectRecord, 'workspacePath'>,
   text: string,

@@ -326,7 +326,7 @@ function deviceOptions(chosen: string, devices: readonly PreviewDevice[]) {
   return isMissing ? [...offered, { value: chosen, label: t('projectSettings.device.missing') }] : offered
 }
 
-/** What the preview would run, asked anew when the person pauses. */
+/** What the preview would run. Requested again when the person stops typing. */
 function useInspection(project: ProjectRecord, fields: RunSettingsFields, isWanted: boolean) {
   const { directory, mode, command, script, packageManager, port, arguments: list } = fields
   const { data, error } = useRead(

@@ -40,7 +40,7 @@ export function runSettingsFields(project: ProjectRecord): RunSettingsFields {
   }
 }
 
-/** How the game starts with these fields. What a mode has no field for stays as it is stored. */
+/** The run settings from these fields. Settings without a field in the current mode keep their stored values. */
 export function runSettingsFromForm(project: ProjectRecord, fields: RunSettingsFields): RunSettings {
   const stored: RunSettings = {
     ...previewSettings(project),

@@ -22,9 +22,9 @@ import { tuningRows, TuningStore, type TuningRow } from './tuning-store.ts'
 interface GameTuningPanelProps {
   projectId: string
   previewReady: boolean
-  /** The latest values that the service told of. */
+  /** The latest state from the service's events. */
   announced?: GameTuningState
-  /** Moves when files of the project may have changed. */
+  /** Changes whenever the project's files may have changed. */
   revision: number
   /** Puts a text into the chat's composer. */
   onAskAgent?: (text: string) => void

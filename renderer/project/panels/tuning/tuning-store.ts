@@ -15,20 +15,20 @@ interface TuningRequests {
 
 interface TuningView {
   state?: GameTuningState
-  /** Moves that the service hasn't answered yet. */
+  /** Changed values that the service hasn't confirmed yet. */
   moved: Readonly<Record<string, GameTuningValue>>
   error?: string
   isBusy: boolean
-  /** What became of the last save. */
+  /** The outcome of the last save. */
   note?: { saved: string; changeId?: string } | 'undone'
 }
 
-/** A game's tuning values at the person's hand. The service keeps the drafts and gives them to the game. */
+/** The tuning panel's state. The service keeps the drafts and passes them to the game. */
 export class TuningStore {
   #requests: TuningRequests
   #view: TuningView = { moved: {}, isBusy: false }
   #listeners = new Set<() => void>()
-  /** Waits for the request that is under way. */
+  /** Changes that wait for the request in flight. */
   #pending: Record<string, GameTuningValue | null> = {}
   #flush: Promise<boolean> | undefined
 
@@ -48,7 +48,7 @@ export class TuningStore {
     if (state.sequence >= (this.#view.state?.sequence ?? 0)) this.#update({ state })
   }
 
-  /** Gives a function that drops an answer still on its way. */
+  /** Returns a function that discards the pending answer. */
   load(): () => void {
     let isCurrent = true
     this.#requests.read().then(
@@ -96,7 +96,7 @@ export class TuningStore {
     void this.#send()
   }
 
-  /** One request at a time, each with all moves made meanwhile. Tells whether the service has them all. */
+  /** One request at a time, each carrying all changes made meanwhile. Resolves to whether the service has them all. */
   #send(): Promise<boolean> {
     return (this.#flush ??= this.#sendPending().finally(() => {
       this.#flush = undefined

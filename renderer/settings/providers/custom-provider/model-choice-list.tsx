@@ -11,7 +11,7 @@ import { usageLabels, type ModelRow } from './model-rows.ts'
 import type { CustomProvider } from './use-custom-provider.ts'
 import './texts.ts'
 
-/** Fewer are seen at a glance. */
+/** Up to this many rows need no search field. */
 const ROWS_WITHOUT_SEARCH = 8
 
 interface ModelChoiceListProps {

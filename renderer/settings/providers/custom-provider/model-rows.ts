@@ -72,7 +72,7 @@ function refreshedModel(known: CustomProviderModel, found: DiscoveredModel): Cus
   }
 }
 
-/** Takes over what the provider reports, as far as the person left it to the provider. */
+/** Applies the values that the provider reports, except those that the person overrode. */
 export function applyReportedFields(model: CustomProviderModel, found: DiscoveredModel): CustomProviderModel {
   const automatic = model.automaticFields ?? []
   const reported = (found.reportedFields ?? []).filter((field) => automatic.includes(field))
@@ -81,7 +81,7 @@ export function applyReportedFields(model: CustomProviderModel, found: Discovere
   return { ...next, maxTokens: Math.min(next.contextWindow, next.maxTokens) }
 }
 
-/** What was found out about a model's reasoning holds for the connection that it was found out on. */
+/** Resets a model's detected reasoning settings, which hold only for the connection that they were detected on. */
 export function resetModelReasoning(model: CustomProviderModel, api = model.api): CustomProviderModel {
   const { reasoningCapabilities, reportedAdaptiveThinking: _, ...rest } = model
   const fromCatalog =

@@ -28,7 +28,7 @@ const NEW_CONNECTION: ProviderConnection = {
   authentication: 'api_key',
 }
 
-/** A custom provider on its way: first the connection, then the models that the service lists. */
+/** The custom provider dialog's state: first the connection, then the models that the endpoint lists. */
 export function useCustomProvider({
   settings,
   initialProvider,
@@ -45,7 +45,7 @@ export function useCustomProvider({
   const [search, setSearch] = useState('')
   const [connecting, setConnecting] = useState(false)
   const [saving, setSaving] = useState(false)
-  /** Known at once, so that a second press or Escape can't come between. */
+  /** A ref, so that a second press or Escape in the same frame sees it. */
   const isSaving = useRef(false)
   const discovery = useRef<AbortController>(undefined)
   useEffect(() => () => discovery.current?.abort(), [])
@@ -109,7 +109,7 @@ export function useCustomProvider({
     setFormError(undefined)
   }
 
-  /** Gives the rows with the id that is typed in, or nothing when that is refused. */
+  /** Returns the rows with the typed id added, or `undefined` when the id is refused. */
   const addTyped = (): ModelRow[] | undefined => {
     const id = typedId.trim()
     if (!id) return rows
@@ -130,7 +130,7 @@ export function useCustomProvider({
     setFormError(undefined)
   }
 
-  /** Tells whether the typed id was taken; where it wasn't, the person is to mend it. */
+  /** Returns false when the typed id was refused and must be corrected. */
   const submitModels = async () => {
     if (isSaving.current) return true
     const next = addTyped()

@@ -18,11 +18,11 @@ interface ConnectStepProps {
   action: Action
   busy: boolean
   onBack: () => void
-  /** A list or a form is at work, which the rest of the flow waits for. */
+  /** Reports that a list or a form is busy, which blocks the rest of the flow. */
   onBusyChange: (busy: boolean) => void
 }
 
-/** What answers the agent's turns: an agent of this computer, or a provider's model. */
+/** The step that chooses what runs the agent's turns: a coding agent on this computer, or a provider's model. */
 export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: ConnectStepProps) {
   const { view, setView, catalog, chosen, providers } = connect
   const closeView = () => setView(undefined)

@@ -21,7 +21,7 @@ interface OnboardingRowProps {
   mark: ReactNode
   name: string
   note?: ReactNode
-  /** Given, the row itself is a button. */
+  /** When given, the whole row is a button. */
   onClick?: () => void
   pressed?: boolean
   disabled?: boolean

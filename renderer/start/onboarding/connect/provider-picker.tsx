@@ -27,7 +27,7 @@ import '../texts.ts'
 import '../../../settings/providers/texts.ts'
 
 interface OnboardingProviderPickerProps {
-  /** Nothing while they are loading. */
+  /** `undefined` while they are loading. */
   providers: readonly ProviderSummary[] | undefined
   busy: boolean
   /** The one whose model would be used. */
@@ -41,7 +41,7 @@ interface OnboardingProviderPickerProps {
   onAdd: () => void
 }
 
-/** Who can bring language models, the connected and the well-known first. */
+/** The providers of language models: connected ones first, then the popular ones. */
 export function OnboardingProviderPicker({ providers, onAdd, ...rows }: OnboardingProviderPickerProps) {
   const [search, setSearch] = useState('')
   const [expanded, setExpanded] = useState(false)

@@ -1,4 +1,4 @@
-/** The pup faces right. Each letter is a colour, a full stop is nothing. */
+/** The pup faces right. Each letter is a colour; a dot is transparent. */
 export const PUP_FRAMES = {
   sit: `
     .........bbb....

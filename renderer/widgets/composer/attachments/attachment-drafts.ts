@@ -6,7 +6,7 @@ import {
 import { t } from '../../../i18n/translate.ts'
 import '../texts.ts'
 
-/** A file that the next message takes along. */
+/** A file attached to the next message. */
 export interface AttachmentDraft {
   id: string
   file: File
@@ -42,7 +42,7 @@ export function attachmentFromImageData({
   return { id: crypto.randomUUID(), file, relativePath: name }
 }
 
-/** Refuses the added files as a whole when they break a limit. */
+/** Refuses all the added files when together they break a limit. */
 export function addAttachments(
   current: readonly AttachmentDraft[],
   added: readonly AttachmentDraft[],

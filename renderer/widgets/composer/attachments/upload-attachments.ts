@@ -4,7 +4,7 @@ import type { AttachmentDraft } from './attachment-drafts.ts'
 
 const UPLOADS_AT_ONCE = 4
 
-/** Uploads the files of one message. When one fails, the rest still end before the failure is told. */
+/** Uploads the files of one message. When one fails, the rest finish before the error is thrown. */
 export async function uploadAttachments(
   projectId: string,
   batchId: string,

@@ -35,7 +35,7 @@ type EditorProps = Pick<
 >
 
 interface PromptBoxProps extends EditorProps {
-  /** "project" is the chat's; there, keys continue lists. */
+  /** "project" is the chat's variant, in which Enter continues Markdown lists. */
   variant: 'home' | 'project'
   onSubmit: () => void
   onHistoryPrevious?: () => void
@@ -44,7 +44,7 @@ interface PromptBoxProps extends EditorProps {
   /** The composer's menu, and the ids of its list and of the option in it that is active. */
   overlay?: ReactNode
   suggestions?: { id: string; activeId?: string }
-  /** The menu's keys go first. Tells whether it handled the key. */
+  /** Lets the menu handle a key first. Returns whether it did. */
   onCommandKeyDown?: (event: KeyboardEvent, selection: TextSelection) => boolean
   /** Above the text. */
   content?: ReactNode
@@ -151,7 +151,8 @@ function useFileDrop(
   onFiles: ((files: PickedFile[]) => void) | undefined,
   onError: ((error: unknown) => void) | undefined,
 ) {
-  // Each element under the pointer tells of entering and leaving; files are over the box while one is left.
+  // Counts dragenter minus dragleave, since every child element fires both. Files are over the box while it is
+  // positive.
   const [entered, setEntered] = useState(0)
   if (!onFiles) return { active: false, handlers: {} }
 
@@ -171,7 +172,7 @@ function useFileDrop(
       }),
       onDragLeave: ofFiles(() => setEntered((count) => Math.max(count - 1, 0))),
       onDropCapture: ofFiles((event) => {
-        event.stopPropagation() // before the editor
+        event.stopPropagation() // keep it from the editor
         setEntered(0)
         readDroppedEntries(event.dataTransfer)
           .then((files) => files.length > 0 && onFiles(files))

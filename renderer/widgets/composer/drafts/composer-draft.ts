@@ -23,11 +23,11 @@ export interface ComposerDraft {
   attachments: readonly AttachmentDraft[]
   uploaded?: readonly Pick<UploadedAttachment, 'id' | 'batchId' | 'relativePath' | 'size'>[]
   submitting: boolean
-  /** A new one asks the editor to take the focus. */
+  /** A new id asks the editor to take the focus. */
   focusRequestId?: string
 }
 
-/** What a sent message takes with it. Plan mode stays. */
+/** The fields that sending clears. Plan mode stays. */
 export const SENT_FIELDS = [
   'prompt',
   'mentions',

@@ -26,7 +26,10 @@ export class ComposerDraftStore {
     this.#storage = storage
   }
 
-  /** The draft of a conversation, begun with `initial` where there is none. Without a key it is nobody else's. */
+  /**
+   * The draft of a conversation, created from `initial` if there is none. Without a key the draft is private to the
+   * caller.
+   */
   get(
     key?: DraftKey,
     initial?: Partial<Pick<ComposerDraft, 'prompt' | 'mentions' | 'skillRequest'>>,
@@ -52,7 +55,7 @@ export class ComposerDraftStore {
     return session
   }
 
-  /** Nothing while nobody has opened the draft. */
+  /** `undefined` while nobody has opened the draft. */
   peek(key: DraftKey): ComposerDraft | undefined {
     return this.#sessions.get(storageKeyOf(key))?.getSnapshot()
   }
@@ -102,7 +105,7 @@ export class ComposerDraftStore {
 
 interface DraftKeeper {
   save: (draft: ComposerDraft) => void
-  /** Those who watch the draft from outside. */
+  /** Notifies the draft's outside watchers. */
   tell: Listener
 }
 
@@ -137,7 +140,7 @@ export class ComposerDraftSession {
     this.#keeper?.tell()
   }
 
-  /** Empties the draft once it was sent. Not when the person went on writing meanwhile: then it says so. */
+  /** Clears the draft after it was sent. Returns false and keeps it when the person has edited it since. */
   clearSubmitted(submitted: ComposerDraft): boolean {
     if (this.#forgotten || !SENT_FIELDS.every((name) => isSameField(name, submitted, this.#draft)))
       return false
@@ -154,7 +157,7 @@ export class ComposerDraftSession {
     }))
   }
 
-  /** The project is gone: what comes in late changes nothing. */
+  /** Call when the project is gone; later changes are ignored. */
   forget() {
     this.#forgotten = true
     this.#draft = EMPTY_DRAFT

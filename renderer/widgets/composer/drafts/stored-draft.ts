@@ -5,10 +5,10 @@ import type { ComposerDraft, DesignReference } from './composer-draft.ts'
 
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
 
-/** What outlives a reload. Attachments don't: the browser gives their files only once. */
+/** The part of a draft that survives a reload. Attachments don't: the browser can't reopen their files. */
 type StoredDraft = Omit<ComposerDraft, 'attachments' | 'uploaded' | 'submitting' | 'focusRequestId'>
 
-/** Nothing for a draft that isn't worth keeping. */
+/** `undefined` for a draft that isn't worth keeping. */
 export function serializeComposerDraft(draft: ComposerDraft): string | undefined {
   const { prompt, mentions, selectedPlugin, extraPlugins, planning } = draft
   const { reference, designReference, skillRequest } = draft
@@ -34,7 +34,7 @@ export function serializeComposerDraft(draft: ComposerDraft): string | undefined
   })
 }
 
-/** Nothing when there is no draft, or none that can be read. */
+/** `undefined` when there is no draft, or none that can be read. */
 export function readComposerDraft(
   storage: DraftStorage | undefined,
   storageKey: string | undefined,

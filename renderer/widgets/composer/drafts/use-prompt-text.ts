@@ -30,9 +30,9 @@ export function usePromptText(
   const [cursor, setCursor] = useState(draft.prompt.length)
   const [earlier, setEarlier] = useState(readEarlier)
   const [history, setHistory] = useState(() => createPromptHistory(earlier.map(({ prompt }) => prompt)))
-  /** Those of the text that was being written when browsing began. */
+  /** The mentions of the text that was being written when history browsing began. */
   const ownMentions = useRef<readonly PluginMention[]>([])
-  /** Undoing a deletion brings a mention's text back; this brings back what it means. */
+  /** Undoing a deletion restores a mention's text; this list restores the mention itself. */
   const inserted = useRef<readonly PluginMention[]>([])
 
   const change = (prompt: string) => {

@@ -14,7 +14,7 @@ export interface MentionDecoration {
   mention: MentionValue
 }
 
-/** The places of a text that are shown as chips, in order and apart from each other. */
+/** The ranges of a text that are shown as chips, sorted and not overlapping. */
 export function mentionDecorations(
   text: string,
   mentions: readonly PluginMention[],

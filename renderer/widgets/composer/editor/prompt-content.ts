@@ -16,8 +16,8 @@ import {
 import { decorationKey, type MentionDecoration } from './mention-decorations.ts'
 import { isMentionNode, MentionNode } from './mention-node.tsx'
 
-// The editor's content as plain text, and places in it as offsets into that text. All of this runs inside an update
-// or a read of the editor. Content that is written has one paragraph; what the framework makes of it may have several.
+// Converts between the editor's content and plain text with offsets. Call these inside a Lexical update or read. We
+// write one paragraph, but Lexical may split it into several.
 
 export function writePromptContent(text: string, decorations: readonly MentionDecoration[]) {
   const paragraph = $createParagraphNode()

@@ -46,10 +46,10 @@ export interface PromptEditorHandle {
 
 export interface PromptEditorProps {
   value: string
-  /** Only for what the person changes. */
+  /** Called only for the person's own edits. */
   onChange: (text: string) => void
   onSelectionChange?: (offset: number) => void
-  /** Tells whether it handled the key. */
+  /** Returns whether it handled the key. */
   onKeyDown?: (event: KeyboardEvent, selection: TextSelection) => boolean
   /** Shown as chips where the text holds them, as are the names of skills. */
   mentions?: readonly PluginMention[]
@@ -88,7 +88,7 @@ export function PromptEditor(props: PromptEditorProps) {
             contentEditable={
               <ContentEditable
                 {...aria}
-                // Keys pressed here are not for the canvas.
+                // The "nokey" class keeps the canvas from handling keys pressed here.
                 className={classes('prompt-editor', 'nokey', className)}
                 role="textbox"
                 aria-multiline
@@ -112,7 +112,7 @@ export function PromptEditor(props: PromptEditorProps) {
   )
 }
 
-/** Keeps the owner's text and the editor's content the same, and hands on keys and the caret. */
+/** Syncs the owner's text with the editor's content, and forwards keys and caret changes. */
 function EditorConnection({
   value,
   onChange,
@@ -131,7 +131,7 @@ function EditorConnection({
       .join('|'),
     skills.join('|'),
   ].join('\n')
-  // What the editor holds, as far as the owner knows. An update that it already names isn't told again.
+  // The content last synced with the owner. An update that matches it isn't reported again.
   const known = useRef({ text: value, listKey })
 
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled])
@@ -166,7 +166,7 @@ function EditorConnection({
     }
     editor.update(write, { tag: isKnownText ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
   })
-  // Before anything can be typed: a later effect could put back a text that the person has changed since.
+  // A layout effect: a later one could restore a text that the person has changed since.
   useLayoutEffect(() => adoptValue(), [value, listKey])
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {

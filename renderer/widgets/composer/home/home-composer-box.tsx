@@ -25,7 +25,7 @@ import { useHomePrompt } from './use-home-prompt.ts'
 import { useRandomIdea } from './use-random-idea.ts'
 import '../texts.ts'
 
-/** Where a new game is described. What it is sent with becomes the project's first message. */
+/** The prompt box of the new-game dialog. Its content becomes the project's first message. */
 export function HomeComposerBox({
   draftKey,
   placeholder,

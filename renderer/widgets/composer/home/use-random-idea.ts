@@ -5,13 +5,13 @@ import { ideaProjectType, pickLocalGameIdea } from './game-ideas.ts'
 
 interface IdeaOptions {
   type: string
-  /** Without one the ideas are our own. */
+  /** Without a model, ideas come from our built-in list. */
   model: ModelRef | undefined
   readText: () => string
   onIdea: (idea: string) => void
 }
 
-/** Thinks of a game. The idea is dropped when the person has written something else by the time it comes. */
+/** Suggests a game idea. It is dropped when the person has typed something else by the time it arrives. */
 export function useRandomIdea({ type, model, readText, onIdea }: IdeaOptions) {
   const [busyWith, setBusyWith] = useState<string>()
   const request = useRef<object>(undefined)
@@ -30,7 +30,7 @@ export function useRandomIdea({ type, model, readText, onIdea }: IdeaOptions) {
     const ideaType = ideaProjectType(type)
     setBusyWith(type)
     const avoid = before.trim() || undefined
-    // Any failure is made up for by an idea of our own.
+    // Any failure falls back to a built-in idea.
     const idea = model && (await suggestGameIdea({ type: ideaType, model, avoid }).catch(() => undefined))
     if (request.current !== own) return
     setBusyWith(undefined)

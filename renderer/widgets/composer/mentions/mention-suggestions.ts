@@ -47,7 +47,10 @@ interface Insertion {
   plugin?: PluginMention
 }
 
-/** Puts a chosen plugin or skill where its sign was typed. `plugins` are all on offer, for a name of its own. */
+/**
+ * Inserts a chosen plugin or skill where its trigger character was typed. `plugins` lists all of them, to pick a unique
+ * name.
+ */
 export function insertMention(
   text: string,
   { start, end }: Pick<MentionTrigger, 'start' | 'end'>,

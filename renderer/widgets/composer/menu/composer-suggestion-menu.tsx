@@ -35,7 +35,7 @@ interface ComposerSuggestionMenuProps {
 const LIST_NAMES = { '/': 'commands', '@': 'mentions', $: 'skills' }
 
 export function ComposerSuggestionMenu(props: ComposerSuggestionMenuProps) {
-  // Where the menu is asked for tells which box it belongs to. A dialog would cut it off, so there it floats.
+  // A marker element locates the enclosing prompt box. Inside a dialog, which would clip it, the menu floats.
   const [marker, setMarker] = useState<HTMLElement | null>(null)
   const box = marker?.closest<HTMLElement>('.prompt-box')
   const list = box && <SuggestionList {...props} box={box} isFloating={box.closest('.ui-dialog') !== null} />
@@ -145,7 +145,7 @@ function ItemIcon({ item }: { item: ComposerMenuItem }) {
   return <PluginIcon plugin={suggestion.value} name={suggestion.value.displayName} size={14} />
 }
 
-/** What the menu may not reach beyond. */
+/** The containers that the menu must stay inside. */
 const AREAS = ['.agent-body, .home-page, .dock-body', '.desktop-window-content']
 
 function useMenuPlace(

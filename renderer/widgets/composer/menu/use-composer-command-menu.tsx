@@ -43,7 +43,7 @@ interface CommandMenuOptions {
   /** For taking a typed command out of the text. */
   onChange: (text: string) => void
   onSelectionChange: (offset: number) => void
-  // Commands without a handler aren't offered. The first two find their argument in the text.
+  // A command without a handler isn't offered. The first two read their argument from the text.
   onCompact?: () => void
   onLater?: () => void
   onSaveSkill?: () => void
@@ -58,7 +58,7 @@ interface CommandMenuOptions {
 
 interface CommandMenu {
   open: boolean
-  /** For the prompt box, which asks it first. */
+  /** The prompt box calls this before it handles a key itself. */
   handleKeyDown: (event: KeyboardEvent) => boolean
   /** The "+" button of the toolbar. */
   button: ReactNode
@@ -66,7 +66,7 @@ interface CommandMenu {
   suggestions?: { id: string; activeId?: string }
 }
 
-/** Their argument stands in the text, from which the composer takes both. */
+/** These commands stay in the text, since the composer parses them together with their argument. */
 const KEEP_TEXT: CommandAction[] = ['compact', 'later']
 
 /** The two menus of a composer: what "+" adds, and what is suggested while the person types "@", "$" or "/". */
@@ -176,7 +176,7 @@ export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu
   }
 }
 
-/** What the menu is open for: what is being typed, unless it was dismissed, or what "+" asked for. */
+/** The menu's query: the trigger being typed, unless it was dismissed, or the one that "+" opened. */
 function useActiveQuery(prompt: string, cursor: number, disabled: boolean) {
   const typed = findMentionTrigger(prompt, cursor) ?? findSlashCommand(prompt, cursor)
   const typedKey = typed && queryKey(typed)

@@ -37,7 +37,7 @@ interface Edited {
   cursor: number
 }
 
-/** What a key does to the list item that the selection stands in, if it does anything of its own there. */
+/** The edit that a key makes to the list item at the selection, or `undefined` for its default behaviour. */
 export function continueMarkdownList(
   text: string,
   start: number,

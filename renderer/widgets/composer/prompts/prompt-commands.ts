@@ -9,7 +9,7 @@ export function isCompactCommand(text: string): boolean {
   return isBeginningOf('/compact', command) || command.startsWith('/compact ')
 }
 
-/** The instructions are empty for "/compact" alone. Nothing for any other text. */
+/** The instructions are empty for "/compact" alone. `undefined` for any other text. */
 export function parseCompactCommand(text: string): { instructions: string } | undefined {
   const match = /^\/compact(?: ([^]*))?$/i.exec(text.trim())
   return match ? { instructions: (match[1] ?? '').trim() } : undefined

@@ -39,7 +39,7 @@ export function nextPromptHistory(history: PromptHistory): Recalled | undefined 
   return { history: { ...history, index }, prompt: entries[index] ?? draft }
 }
 
-/** An edited entry is a text of its own, to which browsing comes back. */
+/** An edited entry becomes the draft, which browsing returns to. */
 export function leavePromptHistory(history: PromptHistory, editedText: string): PromptHistory {
   return { ...history, index: history.entries.length, draft: editedText }
 }

@@ -25,7 +25,7 @@ export function AssetThumbnail({ asset, visible, large = true }: AssetThumbnailP
   return <ModelThumbnail {...{ projectId, path, assetId, revision, large }} label={fileNameOf(asset.path)} />
 }
 
-/** An asset's picture: the small one through a reader, else the whole file. Only that one comes with its `source`. */
+/** An asset's picture: a thumbnail through the reader, else the whole file. Only the whole file has a `source`. */
 export function useAssetPreview(asset: Asset, enabled = true, reader?: ThumbnailReader) {
   const { projectId, assetId, path, mediaType, modifiedAt, size } = asset
   const isSmall = mediaType === 'image' || (mediaType === 'video' && reader !== undefined)

@@ -24,7 +24,7 @@ export interface Asset {
   projectName?: string
 }
 
-/** When an asset came to be, in milliseconds; nothing when that isn't known. */
+/** When an asset was created, in milliseconds; `undefined` when unknown. */
 export function assetTime({ createdAt, modifiedAt }: Asset): number | undefined {
   return [createdAt, modifiedAt].map((time) => Date.parse(time ?? '')).find((time) => !Number.isNaN(time))
 }

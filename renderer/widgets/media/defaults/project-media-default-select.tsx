@@ -11,7 +11,7 @@ import './media-defaults.css'
 import './texts.ts'
 import type { MediaCatalog, MediaModel } from './use-media-default-catalogs.ts'
 
-/** A model, off, or nothing: what is in force elsewhere. */
+/** A model, off, or `undefined` to inherit. */
 export type MediaChoice = MediaModel | typeof MEDIA_USAGE_OFF | undefined
 
 interface ProjectMediaDefaultSelectProps {

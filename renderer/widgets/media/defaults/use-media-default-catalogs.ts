@@ -28,7 +28,7 @@ export interface MediaCatalog {
 interface MediaDefaultCatalogs {
   /** A usage whose models can't be read has none. */
   catalogs: Partial<Record<MediaModelUsage, MediaCatalog>>
-  /** What the agent generates in no project, unless the project says otherwise. */
+  /** The usages that are off for every project that doesn't override them. */
   off: readonly MediaModelUsage[]
   loading: boolean
   error?: string

@@ -18,7 +18,7 @@ export function useImageMenuItems(): (image: GalleryImage, index: number) => Men
   const toast = useToast()
   const copy = async (image: GalleryImage) => {
     try {
-      // The clipboard waits for the image itself: after a pause it would refuse it.
+      // Hand the clipboard a promise at once: after an `await` the user gesture would have expired.
       const png = galleryImageBlob(image).then(toPngBlob)
       await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
       toast({ title: t('imageViewer.copied'), tone: 'success' })

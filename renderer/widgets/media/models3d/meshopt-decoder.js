@@ -1,2 +1,3 @@
-// The 3D viewer has this decoder in itself, and uses it once a script has come from the decoder's address.
+// model-viewer bundles the Meshopt decoder, but enables it only after loading a script from the decoder's URL. This
+// empty script satisfies that.
 void 0

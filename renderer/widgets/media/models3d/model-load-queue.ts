@@ -1,4 +1,4 @@
-/** More at a time make every one of them wait, and the page stutter. */
+/** With more concurrent loads each one is slower, and the page stutters. */
 const MAX_MODEL_LOADS = 2
 
 interface ModelLoad {
@@ -10,8 +10,8 @@ let running = 0
 const waiting: ModelLoad[] = []
 
 /**
- * Starts loading a 3D model when its turn comes; one with priority goes before those that wait. Call the function that
- * comes back once the model has loaded or failed, or nobody wants it any more.
+ * Queues the loading of a 3D model; `priority` jumps the queue. Call the returned function when the model has loaded,
+ * failed or is no longer wanted.
  */
 export function queueModelLoad(start: () => void, priority = false): () => void {
   const load: ModelLoad = { status: 'waiting', start }

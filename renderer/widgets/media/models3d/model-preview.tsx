@@ -158,7 +158,7 @@ function useModelViewer(thumbnail: ThumbnailCapture | undefined) {
   return state
 }
 
-/** Whether the model may load now. A capture has taken its own turn already. */
+/** Whether the model may load now. A thumbnail capture already holds its own slot. */
 function useLoadSlot(area: HTMLElement | null, priority: boolean, thumbnail: ThumbnailCapture | undefined) {
   const near = useInView(area)
   const [granted, setGranted] = useState(thumbnail !== undefined)

@@ -6,7 +6,7 @@ import { queueModelLoad } from './model-load-queue.ts'
 import type { ThumbnailCapture } from './model-preview.tsx'
 import type { ModelViewer } from './model-viewer-module.ts'
 
-/** What a thumbnail shows. Nothing yet is an empty view. */
+/** What a thumbnail shows. Empty while there is nothing yet. */
 export type ThumbnailView = { image?: string; model?: string; error?: string; capture?: ThumbnailCapture }
 type Listener = (view: ThumbnailView) => void
 
@@ -16,18 +16,18 @@ const ATTEMPT_PAUSE = 64
 const PROBE_SIDE = 64
 
 /**
- * Makes a still picture of a 3D model for all who show it: the stored one, else a frame of the viewer, which one of
- * them shows for a moment. The frame is stored for the next time.
+ * Provides a 3D model's thumbnail to all its listeners: the stored one, else a frame captured from a viewer that one of
+ * them mounts briefly. The frame is then stored.
  */
 export class ModelThumbnailCapture implements ThumbnailCapture {
   readonly #query: ModelThumbnailQuery
-  /** With whether the listener is visible, in the order in which they came. */
+  /** Each listener with its visibility, in subscription order. */
   readonly #listeners = new Map<Listener, boolean>()
   readonly #cancel = new AbortController()
   #view: ThumbnailView = {}
   #version?: string
   #viewer?: ModelViewer
-  /** No picture can be taken, so everybody shows the model itself. */
+  /** Set when capturing is impossible; every listener then shows the live model. */
   #isLive = false
   #releaseTurn = () => {}
   #releaseFile = () => {}
@@ -129,7 +129,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
     if (isCurrent()) this.failed()
   }
 
-  /** False when there is nothing to see on it, or when another viewer has taken over. */
+  /** Returns false when the image is blank, or another viewer has taken over. */
   async #showImage(blob: Blob, viewer?: ModelViewer): Promise<boolean> {
     const url = opaqueBlobUrl(blob)
     try {

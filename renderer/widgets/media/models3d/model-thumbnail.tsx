@@ -49,7 +49,7 @@ export function ModelThumbnail(props: ModelThumbnailProps) {
       captures.delete(key)
       capture.dispose()
     }
-    // The key says all that a capture depends on.
+    // The key covers all dependencies of a capture.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [element, key])
 

@@ -34,7 +34,7 @@ export async function trimVideo(
     }),
     trim,
     video: { bitrate },
-    copy: false, // a copied part would begin at an earlier key frame
+    copy: false, // a stream copy would start at an earlier key frame
   })
   if (!conversion.isValid) {
     const reasons = conversion.discardedTracks.map(({ reason }) => reason).join(', ')

@@ -21,7 +21,7 @@ interface FooterState {
   trim?: Trim
   duration?: number
   changed: boolean
-  /** Keeps the whole video again. */
+  /** Resets the trim to the whole video. */
   reset: () => void
 }
 
@@ -32,7 +32,7 @@ interface VideoTrimmerProps {
   /** Without one the whole video is kept. */
   trim: Trim | undefined
   onTrimChange: (trim: Trim | undefined) => void
-  /** The video stands still meanwhile. */
+  /** Also pauses the video. */
   disabled?: boolean
   onDurationChange?: (duration: number) => void
   renderFooter?: (state: FooterState) => ReactNode
@@ -42,9 +42,9 @@ const FRAMES = 10
 const FRAME_HEIGHT = 44
 const STEP = 1
 const FINE_STEP = 0.1
-/** Playing from here would end at once, so it begins anew. */
+/** Playback that starts this close to the end restarts from the beginning. */
 const REPLAY_MARGIN = 0.05
-/** At its very end a video shows nothing. */
+/** Seeking to the exact end shows no frame. */
 const END_GUARD = 0.001
 
 /** A video with a track on which the part to keep is chosen. */
