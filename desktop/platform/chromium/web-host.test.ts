@@ -67,6 +67,9 @@ test('nobody else gets in, and no request ends the application', async () => {
     ['/api/projects', { authorization, host: 'rebound.test' }, 403],
     ['/api/projects', { authorization, 'sec-fetch-site': 'same-site' }, 403], // a game's page on another port
     ['/api/projects', { authorization, origin: 'http://127.0.0.1:5173' }, 403],
+    ['/?code=7', { 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'document' }, 200], // back from a sign-in
+    ['/', { 'sec-fetch-site': 'same-site', 'sec-fetch-dest': 'iframe' }, 403],
+    ['/api/projects', { authorization, 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'document' }, 403],
     ['/./api/projects', { authorization }, 200],
     ['/..%2fbrowser-key', {}, 404],
     ['/%', {}, 400],

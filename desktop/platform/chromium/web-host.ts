@@ -52,8 +52,10 @@ async function startWebHost({ folder, runtime, key, port = 0 }: WebHostOptions):
   const server = createServer((request, response) => {
     const { host, authorization } = request.headers
     const url = URL.parse(request.url ?? '/', `http://${host}`)
-    if (!url || !isLoopbackHostname(url.hostname) || isSentByAnotherSite(request.headers, url.origin))
-      return refuse(response)
+    if (!url || !isLoopbackHostname(url.hostname)) return refuse(response)
+    // An account sign-in in a plain tab ends with another site's redirect to the interface.
+    const opensInterface = url.pathname === '/' && request.headers['sec-fetch-dest'] === 'document'
+    if (!opensInterface && isSentByAnotherSite(request.headers, url.origin)) return refuse(response)
 
     const hasKey = matchesBearerToken(authorization, key)
     if (url.pathname === '/browser-key') {
