@@ -12,17 +12,24 @@ const CANCELLED = 1
 export function folderChooser(environment: Application['environment']): Windows['chooseFolder'] {
   const tool = findTool(environment)
   if (!tool) return undefined
-  return async ({ title = 'Brivalto' }) => {
+  return async ({ title = 'Brivalto' }, parent) => {
+    // The tool is a process of its own, whose dialog would outlive the application.
+    const closing = new AbortController()
+    const close = () => closing.abort()
+    parent.once('closed', close)
     try {
       const { stdout } = await promisify(execFile)(tool.program, tool.args(title), {
         env: environment,
         windowsHide: true,
+        signal: closing.signal,
       })
       const path = stdout.replace(/\r?\n$/, '')
       return path ? resolve(path) : undefined // without the slash that macOS appends
     } catch (error) {
-      if ((error as { code?: unknown }).code === CANCELLED) return undefined
+      if (closing.signal.aborted || (error as { code?: unknown }).code === CANCELLED) return undefined
       throw error
+    } finally {
+      parent.off('closed', close)
     }
   }
 }
