@@ -1,8 +1,9 @@
 import type { Appearance, WindowArea } from '#shared/desktop/bridge.ts'
 import { KeyedQueue } from '../../../daemon/core/keyed-queue.ts'
+import { defaultWindowBounds } from '../../windows/bounds.ts'
 import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { MessageDialog, Windows } from '../index.ts'
-import type { Window, WindowOptions } from '../window.ts'
+import type { Page, Window, WindowOptions } from '../window.ts'
 import { AppWindow } from './app-window.ts'
 import { Browser, type BrowserSetup } from './browser.ts'
 import { askInWindow, DIALOG_SIZE } from './message-dialog.ts'
@@ -21,6 +22,8 @@ const FLAGS = [
   // A stranger's game can't even ask for the camera. Fullscreen, pointer lock and copying need no prompt.
   '--deny-permission-prompts',
 ]
+/** The interface can't ask for these, since every prompt is denied. */
+const INTERFACE_PERMISSIONS = ['notifications', 'clipboard-read']
 
 interface ChromiumWindowsOptions {
   setup: BrowserSetup
@@ -55,7 +58,7 @@ export class ChromiumWindows implements Windows {
     const browser = new Browser(this.#options.setup, this.#options.profile, [...FLAGS, EMPTY_WINDOW])
     this.#browser = browser
     browser.on('page', (page, opener) => this.#sort(page, opener))
-    this.#firstPage = Promise.all([this.#nextPage(browser), browser.started]).then(([page]) => page)
+    this.#firstPage = Promise.all([this.#nextPage(browser), browser.started]).then(([page]) => centered(page))
     this.#firstPage.catch(() => {}) // whoever takes it hears of the failure
     void this.#watch(browser)
   }
@@ -68,9 +71,7 @@ export class ChromiumWindows implements Windows {
     })
     const page = near?.page ?? first ?? [...this.#windows][0]?.page
     if (!page) throw new Error('The browser has no window.')
-    const area =
-      '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
-    return await evaluate<WindowArea>(page.devtools, area)
+    return await workAreaOf(page)
   }
 
   async create(options: WindowOptions): Promise<AppWindow> {
@@ -83,11 +84,12 @@ export class ChromiumWindows implements Windows {
     await window.setUp(options)
     if (options.bridge) {
       const { origin } = new URL(options.bridge.pageUrl)
-      await this.#browser!.connection.root.send('Browser.setPermission', {
-        origin,
-        permission: { name: 'notifications' },
-        setting: 'granted',
-      })
+      const { root } = this.#browser!.connection
+      await Promise.all(
+        INTERFACE_PERMISSIONS.map((name) =>
+          root.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' }),
+        ),
+      )
     }
     return window
   }
@@ -203,4 +205,24 @@ export class ChromiumWindows implements Windows {
       .send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
       .catch(ignoreClosedTarget)
   }
+}
+
+function workAreaOf({ devtools }: Page) {
+  const area =
+    '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
+  return evaluate<WindowArea>(devtools, area)
+}
+
+/** The first window is on screen while the service starts. Placed only afterwards, it would jump. */
+async function centered(page: ChromiumPage) {
+  const { root } = page.browser.connection
+  await page.ready
+  const [area, { windowId }] = await Promise.all([
+    workAreaOf(page),
+    root.send('Browser.getWindowForTarget', { targetId: page.targetId }),
+  ])
+  const { x: left, y: top, width, height } = defaultWindowBounds(area)
+  const bounds = { left, top, width, height }
+  await root.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // a window manager may refuse
+  return page
 }
