@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer, get, type IncomingMessage, type RequestListener } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -39,8 +39,16 @@ test('closing the window saves first, a failed save keeps it open, and a reload 
   // Neither a refused navigation nor a route may make the close that follows look like a navigation.
   for (const address of ['http://127.0.0.1:1/', '#/a', '#/a'])
     await page.evaluate(`location.href = '${address}'`)
+  // A game hears of the close, but its own "beforeunload" dialog must not take the place of the save.
+  const game = await serve((_, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<button>Play</button><script>
+      addEventListener('beforeunload', (event) => { document.body.append('Progress kept'); event.preventDefault() })</script>`),
+  )
+  const frame = await addFrame(page, game)
+  await frame.getByRole('button').click()
   await display.xdotool('key', 'alt+F4')
   await eventually(() => page.title()).toBe('Disk full')
+  await frame.getByText('Progress kept').waitFor()
 
   await page.evaluate(`document.title = 'There is room'`)
   await display.xdotool('key', 'alt+F4')
@@ -136,14 +144,16 @@ test('other pages find no bridge and can’t lead the window away; links and a s
   )
   const { origin } = new URL(page.url())
   const { token } = (await serviceState(page)).runtime!
+  expect(
+    await page.evaluate(`navigator.clipboard.writeText('A node').then(() => navigator.clipboard.readText())`),
+  ).toBe('A node')
   for (const address of [site, site.replace('127.0.0.1', 'localhost')]) {
     // Not even in a sandbox.
-    const element = await page.evaluateHandle(`new Promise((loaded) => document.body.append(
-      Object.assign(document.createElement('iframe'), { src: '${address}', onload: (event) => loaded(event.target) })))`)
-    const frame = (await element.asElement()!.contentFrame())!
+    const frame = await addFrame(page, address)
     expect(
       await frame.evaluate('Object.getOwnPropertyNames(globalThis).filter((name) => /brivalto/i.test(name))'),
     ).toEqual([])
+    await expect(frame.evaluate('navigator.clipboard.readText()')).rejects.toThrow('NotAllowedError')
     for (const away of [address, 'about:blank']) await frame.evaluate(`top.location = '${away}'`)
     await frame.evaluate(`void open('${address}/link')`)
     await eventually(app.openedLinks).toContain(`${address}/link`)
@@ -181,6 +191,36 @@ test('other pages find no bridge and can’t lead the window away; links and a s
     await app.log('daemon'),
   ]
   expect(readable.map((text) => text.includes(token))).toEqual([false, false, false])
+})
+
+test('a game’s sign-in gets a window; the folder chooser answers, and ends with the application', async () => {
+  const folder = await temporaryFolder()
+  const pidFile = join(folder, 'chooser-pid')
+  const chooser = `#!/bin/sh
+    case "$3" in *workspace) echo '/games/my game' ;; *) echo $$ > '${pidFile}'; exec sleep 300 ;; esac`
+  await writeFile(join(folder, 'zenity'), chooser, { mode: 0o755 })
+  await using app = await startApplication(folder, display, { PATH: `${folder}:${process.env.PATH}` })
+  const page = await app.window()
+  const site = await serve((_, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<p>Sign in'),
+  )
+  const game = await addFrame(page, site)
+  const [popup] = await Promise.all([
+    page.context().waitForEvent('page'),
+    game.evaluate(`globalThis.answer = new Promise((heard) => (onmessage = ({ data }) => heard(data)))
+      void open('/v1/game-auth/authorize', 'brivalto-sign-in', 'popup')`),
+  ])
+  await popup.getByText('Sign in').waitFor()
+  await popup.evaluate(`opener.postMessage(typeof brivaltoDesktop, '*')`)
+  expect(await game.evaluate('answer')).toBe('undefined')
+
+  expect(await page.evaluate('brivaltoDesktop.selectProjectDirectory()')).toBe('/games/my game')
+  await page.evaluate('void brivaltoDesktop.selectPluginDirectory()')
+  await eventually(() => readFile(pidFile, 'utf8')).toMatch(/\n/)
+  app.shell.kill('SIGINT')
+  expect(await app.exited).toBe(0)
+  const pid = Number(await readFile(pidFile, 'utf8'))
+  await eventually(() => isProcessRunning(pid)).toBe(false)
 })
 
 test('a second start brings the window forward; it restarts; a killed shell leaves nothing, a killed browser the plain tab', async () => {
@@ -236,6 +276,12 @@ test.each([
     ])
   },
 )
+
+async function addFrame(page: Page, address: string) {
+  const element = await page.evaluateHandle(`new Promise((loaded) => document.body.append(
+    Object.assign(document.createElement('iframe'), { src: '${address}', onload: (event) => loaded(event.target) })))`)
+  return (await element.asElement()!.contentFrame())!
+}
 
 async function minimize(page: Page) {
   // Playwright makes every page believe that it has the focus. Another session can take that back once it has set it too.

@@ -21,8 +21,16 @@ const WATCH_SCRIPT = `if (window === top) {
   for (const name of ['focus', 'blur', 'pageshow', 'visibilitychange']) addEventListener(name, () => setTimeout(tell))
   for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => ${BINDING}('placed'))
 }`
-/** The browser tells of a close only by asking the page whether it may. */
-const HOLD_CLOSE_SCRIPT = `if (window === top) addEventListener('beforeunload', (event) => event.preventDefault())`
+/**
+ * The browser reports a close only as a "beforeunload" dialog, and raises one dialog for all frames. A game's would take
+ * the place of ours and let the window close unsaved, so frames get a copy of the event, which raises none.
+ */
+const HOLD_CLOSE_SCRIPT = `addEventListener('beforeunload', (event) => {
+  if (window === top) return event.preventDefault()
+  if (!event.isTrusted) return
+  event.stopImmediatePropagation()
+  dispatchEvent(new Event('beforeunload'))
+}, true)`
 
 /** A browser window without an address bar. Its frame is the system's, and it can't be hidden. */
 export class AppWindow extends EventEmitter<WindowEvents> implements Window {
@@ -141,10 +149,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       // Or "Back" would lead to the empty page that the window started with.
       devtools.send('Page.resetNavigationHistory').catch(ignoreClosedTarget)
     })
-    await devtools.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: HOLD_CLOSE_SCRIPT,
-      worldName: WORLD,
-    })
+    await this.page.forEachSession((session) =>
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD_CLOSE_SCRIPT, worldName: WORLD }),
+    )
   }
 
   #answerUnload() {
