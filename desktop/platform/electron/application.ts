@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
 import packageInfo from '../../../package.json' with { type: 'json' }
@@ -19,6 +20,7 @@ export class ElectronApplication extends EventEmitter<ApplicationEvents> impleme
 
   constructor() {
     super()
+    mkdirSync(this.folders.userData, { recursive: true, mode: 0o700 }) // `setPath` throws for a missing folder
     app.setPath('userData', this.folders.userData) // the instance lock and the web storage live there
     if (process.platform === 'win32') app.setAppUserModelId(APP_ID)
     app.on('activate', () => this.emit('activated'))

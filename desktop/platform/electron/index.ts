@@ -30,18 +30,21 @@ import type {
   UpdateLibraryEvents,
 } from '../index.ts'
 import { ElectronApplication } from './application.ts'
-import { createNetwork } from './network.ts'
+import { createNetwork, type ElectronNetwork } from './network.ts'
 import { electronCapture, electronPartitions } from './partitions.ts'
 import { electronWindows, nativeWindow, toNativeImage } from './windows.ts'
 
 const DEVELOPMENT_RENDERER_URL = 'http://127.0.0.1:43120'
+/** The crash reporter's `IPCMode` is a bit mask, which has no name for none. */
+const NO_IPC: number = 0
 
 export function createElectronPlatform(): Platform {
+  const network = createNetwork()
   return {
     os: process.platform,
     application: new ElectronApplication(),
     system,
-    network: createNetwork(),
+    network,
     serveInterface: async () => interfacePages(),
     windows: electronWindows,
     partitions: electronPartitions,
@@ -64,7 +67,7 @@ export function createElectronPlatform(): Platform {
     // Only a package that was built with a feed has this file; without one there is nowhere to look.
     loadUpdateLibrary:
       !app.isPackaged || existsSync(join(process.resourcesPath, 'app-update.yml'))
-        ? loadUpdateLibrary
+        ? () => loadUpdateLibrary(network)
         : undefined,
     startCrashReporter,
   }
@@ -150,13 +153,19 @@ function createTrays(): Trays {
   }
 }
 
-async function loadUpdateLibrary(): Promise<UpdateLibrary> {
+async function loadUpdateLibrary(network: ElectronNetwork): Promise<UpdateLibrary> {
   const { autoUpdater } = (await import('electron-updater')).default
   autoUpdater.autoDownload = false
   autoUpdater.autoRunAppAfterInstall = true
   autoUpdater.allowPrerelease = true
   autoUpdater.channel = 'latest'
   autoUpdater.allowDowngrade = false // setting the channel turns it on
+  // Its requests don't raise the application's "login" event, and wait for ever unless this one is answered.
+  autoUpdater.on('login', (challenge, answer) => {
+    const credentials = network.credentialsFor(challenge)
+    if (credentials) answer(credentials.username, credentials.password)
+    else (answer as () => void)() // Electron's own callback, which cancels when it gets no arguments
+  })
   const events = new EventEmitter<UpdateLibraryEvents>()
   autoUpdater.on('checking-for-update', () => events.emit('checking-for-update'))
   autoUpdater.on('update-not-available', () => events.emit('update-not-available'))
@@ -181,6 +190,8 @@ async function startCrashReporter(dsn: string, isAllowed: () => boolean) {
   const mayUpload = () => app.whenReady().then(isAllowed)
   Sentry.init({
     dsn,
+    // Only this process reports. By default every page, a stranger's game too, gets channels to the reporter.
+    ipcMode: NO_IPC,
     ...NO_PERSONAL_DATA,
     integrations: (defaults) => [usageDataIntegration(isAllowed), ...defaults],
     transport: (options) => gatedTransport(Sentry.makeElectronTransport(options), mayUpload),

@@ -1,10 +1,15 @@
-import { app, session, type Session } from 'electron'
+import { app, session, type AuthInfo, type Session } from 'electron'
 import type { Network, ShellProxy } from '../index.ts'
 
 /** The partition in which `electron-updater` downloads. */
 const UPDATER_PARTITION = 'electron-updater'
 
-export function createNetwork(): Network {
+export interface ElectronNetwork extends Network {
+  /** `undefined` for any challenge but that of the proxy in use. */
+  credentialsFor(challenge: AuthInfo): ReturnType<ShellProxy['credentials']>
+}
+
+export function createNetwork(): ElectronNetwork {
   let active: ShellProxy
   let detector: Promise<Session> | undefined
   const updaterSession = () => session.fromPartition(UPDATER_PARTITION, { cache: false })
@@ -15,7 +20,10 @@ export function createNetwork(): Network {
       await detecting.setProxy({ mode: 'system' })
       return detecting
     })())
+  const credentialsFor = ({ isProxy, host, port }: AuthInfo) =>
+    isProxy ? active.credentials(host, port) : undefined
   return {
+    credentialsFor,
     async resolveSystemProxy(address) {
       const detecting = await systemSession()
       await detecting.forceReloadProxyConfig()
@@ -25,8 +33,8 @@ export function createNetwork(): Network {
       await systemSession()
       active = proxy
       const startupSessions = [session.defaultSession, updaterSession()]
-      app.on('login', (event, _contents, _request, { isProxy, host, port }, answer) => {
-        const credentials = isProxy ? active.credentials(host, port) : undefined
+      app.on('login', (event, _contents, _request, challenge, answer) => {
+        const credentials = credentialsFor(challenge)
         if (!credentials) return
         event.preventDefault()
         answer(credentials.username, credentials.password)

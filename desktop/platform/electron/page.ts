@@ -33,6 +33,8 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
     contents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
       this.emit('console', { level, message, sourceId, lineNumber }),
     )
+    // Electron shows no dialog for "beforeunload": a game's listener would silently cancel a reload or the quit.
+    contents.on('will-prevent-unload', (event) => event.preventDefault())
     contents.on('render-process-gone', (_event, exit) => this.emit('process-gone', exit))
     contents.on('context-menu', (_event, click) => this.emit('context-menu', click))
     contents.on('before-input-event', (event, input) => {
