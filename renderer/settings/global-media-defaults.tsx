@@ -42,7 +42,7 @@ export function GlobalMediaDefaults() {
     >
       {rows.map((usage) => (
         <div key={usage} className="media-default-setting">
-          {usage === firstAudio && <h3>{t('assetCanvas.node.audio')}</h3>}
+          {usage === firstAudio && <h3>{t('capability.audio')}</h3>}
           <GlobalMediaDefaultSelect
             usage={usage}
             catalog={catalogs[usage]}

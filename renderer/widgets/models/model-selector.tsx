@@ -102,7 +102,7 @@ export function ModelSelector(props: ModelSelectorProps) {
         onClose={() => setOpen(false)}
         anchor={trigger}
         placement={`${placement === 'above' ? 'top' : 'bottom'}-${isChat ? 'end' : 'start'}`}
-        className="model-popover nodrag nowheel" // the canvas neither drags nor zooms from inside it
+        className="model-popover nodrag nowheel nokey" // the canvas takes neither pointer nor keys from inside it
         label={t('modelSelector.model')}
       >
         <ModelPanel

@@ -92,7 +92,7 @@ export function ChipSelect(props: ChipSelectProps) {
         onClose={() => setOpen(false)}
         anchor={chip}
         matchWidth
-        className="canvas-chip-menu nodrag nowheel"
+        className="canvas-chip-menu nodrag nowheel nokey"
         label={label}
       >
         <ChipMenu {...props} onPick={pick} onClose={() => setOpen(false)} />

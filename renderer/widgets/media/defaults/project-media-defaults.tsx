@@ -88,8 +88,8 @@ function ProjectMediaPanel({ project, onSaved }: ProjectMediaDefaultsProps) {
         {saving && <Spinner size={12} label={t('mediaDefaults.saving')} />}
       </h2>
       {MEDIA_MODEL_USAGES.filter((usage) => !isAudioUsage(usage)).map(row)}
-      <div role="group" aria-label={t('assetCanvas.node.audio')}>
-        <h3>{t('assetCanvas.node.audio')}</h3>
+      <div role="group" aria-label={t('capability.audio')}>
+        <h3>{t('capability.audio')}</h3>
         {AUDIO_KINDS.map(row)}
       </div>
       <p>{t('mediaDefaults.offHint')}</p>

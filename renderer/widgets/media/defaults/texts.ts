@@ -1,11 +1,6 @@
 import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
-  assetCanvas: {
-    node: {
-      audio: ['Audio', '音频'],
-    },
-  },
   mediaDefaults: {
     automatic: ['Automatic · {{label}}', '自动 · {{label}}'],
     connect: ['Connect', '连接'],

@@ -1,0 +1,74 @@
+import { useRef, useState, type ComponentProps, type KeyboardEvent, type SyntheticEvent } from 'react'
+
+type FieldEvent = SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>
+
+/**
+ * While a field has the focus it keeps its own text, so a change from outside never overwrites typing. Text that an
+ * input method is still composing is not reported.
+ */
+export function useImeSafeText(value: string, onChange: (text: string) => void, disabled = false) {
+  const [typed, setTyped] = useState<string>()
+  const composing = useRef(false)
+  if (disabled && typed !== undefined) setTyped(undefined) // a field that becomes disabled gets no blur event
+
+  const report = ({ currentTarget }: FieldEvent) => {
+    composing.current = false
+    onChange(currentTarget.value)
+  }
+  const field = {
+    value: typed ?? value,
+    onFocus: () => setTyped(value),
+    onBlur: (event: FieldEvent) => {
+      if (composing.current) report(event)
+      setTyped(undefined)
+    },
+    onChange: (event: FieldEvent) => {
+      setTyped(event.currentTarget.value)
+      if (!composing.current) report(event)
+    },
+    onCompositionStart: () => void (composing.current = true),
+    onCompositionEnd: report,
+  }
+  const replace = (text: string) => {
+    setTyped(text)
+    onChange(text)
+  }
+  return { field, composing, replace }
+}
+
+type ImeProps<Tag extends 'input' | 'textarea'> = Omit<
+  ComponentProps<Tag>,
+  keyof ReturnType<typeof useImeSafeText>['field'] | 'onSubmit'
+> & { value: string; onChange: (text: string) => void }
+
+export function ImeTextArea({
+  value,
+  onChange,
+  onSubmit,
+  ...rest
+}: ImeProps<'textarea'> & { onSubmit?: () => void }) {
+  const { field } = useImeSafeText(value, onChange, rest.disabled || rest.readOnly)
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    rest.onKeyDown?.(event)
+    submitOnEnter(event, onSubmit)
+  }
+  return <textarea {...rest} {...field} onKeyDown={onKeyDown} />
+}
+
+export function ImeTextInput({ value, onChange, ...rest }: ImeProps<'input'>) {
+  const { field } = useImeSafeText(value, onChange, rest.disabled)
+  return <input {...rest} {...field} />
+}
+
+export function isComposingKey(event: KeyboardEvent): boolean {
+  return event.nativeEvent.isComposing || event.keyCode === 229
+}
+
+export function submitOnEnter(event: KeyboardEvent<HTMLTextAreaElement>, submit: (() => void) | undefined) {
+  const { disabled, readOnly } = event.currentTarget
+  if (!submit || event.defaultPrevented || event.key !== 'Enter' || event.shiftKey) return
+  if (isComposingKey(event) || disabled || readOnly) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (!event.repeat) submit()
+}

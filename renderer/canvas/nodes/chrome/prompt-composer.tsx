@@ -1,0 +1,167 @@
+import { useNodeId } from '@xyflow/react'
+import { use, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { t } from '../../../i18n/translate.ts'
+import { MaximizeIcon, PickIcon, SendIcon, SpinnerIcon, StopIcon } from '../../../ui/icons/icon-set.tsx'
+import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
+import { Dialog } from '../../../ui/overlays/dialog.tsx'
+import { focusableElements } from '../../../ui/overlays/modal-focus.ts'
+import { CanvasInteractionContext } from '../../flow/interaction-context.ts'
+import './composer.css'
+import './texts.ts'
+
+/** On a chip these keys would also move, select or delete its node. Undo and the other shortcuts go on to the board. */
+const NODE_KEYS = /^(?:Arrow\w+|Enter| |Backspace|Delete)$/
+
+interface PromptComposerProps {
+  className?: string
+  expandable?: boolean
+  children: ReactNode
+}
+
+/** The panel under a selected node. Its content can open as a large dialog. */
+export function PromptComposer({ className, expandable = true, children }: PromptComposerProps) {
+  const nodeId = useNodeId()
+  const { hidden, canPickReferences, pickReferences } = use(CanvasInteractionContext)
+  const [expanded, setExpanded] = useState(false)
+  if (hidden && expanded) setExpanded(false)
+
+  const canPick = nodeId !== null && canPickReferences?.(nodeId)
+  const pick = () => {
+    setExpanded(false)
+    pickReferences?.(nodeId!)
+  }
+  // The toolbar stays while the dialog is open, which gives the focus back to its button.
+  return (
+    <div
+      className={classes(className, 'canvas-composer nodrag nopan', expanded && 'is-away')}
+      role="presentation"
+      onKeyDown={(event) => NODE_KEYS.test(event.key) && event.stopPropagation()}
+    >
+      {(canPick || expandable) && (
+        <div className="canvas-composer-toolbar">
+          {canPick && (
+            <IconButton size="sm" label={t('canvasInteraction.canvasReference')} onClick={pick}>
+              <PickIcon size="sm" />
+            </IconButton>
+          )}
+          {expandable && (
+            <IconButton
+              size="sm"
+              label={t('canvasInteraction.expandPrompt')}
+              onClick={() => setExpanded(true)}
+            >
+              <MaximizeIcon size="sm" />
+            </IconButton>
+          )}
+        </div>
+      )}
+      {expanded ? (
+        <ExpandedComposer
+          className={className}
+          onPick={canPick ? pick : undefined}
+          onClose={() => setExpanded(false)}
+        >
+          {children}
+        </ExpandedComposer>
+      ) : (
+        children
+      )}
+    </div>
+  )
+}
+
+interface ExpandedComposerProps extends Omit<PromptComposerProps, 'expandable'> {
+  onPick: (() => void) | undefined
+  onClose: () => void
+}
+
+function ExpandedComposer({ className, onPick, onClose, children }: ExpandedComposerProps) {
+  const content = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const prompt = content.current!.querySelector('textarea')
+    prompt?.focus()
+    prompt?.setSelectionRange(prompt.value.length, prompt.value.length)
+  }, [])
+  return (
+    <Dialog open size="lg" className="nokey" title={t('canvasInteraction.promptEditor')} onClose={onClose}>
+      <div
+        ref={content}
+        className={classes(className, 'canvas-composer is-expanded nokey')}
+        role="presentation"
+        onKeyDown={(event) => event.key === 'Tab' && trapTabInLayer(event, content.current!)}
+      >
+        {onPick && (
+          <div className="canvas-composer-toolbar">
+            <Button size="sm" variant="ghost" icon={<PickIcon size="sm" />} onClick={onPick}>
+              {t('canvasInteraction.canvasReference')}
+            </Button>
+          </div>
+        )}
+        {children}
+      </div>
+    </Dialog>
+  )
+}
+
+/** Keeps Tab inside a popup that was opened from the expanded composer. The dialog keeps its own focus. */
+export function trapTabInLayer(event: KeyboardEvent, content: HTMLElement) {
+  const target = event.target as HTMLElement
+  const layer = target.closest<HTMLElement>('body > *')
+  if (!layer || layer.contains(content)) return
+  const elements = focusableElements(layer)
+  const wraps = event.shiftKey ? elements.indexOf(target) <= 0 : target === elements.at(-1)
+  if (!wraps) return
+  event.preventDefault()
+  elements.at(event.shiftKey ? -1 : 0)?.focus()
+}
+
+interface ComposerControlsProps {
+  busy: boolean
+  /** Stays usable while busy: it may be the stop button. */
+  action: ReactNode
+  children?: ReactNode
+}
+
+/** The composer's last row: its chips, and the button that runs the node. */
+export function ComposerControls({ busy, action, children }: ComposerControlsProps) {
+  return (
+    <div className="canvas-composer-controls">
+      <fieldset disabled={busy}>{children}</fieldset>
+      {action}
+    </div>
+  )
+}
+
+export function ComposerAlert({ children }: { children: string | undefined }) {
+  return (
+    children && (
+      <p className="canvas-composer-alert nowheel" role="alert">
+        {children}
+      </p>
+    )
+  )
+}
+
+interface RunButtonProps {
+  label: string
+  disabled: boolean
+  running: boolean
+  onRun: () => void
+  /** Makes it a stop button while running. */
+  cancel?: { label: string; onCancel: () => void }
+}
+
+export function RunButton({ label, disabled, running, onRun, cancel }: RunButtonProps) {
+  const stop = running ? cancel : undefined
+  return (
+    <IconButton
+      className="canvas-run-button"
+      label={stop?.label ?? label}
+      disabled={!stop && disabled}
+      onClick={() => (stop ? stop.onCancel() : onRun())}
+    >
+      {stop ? <StopIcon size="xs" fill="currentColor" /> : running ? <SpinnerIcon /> : <SendIcon />}
+    </IconButton>
+  )
+}
