@@ -24,6 +24,7 @@ import {
   type DroppedFolder,
   type ImportKind,
 } from './import-rules.ts'
+import '../tables/texts.ts'
 import './texts.ts'
 
 export type FolderAnswer = 'folder' | 'files' | undefined

@@ -50,9 +50,7 @@ addTexts({
     none: ['You have no game projects yet.', '你还没有游戏项目。'],
     title: ['Add {{name}} to a project', '将 {{name}} 添加到项目'],
   },
-  tableNode: {
-    tooLarge: ['A CSV or TSV file can be at most 4 MB.', 'CSV 或 TSV 文件不能超过 4 MB。'],
-  },
+  tableNode: {},
   videoPrompt: {
     imageSize: ['A reference image can be at most 30 MB.', '参考图不能超过 30 MB。'],
     imageTypes: [
