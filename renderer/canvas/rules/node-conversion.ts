@@ -15,6 +15,7 @@ import {
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import { videoReferenceAspectRatios } from '#shared/media/video-references.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode, EditorData } from '../model/editor-node.ts'
 import { findModel, imageOptionFor, model3DSettingsOf, modelRef, offered } from './model-choices.ts'
@@ -62,12 +63,7 @@ function shownImage({ params, ...data }: CanvasNodeData<'image'>, { image }: Can
 
 function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { video }: CanvasCatalogs) {
   const entry = findModel(video.models, model)
-  const ratios = entry && [
-    ...entry.aspectRatios,
-    ...(data.references.length > 0
-      ? [...(entry.frameAspectRatios ?? []), ...(entry.imageAspectRatios ?? [])]
-      : []),
-  ]
+  const ratios = videoReferenceAspectRatios(entry, data.references.length, data.referenceMode)
   return definedOnly({
     ...data,
     videoModel: model,

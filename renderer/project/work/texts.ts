@@ -20,7 +20,6 @@ addTexts({
     },
     earlierSteps_one: ['Show {{count}} earlier step', '显示更早的 {{count}} 个步骤'],
     earlierSteps_other: ['Show {{count}} earlier steps', '显示更早的 {{count}} 个步骤'],
-    generatedImage: ['Generated image', '生成的图片'],
     generatedVideo: ['Generated video', '生成的视频'],
     generating: ['Generating…', '正在生成…'],
     hideDetails: ['Less', '收起'],

@@ -11,6 +11,7 @@ import { ModelThumbnail } from '../../widgets/media/models3d/model-thumbnail.tsx
 import { PreviewDialogFrame } from '../../widgets/media/preview-dialog.tsx'
 import { useNearViewport } from '../../widgets/media/use-near-viewport.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
+import '../../widgets/media/texts.ts'
 import './texts.ts'
 import '../../widgets/media/images/texts.ts'
 import '../../widgets/media/models3d/texts.ts'

@@ -11,6 +11,10 @@ addTexts({
       music: ['Music', '音乐'],
     },
   },
+  timeline: {
+    generated3d: ['Generated 3D model', '生成的 3D 模型'],
+    generatedImage: ['Generated image', '生成的图片'],
+  },
   quota: {
     allowanceRemaining: ['Allowance left', '剩余额度'],
     dailyCredits: ['Daily credits', '每日点数'],

@@ -133,10 +133,10 @@ export function ComposerControls({ busy, action, children }: ComposerControlsPro
   )
 }
 
-export function ComposerAlert({ children }: { children: string | undefined }) {
+export function ComposerAlert({ tone, children }: { tone?: 'warning'; children: string | undefined }) {
   return (
     children && (
-      <p className="canvas-composer-alert nowheel" role="alert">
+      <p className={classes('canvas-composer-alert nowheel', tone && `is-${tone}`)} role="alert">
         {children}
       </p>
     )
