@@ -117,8 +117,8 @@ function PluginOutput({ data: { assetId, text, pluginRuntime }, title }: { data:
       return <img src={url} alt={title} decoding="async" draggable={false} onError={onError} />
     if (url && medium === 'video')
       return <video className="nodrag" src={url} controls muted preload="metadata" onError={onError} />
-    // oxlint-disable-next-line jsx-a11y/media-has-caption -- a plugin's output has no captions
     if (url && medium === 'audio')
+      // oxlint-disable-next-line jsx-a11y/media-has-caption -- a plugin's output has no captions
       return <audio className="nodrag" src={url} controls preload="metadata" onError={onError} />
     if (url && medium === 'model')
       return <ModelPreview source={url} label={title} minHeight={200} interactive={false} />

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { DEFAULT_CHARACTER_HEIGHT_METERS, resolveModel3DConnection } from '#shared/media/generation-config.ts'
+import { resolveModel3DConnection } from '#shared/media/generation-config.ts'
 import type { Model3DOptions } from '#shared/media/model3d-catalog.ts'
 import { TRIPO_RIG_V1 } from '#shared/media/model3d-operations.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -37,7 +37,7 @@ export function AnimationNode({ data, selected }: NodeViewProps<'animate-3d'>) {
 }
 
 function AnimationPanel({ data }: { data: NodeViewData<'animate-3d'> }) {
-  const { animateRuntime: runtime, actionIds, heightMeters = DEFAULT_CHARACTER_HEIGHT_METERS } = data
+  const { animateRuntime: runtime, actionIds, heightMeters } = data
   const { models, onChange } = runtime
   const [picking, setPicking] = useState(false)
   const model = data.animationModel
