@@ -3,6 +3,7 @@ import type { CanvasApi } from './canvas/api.ts'
 import type { CanvasTextApi } from './canvas/text-api.ts'
 import type { CoreApi } from './core/api.ts'
 import type { EventStream } from './core/route-content.ts'
+import type { BrowserApi } from './game/api.ts'
 import type { HistoryApi } from './history/api.ts'
 import type { MediaApi } from './media/api.ts'
 import type { MediaFilesApi } from './media/files-api.ts'
@@ -22,6 +23,7 @@ export type Api = CoreApi &
   ModelsApi &
   HistoryApi &
   AgentApi &
+  BrowserApi &
   CanvasApi &
   CanvasTextApi &
   MediaApi &

@@ -121,6 +121,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   })
 
   const game = createGameServices({
+    dataDirectory,
     playtestDriver: options.playtestDriver,
     browserDriver: options.browserDriver,
     projects: projects.manager,
@@ -136,6 +137,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     mediaGenerationOff: () => models.settings.mediaGenerationOff(),
     localMedia,
     invalidateSessions,
+    browserUse: (project) => game.browserUseTool(project),
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
     later: () => ({ agents: agent.agents, canvas: canvas.generation }),

@@ -1,3 +1,4 @@
+import type { BrowserUseRequest, BrowserUseResult } from '#shared/game/browser-use.ts'
 import { DesktopRequests, type ShellChannel } from './desktop-requests.ts'
 
 const BROWSER = {
@@ -8,7 +9,7 @@ const BROWSER = {
 }
 
 /** Carries the requests of `browser_use` to the shell's Browser panel. */
-export class ProcessBrowserDriver extends DesktopRequests<object, object> {
+export class ProcessBrowserDriver extends DesktopRequests<BrowserUseRequest, BrowserUseResult> {
   constructor(channel: ShellChannel, timeoutMs?: number) {
     super(BROWSER, channel, timeoutMs)
   }

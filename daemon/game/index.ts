@@ -3,18 +3,23 @@ import type { GameUseDriver } from '#shared/game/playtest.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
 import { untilAborted } from '../core/until-aborted.ts'
 import type { PreviewManager } from '../preview/preview-manager/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { ProcessBrowserDriver } from './browser-driver.ts'
+import { BrowserSettingsStore, ProjectBrowserStore } from './browser-store/index.ts'
+import { browserRoutes } from './browser-store/routes.ts'
+import { createBrowserUseTool } from './browser-tools.ts'
 import { OwnedPlaytestDriver } from './owned-playtest.ts'
 import { createGameUseTool, type ResolveOpenTarget } from './playtest-tools/index.ts'
 
 interface Needs {
+  dataDirectory: string
   /** Both are absent without a desktop shell. */
   playtestDriver: GameUseDriver | undefined
   browserDriver: ProcessBrowserDriver | undefined
-  projects: { engage(id: string): Promise<boolean> }
+  projects: { get(id: string): ProjectRecord | undefined; engage(id: string): Promise<boolean> }
   previews: Pick<PreviewManager, 'holdWhile' | 'ensureStarted'>
   log: FastifyBaseLogger
   /** The engine that a plugin runs this project's game in, if any. */
@@ -79,6 +84,9 @@ export function createGameServices(needs: Needs) {
       return createGameUseTool(driver, resolveOpenTarget, { maxFrame, projectId: project.id })
     },
 
+    browserUseTool: (project: ProjectRecord) =>
+      browserDriver && createBrowserUseTool(project.id, browserDriver),
+
     /** The owner stays: its agent's session keeps the tool for the next turn. */
     async closeSessions(project: ProjectRecord, owner: string) {
       await agentPlaytests.get(`${project.id}:${owner}`)?.cleanup()
@@ -92,7 +100,10 @@ export function createGameServices(needs: Needs) {
       browserDriver?.close()
     },
 
-    routes() {},
+    routes(server: HttpServer) {
+      const settings = new BrowserSettingsStore(needs.dataDirectory)
+      browserRoutes(server, { projects, settings, records: new ProjectBrowserStore() })
+    },
   }
 }
 

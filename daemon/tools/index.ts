@@ -33,6 +33,8 @@ interface Needs {
   /** The kinds of media that the agent may not generate, unless a project says otherwise. */
   mediaGenerationOff: () => readonly MediaModelUsage[]
   localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources' | 'mediaTools'>
+  /** `undefined` without a desktop shell. */
+  browserUse: (project: ProjectRecord) => ToolDefinition | undefined
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
@@ -126,6 +128,7 @@ export function createToolServices(needs: Needs) {
           ? assetSources(project, conversationId)
           : undefined,
         canvasTools: canvasTools(project),
+        browserUse: needs.browserUse(project),
         gameUse: await gameUse(project, conversationId),
       }),
 

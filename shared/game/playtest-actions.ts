@@ -1,10 +1,10 @@
 import { Type, type Static, type TProperties } from 'typebox'
 import { MAX_ACTIONS, MAX_COORDINATE, MAX_PAUSE, MAX_VIEWPORT, MIN_VIEWPORT } from './playtest.ts'
 
-const closed = <Properties extends TProperties>(properties: Properties) =>
+export const closed = <Properties extends TProperties>(properties: Properties) =>
   Type.Object(properties, { additionalProperties: false })
 const text = (maxLength: number) => Type.String({ minLength: 1, maxLength })
-const coordinate = Type.Number({ minimum: 0, maximum: MAX_COORDINATE })
+export const coordinate = Type.Number({ minimum: 0, maximum: MAX_COORDINATE })
 const edge = Type.Integer({ minimum: MIN_VIEWPORT, maximum: MAX_VIEWPORT })
 
 export const viewportSchema = closed({ width: edge, height: edge })

@@ -209,6 +209,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     dataDirectory,
     invalidateSessions() {},
     localMedia: media,
+    browserUse: () => undefined,
     gameUse: async () => undefined,
     canvasTools: () => [],
     later: () => ({ agents }),

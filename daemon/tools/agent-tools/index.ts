@@ -22,6 +22,7 @@ export interface AgentToolServices {
   gameSdk?: GameSdk
   multiplayer?: Multiplayer
   canvasTools?: ToolDefinition[]
+  browserUse?: ToolDefinition
   gameUse?: ToolDefinition
 }
 
@@ -33,6 +34,7 @@ export function createAgentTools(project: ProjectRecord, services: AgentToolServ
   return reportUnrecognizedArguments([
     createWebFetchTool(),
     projectGuide,
+    ...(services.browserUse ? [services.browserUse] : []),
     ...(sdk && multiplayer ? multiplayerTools(project, multiplayer, sdk) : []),
     ...(sdk ? [gameSdkSetup(project, sdk)] : []),
     questionnaire(askQuestionnaire),

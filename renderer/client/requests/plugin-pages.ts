@@ -1,3 +1,4 @@
+import type { PluginBrowserShortcut } from '#shared/game/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { ApiError } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
@@ -27,7 +28,7 @@ export function listPluginCanvasNodes(projectId: string): Promise<unknown> {
   return apiRequest(route`/projects/${projectId}/plugin-canvas` + query({ locale: currentLanguage }))
 }
 
-export function listPluginBrowserShortcuts(projectId: string): Promise<unknown> {
+export function listPluginBrowserShortcuts(projectId: string): Promise<PluginBrowserShortcut[]> {
   const locale = query({ locale: currentLanguage })
   return apiRequest(route`/projects/${projectId}/plugin-browser-shortcuts` + locale)
 }

@@ -1,6 +1,7 @@
 import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
 import type { QuestionSettingsUpdate } from '#shared/core/api.ts'
 import type { NetworkSettings } from '#shared/core/network-settings.ts'
+import type { BrowserSettings } from '#shared/game/api.ts'
 import type { OnboardingUpdate } from '#shared/models/api.ts'
 import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
@@ -14,12 +15,12 @@ export function saveAgentInstructions(custom: string) {
   return request('PUT /settings/agent-instructions', { body: { custom } })
 }
 
-export function getBrowserSettings(): Promise<unknown> {
-  return apiRequest('/settings/browser')
+export function getBrowserSettings() {
+  return request('GET /settings/browser')
 }
 
-export function saveBrowserSettings(settings: object): Promise<unknown> {
-  return apiRequest('/settings/browser', json('PUT', settings))
+export function saveBrowserSettings(settings: BrowserSettings) {
+  return request('PUT /settings/browser', { body: settings })
 }
 
 export function getWebSearchSettings() {
