@@ -3,6 +3,7 @@ import type { GameUseRequest } from '#shared/game/playtest.ts'
 import type { Partitions, Windows } from '../platform/index.ts'
 import type { ChildRequestHandler } from '../service/child-requests.ts'
 import type { Shell } from '../shell.ts'
+import { browserService } from './browser/index.ts'
 import { CommunityGameWindows } from './community-game-windows.ts'
 import {
   communityHandlers,
@@ -43,7 +44,7 @@ export interface GameService {
  * `platform.partitions` is there.
  */
 export function createGameServices(shell: Shell): GameService[] {
-  const { windows, partitions, capture } = shell.platform
+  const { windows, partitions, capture, webTabs } = shell.platform
   let recordings: PersonRecordings | undefined
   const recorder =
     capture &&
@@ -73,6 +74,7 @@ export function createGameServices(shell: Shell): GameService[] {
     })
     services.push(communityService(shell, windows))
   }
+  if (webTabs) services.push(browserService(shell, webTabs))
   if (partitions) services.push(playtestService(shell, partitions, recorder))
   if (recorder) services.push({ serviceLost: () => void recorder.close(), close: () => recorder.close() })
   return services

@@ -2,6 +2,7 @@ import type { EventEmitter } from 'node:events'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import type { Appearance, WindowArea } from '#shared/desktop/bridge.ts'
 import type { SessionProxyConfig } from '../service/desktop-network.ts'
+import type { WebTabs } from './web-tab.ts'
 import type { Bitmap, Page, ProcessExit, Size, View, Window, WindowOptions } from './window.ts'
 
 /** What the shell stands on. An optional member is an ability that a platform may lack. */
@@ -18,6 +19,8 @@ export interface Platform {
   showInTab?(reason?: string): Promise<void>
   /** Hidden pages need a browser but no display, so they also work beside the plain tab. */
   partitions?: Partitions
+  /** The Browser panel's pages. Absent without windows. */
+  webTabs?: WebTabs
   capture?: PageCapture
   notifications?: Notifications
   badges?: { setCount(count: number): void; bounceDock(): void }

@@ -21,3 +21,10 @@ export function isValidPlaytestViewport(value: unknown): value is Size {
     typeof side === 'number' && Number.isInteger(side) && side >= 240 && side <= 8192
   return isRecord(value) && isSide(value.width) && isSide(value.height)
 }
+
+/** From the interface's pixels to the window's. */
+export function boundsWithin(bounds: WindowArea, zoomFactor: number, window: Size): WindowArea {
+  const fit = (length: number, max: number) => Math.max(0, Math.min(Math.round(length * zoomFactor), max))
+  const [x, y] = [fit(bounds.x, window.width), fit(bounds.y, window.height)]
+  return { x, y, width: fit(bounds.width, window.width - x), height: fit(bounds.height, window.height - y) }
+}

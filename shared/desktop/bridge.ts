@@ -3,6 +3,7 @@ import type { PROJECT_FILE_EDITORS, ProjectFileOpenMode } from '#shared/core/con
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import type { SavedGameRecording } from '../game/game-recording.ts'
+import type { BrowserScreenBridge } from './browser-screen.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
 export type ServiceDownloadResult =
@@ -162,6 +163,8 @@ export interface BrowserBridge {
   reload(projectId: string, tabId: string, stop?: boolean): Promise<void>
   onState(listener: (state: BrowserState) => void): () => void
   onCommand(listener: (projectId: string, command: BrowserCommand) => void): () => void
+  /** Absent where the shell lays the page over the window itself. */
+  screen?: BrowserScreenBridge
 }
 
 export type Appearance = 'light' | 'dark' | 'system'

@@ -11,6 +11,7 @@ import type {
   ProjectFileEditor,
   ServiceDownloadResult,
 } from './bridge.ts'
+import type { ScreenMessage } from './browser-screen.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
 type Bytes = Uint8Array<ArrayBuffer>
@@ -95,6 +96,7 @@ export interface BridgeAnswers {
   'brivalto:clear-browser-data': void
   'brivalto:browser-open': BrowserState
   'brivalto:browser-tab': void
+  'brivalto:browser-input': void
 }
 export type RequestChannel = keyof BridgeAnswers
 
@@ -110,6 +112,7 @@ export interface BridgeMessages {
   'brivalto:auth-callback': []
   'brivalto:usage-data-changed': [enabled: boolean]
   'brivalto:browser-state': [state: BrowserState]
+  'brivalto:browser-screen': [tabId: string, message: ScreenMessage]
   'brivalto:browser-command': [projectId: string, command: BrowserCommand]
   'brivalto:web-game-player-state': [state: GamePlayerState]
   'brivalto:agent-playtest-state': [state: AgentPlaytestView]

@@ -180,6 +180,10 @@ export function createBridge(facts: BridgeFacts | null, transport: BridgeTranspo
         call('brivalto:browser-tab', projectId, tabId, 'reload', stop === true),
       onState: on('brivalto:browser-state'),
       onCommand: on('brivalto:browser-command'),
+      screen: given('brivalto:browser-input', {
+        send: request('brivalto:browser-input'),
+        onMessage: on('brivalto:browser-screen'),
+      }),
     }),
     agentPlaytests: given('brivalto:agent-playtest-state', {
       state: request('brivalto:agent-playtest-state'),

@@ -29,9 +29,14 @@ export async function runScript<Arguments extends unknown[], Result>(
 
 /** A trusted left click, in the page's CSS pixels. */
 export async function click(devtools: DevToolsSession, { x, y }: Point, signal: AbortSignal) {
-  const button = { x, y, button: 'left', clickCount: 1 } as const
   signal.throwIfAborted()
   await untilAborted(devtools.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }), signal)
+  await pressButton(devtools, { x, y }, signal)
+}
+
+/** Presses and releases the left button where the pointer already is. */
+export async function pressButton(devtools: DevToolsSession, { x, y }: Point, signal: AbortSignal) {
+  const button = { x, y, button: 'left', clickCount: 1 } as const
   try {
     await untilAborted(devtools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...button }), signal)
   } finally {

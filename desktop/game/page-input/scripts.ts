@@ -28,6 +28,13 @@ export function readContent({ listElements, visibleText }: TargetHelpers) {
   return { elements: listElements(), text: visibleText() }
 }
 
+export function readPage({ listElements, visibleText }: TargetHelpers) {
+  const viewport = { width: innerWidth, height: innerHeight }
+  // The page chooses these two, and they go into the agent's context.
+  const [url, title] = [location.href.slice(0, 4000), document.title.slice(0, 500)]
+  return { url, title, viewport, text: visibleText(), elements: listElements() }
+}
+
 export function targetHelpers() {
   const INTERACTIVE =
     'button, a, input, textarea, select, [role], [data-testid], [onclick], [tabindex]:not([tabindex="-1"])'

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { NativeViewLayout, WindowArea } from '#shared/desktop/bridge.ts'
+import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
 import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import { PREVIEW_CLIENT_QUERY, previewPagePath, previewPageUrl } from '#shared/preview/preview-page.ts'
 import { webGamePlayerUrl } from '#shared/preview/web-game-player-url.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { Windows } from '../../platform/index.ts'
 import type { KeyPress, Page, Size, View, Window } from '../../platform/window.ts'
+import { boundsWithin } from '../../windows/bounds.ts'
 import { installZoomShortcuts } from '../../windows/menus.ts'
 import { isLocalSignInPage } from '../game-sign-in.ts'
 import { guardGamePopups, scaleToFit } from '../game-window.ts'
@@ -320,11 +321,4 @@ export class Game {
 /** Browsers keep this combination for a hard reload, so games seldom use it. It also runs inside pages. */
 export function isGameRecordingShortcut({ key, isAutoRepeat, shift, alt, control, meta }: KeyPress): boolean {
   return !isAutoRepeat && key.toLowerCase() === 'r' && shift && !alt && (control || meta)
-}
-
-/** From the interface's pixels to the window's. */
-function boundsWithin(bounds: WindowArea, zoomFactor: number, window: Size): WindowArea {
-  const fit = (length: number, max: number) => Math.max(0, Math.min(Math.round(length * zoomFactor), max))
-  const [x, y] = [fit(bounds.x, window.width), fit(bounds.y, window.height)]
-  return { x, y, width: fit(bounds.width, window.width - x), height: fit(bounds.height, window.height - y) }
 }

@@ -13,6 +13,7 @@ import { ChromiumPartitions } from './partitions.ts'
 import { createSystem } from './system.ts'
 import { tabCapture } from './tab-capture.ts'
 import { startLastingWebHost, type WebHost } from './web-host.ts'
+import { ChromiumWebTabs } from './web-tabs/index.ts'
 import { ChromiumWindows } from './windows.ts'
 
 const NO_BROWSER = 'No Chrome, Edge, Chromium or Brave was found.'
@@ -20,7 +21,7 @@ const NO_BROWSER = 'No Chrome, Edge, Chromium or Brave was found.'
 /** A Node process with an installed browser for its windows. Without a browser or a display there is the plain tab. */
 export function createChromiumPlatform(environment: Application['environment']): Platform {
   const application = new NodeApplication(environment, async () => {
-    await Promise.all([windows?.close(), partitions?.close()])
+    await Promise.all([windows?.close(), partitions?.close(), webTabs?.close()])
     host?.close()
   })
   const { root, userData, logs } = application.folders
@@ -48,6 +49,8 @@ export function createChromiumPlatform(environment: Application['environment']):
         })
       : undefined
   const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'), windows)
+  const webTabs =
+    setup && windows && new ChromiumWebTabs(setup, join(userData, 'partitions', 'brivalto-browser'))
   let host: WebHost | undefined
 
   return {
@@ -56,6 +59,7 @@ export function createChromiumPlatform(environment: Application['environment']):
     system,
     windows,
     partitions,
+    webTabs,
     capture: setup && tabCapture(),
     notifications: windows && pageNotifications,
     network: {

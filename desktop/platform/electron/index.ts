@@ -32,6 +32,7 @@ import type {
 import { ElectronApplication } from './application.ts'
 import { createNetwork, type ElectronNetwork } from './network.ts'
 import { electronCapture, electronPartitions } from './partitions.ts'
+import { createWebTabs } from './web-tabs.ts'
 import { electronWindows, nativeWindow, toNativeImage } from './windows.ts'
 
 const DEVELOPMENT_RENDERER_URL = 'http://127.0.0.1:43120'
@@ -48,6 +49,7 @@ export function createElectronPlatform(): Platform {
     serveInterface: async () => interfacePages(),
     windows: electronWindows,
     partitions: electronPartitions,
+    webTabs: createWebTabs(),
     capture: electronCapture,
     notifications,
     badges: {

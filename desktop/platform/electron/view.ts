@@ -6,12 +6,16 @@ import { ElectronPage, SANDBOXED } from './page.ts'
 
 export class ElectronView implements View {
   readonly page: ElectronPage
-  #native = new WebContentsView({ webPreferences: SANDBOXED })
+  #native: WebContentsView
   #nativeWindow: (window: Window) => BrowserWindow
   #parent: BrowserWindow | undefined
 
-  constructor(nativeWindow: (window: Window) => BrowserWindow) {
-    const { webContents } = this.#native
+  constructor(
+    nativeWindow: (window: Window) => BrowserWindow,
+    native = new WebContentsView({ webPreferences: SANDBOXED }),
+  ) {
+    this.#native = native
+    const { webContents } = native
     const { session } = webContents
     this.#nativeWindow = nativeWindow
     this.#native.setBackgroundColor('#000000')
