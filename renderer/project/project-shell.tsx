@@ -1,11 +1,13 @@
 import { Activity, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
+import { desktopBridge } from '../client/desktop-bridge.ts'
 import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import type { ProjectShellProps } from '../navigation/page-props.ts'
 import { runAfterPendingSave, useSaveBeforeNavigate } from '../navigation/pending-save.ts'
 import { useNotificationView } from '../shell/notifications/desktop-notifications.ts'
 import { ProjectRail } from '../shell/sidebar/project-rail.tsx'
+import { findPanelArea } from '../ui/dock/panel-layout.ts'
 import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
@@ -28,6 +30,7 @@ import { usePanelNodes } from './layout/panel-nodes.ts'
 import { useDesignRoute } from './layout/use-design-route.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
+import { BrowserPane } from './panels/browser/browser-pane.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
 import './texts.ts'
@@ -170,6 +173,7 @@ function ShellWindow({
     onNew: () => void startConversation(projectWindow),
   }
   const { CodingWorkspacePane } = parts
+  const browser = desktopBridge()?.browser
   const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
   return (
     <>
@@ -221,6 +225,14 @@ function ShellWindow({
           onInitialDraftHandled={onInitialDraftHandled}
         />,
         chatInput,
+      )}
+      {browser && layout && (
+        <BrowserPane
+          bridge={browser}
+          body={nodes.browser.body}
+          isPlaced={findPanelArea(layout.layout, 'browser') !== undefined}
+          visible={layout.visible.has('browser')}
+        />
       )}
       {workspace && topSlot && (
         <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>

@@ -79,7 +79,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
         changeControls={controls}
         limitResume={resumeOffer}
         onOpenWorkspaceFile={onOpenWorkspaceFile}
-        onOpenInBrowser={desktopBridge()?.browser ? projectWindow.host.openInBrowser : undefined}
+        onOpenInBrowser={desktopBridge()?.browser ? projectWindow.openInBrowser : undefined}
         onRevise={isWhole ? onRevise : undefined}
         revisionDisabled={revisionDisabled}
         onAddToChat={isWhole ? onAddToChat : undefined}

@@ -39,6 +39,8 @@ export interface WindowState {
   workspaceRevision: number
   /** Rises when the project's plugins or what they bring may have changed. */
   pluginsRevision: number
+  /** Addresses that wait for the Browser panel to open them. */
+  browserRequests: { url: string }[]
   /** What changed on disk since plugin pages were last told. */
   changedFiles?: FileChange
   /** A restore or an undo was cut off and waits for the person. */
@@ -80,7 +82,6 @@ interface WindowHost {
   showPanel: (panel: string) => void
   /** Hands a state to the page of a plugin's panel. */
   openPluginPanel: (plugin: string, panel: string, state?: unknown) => void
-  openInBrowser?: (url: string) => void
   followLatest: () => void
   toast: ReturnType<typeof useToast>
 }
@@ -102,6 +103,7 @@ export class ProjectWindow {
       workspaceVersion: getWorkspaceVersion(projectId),
       workspaceRevision: 0,
       pluginsRevision: 0,
+      browserRequests: [],
       unfinishedRestore: false,
       creatingConversation: false,
       changingSettings: false,
@@ -149,6 +151,12 @@ export class ProjectWindow {
 
   raiseWorkspaceRevision() {
     this.set({ workspaceRevision: this.state.workspaceRevision + 1 })
+  }
+
+  /** Only where the desktop shell offers the Browser panel. */
+  readonly openInBrowser = (url: string) => {
+    this.set({ browserRequests: [...this.state.browserRequests, { url }] })
+    this.#host.showPanel('browser')
   }
 
   raisePluginsRevision() {

@@ -33,6 +33,7 @@ import {
   Eraser,
   Expand,
   ExternalLink,
+  Eye,
   File,
   FileCode,
   FileText,
@@ -139,6 +140,7 @@ export const DuplicateIcon = withIconSize(CopyPlus)
 export const EditIcon = withIconSize(Pencil)
 export const EraserIcon = withIconSize(Eraser)
 export const ExternalLinkIcon = withIconSize(ExternalLink)
+export const EyeIcon = withIconSize(Eye)
 export const FileCodeIcon = withIconSize(FileCode)
 export const FileTextIcon = withIconSize(FileText)
 export const FolderIcon = withIconSize(Folder)
