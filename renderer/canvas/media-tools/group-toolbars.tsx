@@ -1,0 +1,83 @@
+import { NodeToolbar, Position, useViewportStore } from '@xyflow/react'
+import type { ReactNode } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { GroupIcon, PlayIcon, UngroupIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import type { EditorNode } from '../model/editor-node.ts'
+import { absoluteNodePosition } from '../model/node-tree.ts'
+import './texts.ts'
+
+export const TOOLBAR_OFFSET = 10
+const GROUP_TOOLBAR_ROOM = 70
+
+export interface GroupActions {
+  onGroup?: () => void
+  onUngroup?: () => void
+}
+
+interface Selection {
+  selected: readonly EditorNode[]
+  nodes: readonly EditorNode[]
+}
+
+export function GroupToolbar({ onGroup, onUngroup, ...selection }: Selection & GroupActions) {
+  if (!onGroup && !onUngroup) return null
+  return (
+    <SelectionToolbar {...selection}>
+      <GroupButtons onGroup={onGroup} onUngroup={onUngroup} />
+    </SelectionToolbar>
+  )
+}
+
+/** Without `onExecute` the group can't run. */
+export function GroupRunToolbar(props: Selection & GroupActions & { onExecute?: () => void }) {
+  const { selected, nodes, onExecute, onUngroup } = props
+  return (
+    <SelectionToolbar selected={selected} nodes={nodes}>
+      <Button size="sm" variant="ghost" icon={<PlayIcon />} disabled={!onExecute} onClick={() => onExecute!()}>
+        {t('assetCanvas.runGroup')}
+      </Button>
+      <GroupButtons onUngroup={onUngroup} />
+    </SelectionToolbar>
+  )
+}
+
+export function GroupButtons({ onGroup, onUngroup }: GroupActions) {
+  return (
+    <>
+      {onGroup && (
+        <Button size="sm" variant="ghost" icon={<GroupIcon />} onClick={() => onGroup()}>
+          {t('assetCanvas.createGroup')}
+        </Button>
+      )}
+      {onUngroup && (
+        <Button size="sm" variant="ghost" icon={<UngroupIcon />} onClick={() => onUngroup()}>
+          {t('assetCanvas.ungroup')}
+        </Button>
+      )}
+    </>
+  )
+}
+
+/** Whether the topmost of the nodes begins less than `room` pixels below the top of the pane. */
+export function useIsNearTop({ selected, nodes }: Selection, room: number): boolean {
+  const top = Math.min(...selected.map((node) => absoluteNodePosition(node, nodes).y))
+  return useViewportStore(({ transform: [, y, zoom] }) => y + top * zoom < room)
+}
+
+function SelectionToolbar({ children, ...selection }: Selection & { children: ReactNode }) {
+  const isBelow = useIsNearTop(selection, GROUP_TOOLBAR_ROOM)
+  return (
+    <NodeToolbar
+      isVisible
+      nodeId={selection.selected.map(({ id }) => id)}
+      position={isBelow ? Position.Bottom : Position.Top}
+      offset={TOOLBAR_OFFSET}
+      className="nodrag nopan nowheel"
+    >
+      <div className="canvas-toolbar" role="toolbar" aria-label={t('assetCanvas.groupToolbar')}>
+        {children}
+      </div>
+    </NodeToolbar>
+  )
+}

@@ -1,0 +1,200 @@
+import { NodeToolbar, Position, useViewportStore } from '@xyflow/react'
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import type { CanvasMediaOptions } from '#shared/canvas/api.ts'
+import { isMultiImageOperation, MEDIA_TOOL_GROUPS } from '#shared/media/media-tools.ts'
+import { t } from '../../i18n/translate.ts'
+import { ChevronDownIcon, CropIcon, FilmIcon, GridIcon, TextIcon } from '../../ui/icons/icon-set.tsx'
+import { moveFocusByKey } from '../../ui/kit/arrow-keys.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import type { EditorNode } from '../model/editor-node.ts'
+import { GridMenuItems } from './grid-menu.tsx'
+import { GroupButtons, TOOLBAR_OFFSET, useIsNearTop, type GroupActions } from './group-toolbars.tsx'
+import type { MediaOperation, MediaSelection } from './media-selection.ts'
+import { useNodeMeasure, zoomOf } from './node-element.ts'
+import './texts.ts'
+
+const TOOLBAR_HEIGHT = 34
+const ROOM_FOR_TOOLBAR = TOOLBAR_HEIGHT + 20
+const ROOM_FOR_MENUS = TOOLBAR_HEIGHT + 320
+const SETTINGS_PANEL = '.canvas-composer'
+
+const [IMAGE_MENU, FRAMES_MENU] = MEDIA_TOOL_GROUPS
+
+interface MediaToolbarProps extends GroupActions {
+  media: MediaSelection
+  canRemoveBackground: boolean
+  busy: boolean
+  onOpen: (operation: MediaOperation, options?: CanvasMediaOptions) => void
+}
+
+/** Pins the toolbar above the first selected media node, or below it and its settings where there is no room. */
+export function MediaToolbarPanel({ nodes, ...toolbar }: MediaToolbarProps & { nodes: readonly EditorNode[] }) {
+  const { kind, nodes: sources } = toolbar.media
+  const anchor = { selected: sources.slice(0, 1), nodes }
+  const isBelow = useIsNearTop(anchor, ROOM_FOR_TOOLBAR) && kind !== 'audio'
+  const opensDown = useIsNearTop(anchor, ROOM_FOR_MENUS)
+  const [panelReach, setPanelReach] = useState(0)
+  useNodeMeasure(sources[0]!.id, (node) => setPanelReach(settingsReach(node)), SETTINGS_PANEL)
+  const reach = useViewportStore(({ transform }) => (isBelow ? panelReach * transform[2] : 0))
+  return (
+    <NodeToolbar
+      isVisible
+      nodeId={sources[0]!.id}
+      position={isBelow ? Position.Bottom : Position.Top}
+      offset={TOOLBAR_OFFSET + reach}
+      className="canvas-media-toolbar-panel nodrag nopan nowheel"
+    >
+      <MediaToolbar {...toolbar} opensDown={opensDown} />
+    </NodeToolbar>
+  )
+}
+
+/** How far the node's settings reach below it, in board units. */
+function settingsReach(node: HTMLElement) {
+  const bottom = node.querySelector(SETTINGS_PANEL)?.getBoundingClientRect().bottom ?? -Infinity
+  return Math.max(0, Math.round((bottom - node.getBoundingClientRect().bottom) / zoomOf(node)))
+}
+
+function MediaToolbar(props: MediaToolbarProps & { opensDown: boolean }) {
+  const { media, canRemoveBackground, busy, opensDown, onOpen, onGroup, onUngroup } = props
+  const root = useRef<HTMLDivElement>(null)
+  const [openMenu, setOpenMenu] = useState<string>()
+  useEffect(() => {
+    if (!openMenu) return
+    const listening = new AbortController()
+    const options = { capture: true, signal: listening.signal }
+    const closeOnEscape = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation() // the board would drop the selection
+      root.current!.querySelector<HTMLElement>(':focus-within > [aria-haspopup]')?.focus()
+      setOpenMenu(undefined)
+    }
+    addEventListener('keydown', closeOnEscape, options)
+    addEventListener(
+      'pointerdown',
+      ({ target }) => root.current!.contains(target as Node) || setOpenMenu(undefined),
+      options,
+    )
+    return () => listening.abort()
+  }, [openMenu])
+
+  const choose: typeof onOpen = (operation, options) => {
+    setOpenMenu(undefined)
+    onOpen(operation, options)
+  }
+  const isOffered = (operation: MediaOperation) => {
+    if (operation === 'remove-image-background') return canRemoveBackground
+    if (operation === 'extract-gif-frames') return media.isGif
+    return !isMultiImageOperation(operation) || media.nodes.length > 1
+  }
+  const items = (operations: readonly MediaOperation[]) =>
+    operations.map((operation) => (
+      <button
+        key={operation}
+        type="button"
+        role="menuitem"
+        className="ui-menu-item"
+        title={isOffered(operation) ? undefined : unavailableReason(operation)}
+        disabled={busy || !isOffered(operation)}
+        onClick={() => choose(operation)}
+      >
+        <span>{t(`assetCanvas.mediaTools.${operation}`)}</span>
+      </button>
+    ))
+  const menu = (id: string, icon: ReactNode, children: ReactNode) => (
+    <ToolMenu
+      label={t(`assetCanvas.mediaTools.${id}`)}
+      icon={icon}
+      open={openMenu === id}
+      opensOnHover={!busy}
+      onOpenChange={(open) => setOpenMenu((before) => (open ? id : before === id ? undefined : before))}
+    >
+      {children}
+    </ToolMenu>
+  )
+  const button = (operation: MediaOperation, icon: ReactNode) => (
+    <Button size="sm" variant="ghost" icon={icon} disabled={busy} onClick={() => choose(operation)}>
+      {t(`assetCanvas.mediaTools.${operation}`)}
+    </Button>
+  )
+  return (
+    <div
+      ref={root}
+      className={classes('canvas-toolbar canvas-media-toolbar', opensDown && 'is-opening-down')}
+      role="toolbar"
+      aria-label={t('assetCanvas.mediaTools.toolbar')}
+      onPointerDown={(event) => event.stopPropagation()}
+    >
+      <GroupButtons onGroup={onGroup} onUngroup={onUngroup} />
+      <span className="canvas-toolbar-separator" />
+      {media.kind === 'image' && (
+        <>
+          {menu(IMAGE_MENU.id, <CropIcon />, items([...IMAGE_MENU.operations, 'compose-image-layers']))}
+          {menu(
+            'grid',
+            <GridIcon />,
+            <GridMenuItems disabled={busy} onPick={(size) => choose('split-image-grid', size)} />,
+          )}
+          {menu(FRAMES_MENU.id, <FilmIcon />, items(FRAMES_MENU.operations))}
+        </>
+      )}
+      {media.kind === 'video' && button('video-frame-strip', <FilmIcon />)}
+      {media.kind === 'audio' && button('transcribe-audio', <TextIcon />)}
+      {busy && <Spinner label={t('common.loading')} />}
+    </div>
+  )
+}
+
+function unavailableReason(operation: MediaOperation) {
+  if (operation === 'remove-image-background') return t('assetCanvas.mediaTools.removeBackgroundUnavailable')
+  if (operation === 'extract-gif-frames') return t('assetCanvas.mediaTools.needsGif')
+  return t('assetCanvas.mediaTools.needsImages')
+}
+
+interface ToolMenuProps {
+  label: string
+  icon: ReactNode
+  open: boolean
+  opensOnHover: boolean
+  onOpenChange: (open: boolean) => void
+  children: ReactNode
+}
+
+/** Not a `PopoverMenu`: it opens under the pointer without taking the focus, and moves with its toolbar. */
+function ToolMenu({ label, icon, open, opensOnHover, onOpenChange, children }: ToolMenuProps) {
+  const moveFocus = (event: KeyboardEvent) => {
+    const items = event.currentTarget.querySelectorAll<HTMLElement>('.ui-menu-item:enabled')
+    if (!event.defaultPrevented) moveFocusByKey(event, items, { wrap: true })
+  }
+  return (
+    <div
+      className={classes('canvas-tool-menu', open && 'nokey')}
+      role="presentation"
+      onPointerEnter={() => opensOnHover && onOpenChange(true)}
+      onPointerLeave={() => onOpenChange(false)}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (relatedTarget && !currentTarget.contains(relatedTarget)) onOpenChange(false)
+      }}
+      onKeyDown={moveFocus}
+    >
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={icon}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => onOpenChange(true)}
+      >
+        {label}
+        <ChevronDownIcon size="xs" />
+      </Button>
+      {open && (
+        <div className="ui-menu canvas-tool-menu-list" role="menu" aria-label={label}>
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}
