@@ -18,8 +18,8 @@ export type DocumentsContext = DocumentActions & { store: CanvasDocumentStore }
 /** Without `follow` nothing is loaded until `refresh` asks for it, and a failed save isn't retried. */
 export function useCanvasDocuments(projectId: string, follow = true): CanvasDocuments {
   const store = useMemo(() => new CanvasDocumentStore(projectId), [projectId])
-  const state = useStore(store.state)
-  const { workspace, conflict, error } = state
+  const documents = useDocuments(store)
+  const { workspace, conflict, error } = documents
   const canSave = !useWindowClosing() && workspace !== undefined && !conflict
   const shouldRetry = canSave && follow && error !== undefined
 
@@ -40,9 +40,18 @@ export function useCanvasDocuments(projectId: string, follow = true): CanvasDocu
     return () => clearInterval(timer)
   }, [store, shouldRetry])
 
+  return documents
+}
+
+export function useDocuments(store: CanvasDocumentStore): CanvasDocuments {
+  const state = useStore(store.state)
   // The store's operations are its own, bound members.
   // oxlint-disable-next-line typescript/no-misused-spread
   return useMemo(() => ({ ...store, ...state, store }), [store, state])
+}
+
+export function useListedDocument(store: CanvasDocumentStore, documentId: string) {
+  return useStore(store.state, ({ workspace }) => workspace?.documents.find(({ id }) => id === documentId))
 }
 
 /** A failure shows as the store's `error`. */

@@ -9,6 +9,7 @@ import { MediaPreview } from '../../widgets/media/media-preview.tsx'
 import { PreviewDialogFrame } from '../../widgets/media/preview-dialog.tsx'
 import { VideoTrimEditor } from '../../widgets/media/video-trim/video-trim-editor.tsx'
 import type { ViewerAsset } from './media-selection.ts'
+import '../../widgets/media/images/texts.ts'
 import './texts.ts'
 
 interface AssetViewerProps {

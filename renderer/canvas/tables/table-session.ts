@@ -42,7 +42,7 @@ export function rebased({ undo, redo }: TableSession, from: CanvasTable, to: Can
 
 /** `isCanvasTable`, sparing the rows that `table` shares with a valid one: this runs on every keystroke. */
 export function isValidEdit(table: CanvasTable, valid: CanvasTable | undefined): boolean {
-  if (table.columns !== valid?.columns) return isCanvasTable(table)
+  if (!valid || cellTypes(table) !== cellTypes(valid)) return isCanvasTable(table)
   const known = new Set(valid.rows)
   const { rows } = table
   return (
@@ -50,4 +50,8 @@ export function isValidEdit(table: CanvasTable, valid: CanvasTable | undefined):
     new Set(rows.map(({ id }) => id)).size === rows.length &&
     isCanvasTable({ ...table, rows: rows.filter((row) => !known.has(row)) })
   )
+}
+
+function cellTypes({ columns }: CanvasTable) {
+  return columns.map(({ id, type }) => `${id} ${type}`).join()
 }

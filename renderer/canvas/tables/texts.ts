@@ -3,6 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   canvas: {
     tablesSaveFailed: ['Your tables could not be saved.', '表格保存失败。'],
+    expandedTable: ['Table', '表格'],
   },
   canvasTable: {
     untitled: ['Untitled table', '未命名表格'],

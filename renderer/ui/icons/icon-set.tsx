@@ -22,10 +22,12 @@ import {
   Clock,
   CloudUpload,
   Code,
+  Columns2,
   Copy,
   CopyPlus,
   CornerDownRight,
   Cpu,
+  Crop,
   Database,
   Dice5,
   Download,
@@ -37,6 +39,7 @@ import {
   File,
   FileCode,
   FileText,
+  Film,
   Folder,
   FolderOpen,
   FoldVertical,
@@ -92,6 +95,7 @@ import {
   SquareTerminal,
   Table2,
   Tablet,
+  ToggleLeft,
   Toolbox,
   Trash2,
   TriangleAlert,
@@ -132,6 +136,7 @@ export const CodeIcon = withIconSize(Code)
 export const CommandIcon = withIconSize(SquareSlash)
 export const CompactIcon = withIconSize(FoldVertical)
 export const CopyIcon = withIconSize(Copy)
+export const CropIcon = withIconSize(Crop)
 export const CursorIcon = withIconSize(MousePointer2)
 export const DatabaseIcon = withIconSize(Database)
 export const DiceIcon = withIconSize(Dice5)
@@ -143,6 +148,7 @@ export const ExternalLinkIcon = withIconSize(ExternalLink)
 export const EyeIcon = withIconSize(Eye)
 export const FileCodeIcon = withIconSize(FileCode)
 export const FileTextIcon = withIconSize(FileText)
+export const FilmIcon = withIconSize(Film)
 export const FolderIcon = withIconSize(Folder)
 export const FolderOpenIcon = withIconSize(FolderOpen)
 export const FullscreenIcon = withIconSize(Expand)
@@ -198,12 +204,14 @@ export const ShuffleIcon = withIconSize(Shuffle)
 export const SidebarIcon = withIconSize(PanelLeft)
 export const SkillIcon = withIconSize(WandSparkles)
 export const SlidersIcon = withIconSize(SlidersHorizontal)
+export const SplitIcon = withIconSize(Columns2)
 export const SteerIcon = withIconSize(CornerDownRight)
 export const StopIcon = withIconSize(Square)
 export const TableIcon = withIconSize(Table2)
 export const TabletIcon = withIconSize(Tablet)
 export const TerminalIcon = withIconSize(SquareTerminal)
 export const TextIcon = withIconSize(Type)
+export const ToggleIcon = withIconSize(ToggleLeft)
 export const ToolboxIcon = withIconSize(Toolbox)
 export const TrashIcon = withIconSize(Trash2)
 export const UndoIcon = withIconSize(Undo2)

@@ -1,0 +1,108 @@
+import { useDeferredValue, useState } from 'react'
+import { t } from '../../i18n/translate.ts'
+import { DownloadIcon, FileTextIcon, ImageIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { SegmentedControl } from '../../ui/kit/choices.tsx'
+import { PopoverMenu } from '../../ui/overlays/menu.tsx'
+import type { TextReferences } from '../model/node-views.ts'
+import type { ReferenceSource } from '../model/workspace-actions.ts'
+import { DocumentMarkdownView, downloadDocument } from './document-markdown-view.tsx'
+import { DocumentNotices } from './document-notices.tsx'
+import { DocumentRewritePanel } from './document-rewrite-panel.tsx'
+import { ExpandedFrame } from './expanded-frame.tsx'
+import { MarkdownSource } from './markdown-source.tsx'
+import { useTextModels } from './proposal-panel.tsx'
+import { useDocuments, useListedDocument, type DocumentsContext } from './use-canvas-documents.ts'
+import './texts.ts'
+
+interface ExpandedDocumentEditorProps {
+  design: DocumentsContext
+  documentId: string
+  references?: TextReferences
+  referenceSource?: ReferenceSource
+  busy: boolean
+  onClose: () => void
+}
+
+export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDocumentEditorProps) {
+  const { design, documentId } = rewrite
+  const { store, setMain } = design
+  const documents = useDocuments(store)
+  const document = useListedDocument(store, documentId)
+  const rendered = useDeferredValue(document) // typing doesn't wait for the page beside it
+  const textModels = useTextModels()
+  const [mode, setMode] = useState<'edit' | 'split' | 'preview'>('split')
+  if (!document) return null
+
+  const tools = (
+    <>
+      <SegmentedControl
+        size="sm"
+        label={t('canvasDoc.view')}
+        value={mode}
+        options={[
+          { value: 'edit', label: t('canvasDoc.editMarkdown') },
+          { value: 'split', label: t('canvasDoc.split') },
+          { value: 'preview', label: t('canvasDoc.preview') },
+        ]}
+        onChange={setMode}
+      />
+      <IconButton size="sm" label={t('canvasDoc.insertImage')} onClick={() => design.pickImage(documentId)}>
+        <ImageIcon />
+      </IconButton>
+      <IconButton size="sm" label={t('canvasDoc.download')} onClick={() => downloadDocument(document)}>
+        <DownloadIcon />
+      </IconButton>
+      {setMain && (
+        <PopoverMenu
+          placement="bottom-end"
+          items={[
+            {
+              label: t(document.main ? 'canvasDoc.main' : 'canvasDoc.setMain'),
+              disabled: document.main,
+              onSelect: () => setMain(documentId),
+            },
+          ]}
+          trigger={(trigger) => (
+            <IconButton {...trigger} size="sm" label={t('canvasDoc.options')}>
+              <MoreIcon />
+            </IconButton>
+          )}
+        />
+      )}
+    </>
+  )
+  return (
+    <ExpandedFrame
+      label={document.title || t('canvasDocs.untitled')}
+      icon={<FileTextIcon />}
+      title={{
+        label: t('canvasDoc.expandedTitle'),
+        placeholder: t('canvasDocs.untitled'),
+        value: document.title,
+        onChange: (title) => store.update(documentId, { title }),
+      }}
+      tools={tools}
+      notices={<DocumentNotices documents={documents} />}
+      busy={busy}
+      onClose={onClose}
+    >
+      <div className="canvas-document-panes">
+        {mode !== 'preview' && (
+          <MarkdownSource
+            data-modal-initial-focus
+            aria-label={t('canvasDoc.expandedMarkdown')}
+            value={document.markdown}
+            onChange={(markdown) => store.update(documentId, { markdown })}
+          />
+        )}
+        {mode !== 'edit' && (
+          <div className="canvas-document-page">
+            <DocumentMarkdownView projectId={design.projectId} document={rendered ?? document} />
+          </div>
+        )}
+      </div>
+      <DocumentRewritePanel {...rewrite} textModels={textModels} />
+    </ExpandedFrame>
+  )
+}

@@ -1,0 +1,76 @@
+import { useLayoutEffect, useRef, type ComponentProps } from 'react'
+import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
+import { t } from '../../i18n/translate.ts'
+import './document-text.css'
+import './texts.ts'
+
+interface MarkdownSourceProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'ref'> {
+  value: string
+  onChange: (markdown: string) => void
+}
+
+/**
+ * The field for a document's Markdown. Unlike a prompt's field it shows someone else's change even while it has the
+ * focus, and keeps the caret: the next key would otherwise save the old text over that change.
+ */
+export function MarkdownSource({ value, onChange, ...attributes }: MarkdownSourceProps) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  const isComposing = useRef(false)
+  /** The text that the field's content descends from. It lags behind `value` only during a composition. */
+  const shown = useRef(value)
+  useLayoutEffect(() => {
+    if (isComposing.current) return // a change of the field would cancel the input method
+    shown.current = value
+    showText(field.current!, value.replace(/\r\n?/g, '\n'))
+  })
+
+  const report = () => {
+    // A text area has only LF; a file with CR LF keeps it, or every line would count as changed.
+    const text = field.current!.value
+    const typed = shown.current.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text
+    onChange(shown.current === value ? typed : (mergeCanvasLines(shown.current, typed, value) ?? typed))
+  }
+  const endComposition = () => {
+    if (!isComposing.current) return
+    isComposing.current = false
+    report()
+  }
+  return (
+    <textarea
+      {...attributes}
+      ref={field}
+      className="canvas-markdown-source"
+      placeholder={t('canvasDoc.placeholder')}
+      spellCheck={false}
+      onChange={() => isComposing.current || report()}
+      onCompositionStart={() => (isComposing.current = true)}
+      onCompositionEnd={endComposition}
+      onBlur={endComposition}
+    />
+  )
+}
+
+function showText(field: HTMLTextAreaElement, text: string) {
+  const { value: before, selectionStart, selectionEnd, scrollTop } = field
+  if (before === text) return
+  field.value = text
+  field.setSelectionRange(movedOffset(before, text, selectionStart), movedOffset(before, text, selectionEnd))
+  field.scrollTop = scrollTop
+}
+
+/** Where a place in a text is after the text has changed around it. */
+export function movedOffset(before: string, after: string, offset: number): number {
+  const head = before.slice(0, offset)
+  if (after.startsWith(head)) return offset
+  if (after.endsWith(before.slice(offset))) return after.length - before.length + offset
+
+  // Changes on both sides: look for the place's own line, nearest to where it was.
+  const lines = head.split('\n')
+  const [index, column] = [lines.length - 1, lines.at(-1)!.length]
+  const own = before.split('\n')[index]
+  const afterLines = after.split('\n')
+  const found = afterLines.flatMap((line, at) => (line === own ? [at] : []))
+  const [nearest = index] = found.sort((a, b) => Math.abs(a - index) - Math.abs(b - index))
+  const start = afterLines.slice(0, nearest).reduce((length, line) => length + line.length + 1, 0)
+  return Math.min(after.length, start + column)
+}

@@ -1,0 +1,134 @@
+import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
+import type { CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
+import { t } from '../../../i18n/translate.ts'
+import { HashIcon, TextIcon, ToggleIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../../ui/kit/button.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
+import { PopoverMenu } from '../../../ui/overlays/menu.tsx'
+import { clamp } from '../../model/board-layout.ts'
+import { ImeTextInput } from '../../nodes/chrome/ime-text.tsx'
+import { columnWidth } from '../table-grid.tsx'
+import { changeColumn, convertColumn, deleteColumn } from './table-edits.ts'
+import type { ApplyEdit } from './use-table-edits.ts'
+import '../texts.ts'
+
+const MIN_WIDTH = 80
+const MAX_WIDTH = 1200
+const WIDTH_STEPS: Record<string, number> = { ArrowLeft: -20, ArrowRight: 20 }
+const TYPE_ICONS = { text: <TextIcon />, number: <HashIcon />, boolean: <ToggleIcon /> }
+
+interface ColumnHeaderProps {
+  column: CanvasTableColumn
+  /** From 1. */
+  number: number
+  isSelected: boolean
+  canDelete: boolean
+  apply: ApplyEdit
+  /** The width to draw during a drag; nothing when the drag ends. */
+  onResizing: (width: number | undefined) => void
+  /** Enter in the title goes on to the column's cells. */
+  onEnter: () => void
+}
+
+export function ColumnHeader(props: ColumnHeaderProps) {
+  const { column, number, isSelected, canDelete, apply, onResizing, onEnter } = props
+  const { id, title, type } = column
+  const types = (['text', 'number', 'boolean'] as const).map((choice) => ({
+    label: t(`tableNode.type.${choice}`),
+    icon: TYPE_ICONS[choice],
+    radio: true,
+    checked: choice === type,
+    onSelect: () => apply((table) => convertColumn(table, id, choice)),
+  }))
+  return (
+    <th scope="col" className={classes(isSelected && 'is-selected')} aria-colindex={number + 1}>
+      <div className="canvas-column-header">
+        <PopoverMenu
+          items={types}
+          trigger={(trigger) => (
+            <IconButton
+              {...trigger}
+              size="sm"
+              label={t('tableNode.columnType', { number })}
+              title={t(`tableNode.type.${type}`)}
+            >
+              {TYPE_ICONS[type]}
+            </IconButton>
+          )}
+        />
+        <ImeTextInput
+          aria-label={t('tableNode.columnTitle', { number })}
+          maxLength={MAX_CANVAS_TITLE_LENGTH}
+          value={title}
+          onChange={(text) => apply((table) => changeColumn(table, id, { title: text }))}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            event.preventDefault()
+            onEnter()
+          }}
+        />
+        <IconButton
+          size="sm"
+          className="canvas-column-delete"
+          label={t('tableNode.deleteColumnNumber', { number })}
+          title={t('tableNode.deleteColumn')}
+          disabled={!canDelete}
+          onClick={() => apply((table) => deleteColumn(table, id))}
+        >
+          <TrashIcon />
+        </IconButton>
+      </div>
+      <ColumnResizer
+        label={t('tableNode.resizeColumn', { number })}
+        width={columnWidth(column)}
+        onResizing={onResizing}
+        onResize={(width) => apply((table) => changeColumn(table, id, { width }))}
+      />
+    </th>
+  )
+}
+
+interface ColumnResizerProps extends Pick<ColumnHeaderProps, 'onResizing'> {
+  label: string
+  width: number
+  onResize: (width: number) => void
+}
+
+function ColumnResizer({ label, width, onResizing, onResize }: ColumnResizerProps) {
+  const start = useRef<{ x: number; width: number }>(undefined)
+  const widthAt = ({ clientX }: PointerEvent) =>
+    clamp(Math.round(start.current!.width + clientX - start.current!.x), MIN_WIDTH, MAX_WIDTH)
+  const step = (event: KeyboardEvent) => {
+    const change = WIDTH_STEPS[event.key]
+    if (change === undefined) return
+    event.preventDefault()
+    onResize(clamp(width + change, MIN_WIDTH, MAX_WIDTH))
+  }
+  return (
+    <div
+      className="canvas-column-resizer"
+      role="separator"
+      tabIndex={0}
+      aria-label={label}
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
+      onKeyDown={step}
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        event.currentTarget.setPointerCapture(event.pointerId)
+        start.current = { x: event.clientX, width }
+      }}
+      onPointerMove={(event) => start.current && onResizing(widthAt(event))}
+      onPointerUp={(event) => {
+        if (start.current && widthAt(event) !== start.current.width) onResize(widthAt(event))
+      }}
+      onLostPointerCapture={() => {
+        start.current = undefined
+        onResizing(undefined)
+      }}
+    />
+  )
+}
