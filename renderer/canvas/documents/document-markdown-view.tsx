@@ -21,7 +21,9 @@ export const DocumentMarkdownView = memo(function DocumentMarkdownView({
   document: { id, markdown },
 }: DocumentMarkdownViewProps) {
   const renderImage = useCallback(
-    (source: string, alt: string) => <DocumentImage projectId={projectId} documentId={id} source={source} alt={alt} />,
+    (source: string, alt: string) => (
+      <DocumentImage projectId={projectId} documentId={id} source={source} alt={alt} />
+    ),
     [projectId, id],
   )
   if (!markdown.trim()) return <p className="canvas-document-text is-empty">{t('canvasDoc.empty')}</p>

@@ -53,11 +53,18 @@ export function DocumentNode({ data, selected }: DocumentNodeProps) {
   return (
     <>
       <NodeResizeHandle selected={selected} runtime={resizeRuntime} />
-      <NodeHeader icon={FileTextIcon} label={label} details={nodeDetails} titleEditor={titleEditor || undefined} />
+      <NodeHeader
+        icon={FileTextIcon}
+        label={label}
+        details={nodeDetails}
+        titleEditor={titleEditor || undefined}
+      />
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
         {issue && (
           <p className="canvas-file-issue" role="status">
-            {t(document ? 'canvasDoc.unavailableDraftKept' : 'canvasDoc.unavailableRestore', { source: issue.source })}
+            {t(document ? 'canvasDoc.unavailableDraftKept' : 'canvasDoc.unavailableRestore', {
+              source: issue.source,
+            })}
           </p>
         )}
         {document ? (
@@ -68,18 +75,36 @@ export function DocumentNode({ data, selected }: DocumentNodeProps) {
         {document && selected && (
           <footer className="canvas-file-footer nodrag nowheel">
             <div role="group" aria-label={t('canvasDoc.view')}>
-              <IconButton size="sm" label={t('canvasDoc.editMarkdown')} active={isEditing} onClick={() => setMode('edit')}>
+              <IconButton
+                size="sm"
+                label={t('canvasDoc.editMarkdown')}
+                active={isEditing}
+                onClick={() => setMode('edit')}
+              >
                 <EditIcon />
               </IconButton>
-              <IconButton size="sm" label={t('canvasDoc.preview')} active={!isEditing} onClick={() => setMode('preview')}>
+              <IconButton
+                size="sm"
+                label={t('canvasDoc.preview')}
+                active={!isEditing}
+                onClick={() => setMode('preview')}
+              >
                 <EyeIcon />
               </IconButton>
             </div>
             <NodeSizeButtons runtime={{ reset: resizeRuntime.reset }} />
-            <IconButton size="sm" label={t('canvasDoc.insertImage')} onClick={() => design.pickImage(documentId)}>
+            <IconButton
+              size="sm"
+              label={t('canvasDoc.insertImage')}
+              onClick={() => design.pickImage(documentId)}
+            >
               <ImageIcon />
             </IconButton>
-            <IconButton size="sm" label={t('canvasDoc.expand')} onClick={() => design.open(documentId, referenceSource.nodeId)}>
+            <IconButton
+              size="sm"
+              label={t('canvasDoc.expand')}
+              onClick={() => design.open(documentId, referenceSource.nodeId)}
+            >
               <MaximizeIcon />
             </IconButton>
           </footer>

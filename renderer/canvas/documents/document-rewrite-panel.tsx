@@ -28,7 +28,10 @@ export function DocumentRewritePanel(props: DocumentRewritePanelProps) {
   const [view, setView] = useState<'edit' | 'preview'>('edit')
   const busy = isGenerationBusy(state)
   const proposal = state?.proposal
-  const views = (['edit', 'preview'] as const).map((value) => ({ value, label: t(`canvasDoc.${value}Candidate`) }))
+  const views = (['edit', 'preview'] as const).map((value) => ({
+    value,
+    label: t(`canvasDoc.${value}Candidate`),
+  }))
   return (
     <ProposalPanel
       texts="canvasDoc"
@@ -36,7 +39,11 @@ export function DocumentRewritePanel(props: DocumentRewritePanelProps) {
       textModels={textModels}
       references={
         references && (
-          <ReferenceChipList references={references.references} onRemoveReference={references.onRemoveReference} busy={busy} />
+          <ReferenceChipList
+            references={references.references}
+            onRemoveReference={references.onRemoveReference}
+            busy={busy}
+          />
         )
       }
       onChange={(patch) => store.changeGeneration(documentId, patch)}
@@ -47,19 +54,31 @@ export function DocumentRewritePanel(props: DocumentRewritePanelProps) {
           state={state}
           texts={{
             label: t('canvasDoc.candidate'),
-            status: t(state.proposalStatus === 'incomplete' ? 'canvasDoc.incomplete' : 'canvasDoc.candidateReview'),
+            status: t(
+              state.proposalStatus === 'incomplete' ? 'canvasDoc.incomplete' : 'canvasDoc.candidateReview',
+            ),
             copy: t('canvasDoc.copyCandidate'),
             copyFailed: t('canvasDoc.copyFailed'),
             discard: t('canvasDoc.discardCandidate'),
             replace: t('canvasDoc.replace'),
           }}
           tools={
-            <SegmentedControl size="sm" label={t('canvasDoc.candidateView')} value={view} options={views} onChange={setView} />
+            <SegmentedControl
+              size="sm"
+              label={t('canvasDoc.candidateView')}
+              value={view}
+              options={views}
+              onChange={setView}
+            />
           }
           isEmpty={!proposal.trim()}
           copiedText={() => proposal}
           onDiscard={() =>
-            store.changeGeneration(documentId, { proposal: undefined, proposalStatus: undefined, error: undefined })
+            store.changeGeneration(documentId, {
+              proposal: undefined,
+              proposalStatus: undefined,
+              error: undefined,
+            })
           }
           onReplace={() => void store.applyGeneration(documentId)}
         >
@@ -73,7 +92,10 @@ export function DocumentRewritePanel(props: DocumentRewritePanelProps) {
             />
           ) : (
             <div className="canvas-document-page">
-              <DocumentMarkdownView projectId={design.projectId} document={{ id: documentId, markdown: proposal }} />
+              <DocumentMarkdownView
+                projectId={design.projectId}
+                document={{ id: documentId, markdown: proposal }}
+              />
             </div>
           )}
         </ProposalReview>

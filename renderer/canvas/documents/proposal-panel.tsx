@@ -89,7 +89,13 @@ export function ProposalReview(props: ProposalReviewProps) {
         <Button size="sm" variant="ghost" title={texts.discard} disabled={busy} onClick={onDiscard}>
           {t('canvas.discardUnsaved')}
         </Button>
-        <Button size="sm" variant="primary" title={texts.replace} disabled={busy || isEmpty} onClick={onReplace}>
+        <Button
+          size="sm"
+          variant="primary"
+          title={texts.replace}
+          disabled={busy || isEmpty}
+          onClick={onReplace}
+        >
           {t(state.applying ? 'common.saving' : 'canvasDoc.useDraft')}
         </Button>
       </footer>

@@ -18,7 +18,9 @@ export function AssetImage({ assetId, onSize, ...attributes }: AssetImageProps) 
       {...attributes}
       src={url}
       alt=""
-      onLoad={({ currentTarget: image }) => onSize?.({ width: image.naturalWidth, height: image.naturalHeight })}
+      onLoad={({ currentTarget: image }) =>
+        onSize?.({ width: image.naturalWidth, height: image.naturalHeight })
+      }
     />
   )
 }

@@ -65,7 +65,15 @@ function AnimationDialog(props: ComposeProps) {
   )
 }
 
-function FrameOrderItem({ assetId, position, children }: { assetId: string; position: number; children: ReactNode }) {
+function FrameOrderItem({
+  assetId,
+  position,
+  children,
+}: {
+  assetId: string
+  position: number
+  children: ReactNode
+}) {
   return (
     <li>
       <span className="canvas-compose-thumbnail">
@@ -89,7 +97,8 @@ function FrameStripDialog(props: ComposeProps) {
   const [selected, setSelected] = useState<number[]>([])
   const [isUnplayable, setUnplayable] = useState(false)
 
-  const span = range === 'Custom' ? { startTime: numberOf(start), duration: numberOf(duration) } : { startTime: 0 }
+  const span =
+    range === 'Custom' ? { startTime: numberOf(start), duration: numberOf(duration) } : { startTime: 0 }
   const picksFrames = frameMode === 'Selected' && !isUnplayable
   const submit = () =>
     props.onSubmit(
@@ -110,13 +119,25 @@ function FrameStripDialog(props: ComposeProps) {
         onPreviewUnavailable={setUnplayable}
       >
         <div className="canvas-compose-fields">
-          <NumberField label={t('assetCanvas.mediaTools.fps')} required {...FPS_LIMITS} value={fps} onChange={setFps} />
+          <NumberField
+            label={t('assetCanvas.mediaTools.fps')}
+            required
+            {...FPS_LIMITS}
+            value={fps}
+            onChange={setFps}
+          />
           <FormatField value={format} formats={['png', 'jpg']} onChange={setFormat} />
         </div>
         <ModeChoice title="range" texts="range" modes={['All', 'Custom']} value={range} onChange={setRange} />
         {range === 'Custom' && (
           <div className="canvas-compose-fields">
-            <NumberField label={t('assetCanvas.mediaTools.start')} min={0} step={0.1} value={start} onChange={setStart} />
+            <NumberField
+              label={t('assetCanvas.mediaTools.start')}
+              min={0}
+              step={0.1}
+              value={start}
+              onChange={setStart}
+            />
             {/* Steps count from `min`, so a step of 0.1 would refuse every whole second. */}
             <NumberField
               label={t('assetCanvas.mediaTools.duration')}
@@ -147,7 +168,15 @@ function LayersDialog(props: ComposeProps) {
   const [width, setWidth] = useState('')
   const [height, setHeight] = useState('')
   const [layers, setLayers] = useState(
-    props.assetIds.map((assetId, key): Layer => ({ key, assetId, x: 0, y: 0, scale: 1, opacity: 1, visible: true })),
+    props.assetIds.map((assetId, key): Layer => ({
+      key,
+      assetId,
+      x: 0,
+      y: 0,
+      scale: 1,
+      opacity: 1,
+      visible: true,
+    })),
   )
   const canvas = { width: Number(width), height: Number(height) }
   const submit = () =>
@@ -157,7 +186,12 @@ function LayersDialog(props: ComposeProps) {
     )
   const side = { required: true, min: 1, max: MAX_CANVAS_SIDE }
   return (
-    <ComposeForm {...props} wide blocked={!width || !height || !layers.some(({ visible }) => visible)} onRun={submit}>
+    <ComposeForm
+      {...props}
+      wide
+      blocked={!width || !height || !layers.some(({ visible }) => visible)}
+      onRun={submit}
+    >
       <LoadNotice file={first} />
       <ImageLayerEditor
         layers={layers}
@@ -170,10 +204,23 @@ function LayersDialog(props: ComposeProps) {
         }}
       >
         <div className="canvas-compose-fields">
-          <NumberField label={t('assetCanvas.mediaTools.width')} {...side} value={width} onChange={setWidth} />
-          <NumberField label={t('assetCanvas.mediaTools.height')} {...side} value={height} onChange={setHeight} />
+          <NumberField
+            label={t('assetCanvas.mediaTools.width')}
+            {...side}
+            value={width}
+            onChange={setWidth}
+          />
+          <NumberField
+            label={t('assetCanvas.mediaTools.height')}
+            {...side}
+            value={height}
+            onChange={setHeight}
+          />
         </div>
-        <SectionHead title={t('assetCanvas.mediaTools.layers')} hint={t('assetCanvas.mediaTools.inputCount', { count: layers.length })} />
+        <SectionHead
+          title={t('assetCanvas.mediaTools.layers')}
+          hint={t('assetCanvas.mediaTools.inputCount', { count: layers.length })}
+        />
       </ImageLayerEditor>
     </ComposeForm>
   )
@@ -194,7 +241,13 @@ function ComposeForm({ operation, busy, error, wide, blocked, onClose, onRun, ch
       <Button disabled={busy} onClick={onClose}>
         {t('common.cancel')}
       </Button>
-      <Button type="submit" form={formId} variant="primary" icon={busy && <Spinner />} disabled={busy || blocked}>
+      <Button
+        type="submit"
+        form={formId}
+        variant="primary"
+        icon={busy && <Spinner />}
+        disabled={busy || blocked}
+      >
         {t(busy ? 'assetCanvas.mediaTools.running' : 'assetCanvas.mediaTools.run')}
       </Button>
     </>
@@ -258,7 +311,11 @@ interface FormatFieldProps<Format> {
   onChange: (format: Format) => void
 }
 
-function FormatField<Format extends keyof typeof FORMAT_NAMES>({ value, formats, onChange }: FormatFieldProps<Format>) {
+function FormatField<Format extends keyof typeof FORMAT_NAMES>({
+  value,
+  formats,
+  onChange,
+}: FormatFieldProps<Format>) {
   const label = t('assetCanvas.mediaTools.format')
   const options = formats.map((format) => ({ value: format, label: FORMAT_NAMES[format] }))
   return (

@@ -1,10 +1,10 @@
 import type { ComponentProps } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { ArrowLeftIcon, ArrowRightIcon } from '../../ui/icons/icon-set.tsx'
+import type { useProjectFileImage } from '../../ui/images/use-project-file.ts'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
-import type { useProjectFileImage } from '../../ui/images/use-project-file.ts'
 import '../documents/texts.ts'
 import './texts.ts'
 

@@ -207,10 +207,16 @@ function CropDrawing({ picture: { image, place }, rectangle, ratio, busy, onChan
 function findPicture(stage: HTMLElement, asset: CanvasAsset | undefined): Picture | undefined {
   const element = stage.querySelector('img')
   if (!element?.naturalWidth) return undefined
-  const image = { width: asset?.width ?? element.naturalWidth, height: asset?.height ?? element.naturalHeight }
+  const image = {
+    width: asset?.width ?? element.naturalWidth,
+    height: asset?.height ?? element.naturalHeight,
+  }
   const zoom = zoomOf(stage)
   const [around, box] = [stage.getBoundingClientRect(), element.getBoundingClientRect()]
-  const room = { width: box.width / zoom || stage.clientWidth, height: box.height / zoom || stage.clientHeight }
+  const room = {
+    width: box.width / zoom || stage.clientWidth,
+    height: box.height / zoom || stage.clientHeight,
+  }
   const { left, top, width, height } = centredCrop(room, image.width / image.height)
   const place = {
     left: (box.left - around.left) / zoom - stage.clientLeft + left,

@@ -8,7 +8,12 @@ import './texts.ts'
 const PRESET_SIDES = [2, 3, 4, 5]
 const MAX_SIDE = 8
 const SUBMENU_WIDTH = 190
-const CELL_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -MAX_SIDE, ArrowDown: MAX_SIDE }
+const CELL_STEPS: Record<string, number> = {
+  ArrowLeft: -1,
+  ArrowRight: 1,
+  ArrowUp: -MAX_SIDE,
+  ArrowDown: MAX_SIDE,
+}
 
 interface GridSize {
   columns: number
@@ -43,7 +48,9 @@ export function GridMenuItems({ disabled, onPick }: GridMenuProps) {
           onPointerEnter={() => setSide(undefined)}
           onClick={() => onPick({ columns: count, rows: count })}
         >
-          <span>{t('assetCanvas.mediaTools.gridPreset', { count: count ** 2, columns: count, rows: count })}</span>
+          <span>
+            {t('assetCanvas.mediaTools.gridPreset', { count: count ** 2, columns: count, rows: count })}
+          </span>
         </button>
       ))}
       <div
@@ -52,7 +59,9 @@ export function GridMenuItems({ disabled, onPick }: GridMenuProps) {
         onPointerEnter={openSubmenu}
         onPointerLeave={() => setSide(undefined)}
         onFocus={openSubmenu}
-        onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || setSide(undefined)}
+        onBlur={({ currentTarget, relatedTarget }) =>
+          currentTarget.contains(relatedTarget) || setSide(undefined)
+        }
       >
         <button
           type="button"

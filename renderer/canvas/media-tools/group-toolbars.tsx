@@ -34,7 +34,13 @@ export function GroupRunToolbar(props: Selection & GroupActions & { onExecute?: 
   const { selected, nodes, onExecute, onUngroup } = props
   return (
     <SelectionToolbar selected={selected} nodes={nodes}>
-      <Button size="sm" variant="ghost" icon={<PlayIcon />} disabled={!onExecute} onClick={() => onExecute!()}>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<PlayIcon />}
+        disabled={!onExecute}
+        onClick={() => onExecute!()}
+      >
         {t('assetCanvas.runGroup')}
       </Button>
       <GroupButtons onUngroup={onUngroup} />

@@ -24,7 +24,14 @@ interface ImageLayerEditorProps {
   children: ReactNode
 }
 
-export function ImageLayerEditor({ layers, canvas, disabled, onChange, onFirstSize, children }: ImageLayerEditorProps) {
+export function ImageLayerEditor({
+  layers,
+  canvas,
+  disabled,
+  onChange,
+  onFirstSize,
+  children,
+}: ImageLayerEditorProps) {
   const [naturalWidths, setNaturalWidths] = useState<ReadonlyMap<string, number>>(new Map())
   const drag = useRef<{ layer: Layer; x: number; y: number }>(undefined)
   const [width, height] = [Math.max(canvas.width, 1), Math.max(canvas.height, 1)]
@@ -84,7 +91,12 @@ export function ImageLayerEditor({ layers, canvas, disabled, onChange, onFirstSi
         {children}
         <ol className="canvas-layers">
           {layers.map((layer, at) => (
-            <LayerEntry key={layer.key} layer={layer} position={at + 1} onChange={(patch) => change(layer, patch)}>
+            <LayerEntry
+              key={layer.key}
+              layer={layer}
+              position={at + 1}
+              onChange={(patch) => change(layer, patch)}
+            >
               <MoveButtons items={layers} at={at} onChange={onChange} />
             </LayerEntry>
           ))}

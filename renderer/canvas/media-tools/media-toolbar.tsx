@@ -30,7 +30,10 @@ interface MediaToolbarProps extends GroupActions {
 }
 
 /** Pins the toolbar above the first selected media node, or below it and its settings where there is no room. */
-export function MediaToolbarPanel({ nodes, ...toolbar }: MediaToolbarProps & { nodes: readonly EditorNode[] }) {
+export function MediaToolbarPanel({
+  nodes,
+  ...toolbar
+}: MediaToolbarProps & { nodes: readonly EditorNode[] }) {
   const { kind, nodes: sources } = toolbar.media
   const anchor = { selected: sources.slice(0, 1), nodes }
   const isBelow = useIsNearTop(anchor, ROOM_FOR_TOOLBAR) && kind !== 'audio'

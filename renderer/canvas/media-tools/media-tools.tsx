@@ -13,6 +13,7 @@ import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { topLevelSelection } from '../model/node-tree.ts'
 import { MediaComposeDialog, type ComposeOperation } from './compose-dialog.tsx'
 import { ImageCropOverlay } from './crop-overlay.tsx'
+import { GroupRunToolbar, GroupToolbar } from './group-toolbars.tsx'
 import { mediaSelection, type MediaOperation } from './media-selection.ts'
 import { MediaToolbarPanel } from './media-toolbar.tsx'
 import {
@@ -22,7 +23,6 @@ import {
   placeText,
   type PlacedNodes,
 } from './result-nodes.ts'
-import { GroupRunToolbar, GroupToolbar } from './group-toolbars.tsx'
 import '../texts.ts'
 import './texts.ts'
 import './media-tools.css'
@@ -100,8 +100,8 @@ export function MediaTools(props: MediaToolsProps) {
 
   function open(operation: MediaOperation, options?: CanvasMediaOptions) {
     const sources = media!.nodes
-    const assetIds = (isMultiImageOperation(operation) ? sources : [sources[0]!]).map(
-      (node) => nodeAssetId(node)!,
+    const assetIds = (isMultiImageOperation(operation) ? sources : [sources[0]!]).map((node) =>
+      nodeAssetId(node)!,
     )
     action.clearError()
     switch (operation) {

@@ -19,7 +19,12 @@ interface ExpandedTableEditorProps {
   onClose: () => void
 }
 
-export function ExpandedTableEditor({ tables, tableId, initialMode = 'edit', onClose }: ExpandedTableEditorProps) {
+export function ExpandedTableEditor({
+  tables,
+  tableId,
+  initialMode = 'edit',
+  onClose,
+}: ExpandedTableEditorProps) {
   const store = tables.storage
   const session = useTableSession(store, tableId)
   const textModels = useTextModels()
@@ -38,7 +43,15 @@ export function ExpandedTableEditor({ tables, tableId, initialMode = 'edit', onC
         value: table.title,
         onChange: (title) => store.update({ ...table, title }),
       }}
-      tools={<SegmentedControl size="sm" label={t('tableNode.view')} value={mode} options={modes} onChange={setMode} />}
+      tools={
+        <SegmentedControl
+          size="sm"
+          label={t('tableNode.view')}
+          value={mode}
+          options={modes}
+          onChange={setMode}
+        />
+      }
       notices={<TableNotices store={store} />}
       onClose={onClose}
     >
@@ -47,7 +60,11 @@ export function ExpandedTableEditor({ tables, tableId, initialMode = 'edit', onC
           {issue}
         </p>
       )}
-      {mode === 'edit' ? <TableSpreadsheetEditor table={table} store={store} /> : <TablePreview table={table} />}
+      {mode === 'edit' ? (
+        <TableSpreadsheetEditor table={table} store={store} />
+      ) : (
+        <TablePreview table={table} />
+      )}
       <TableAiPanel tableId={tableId} store={store} textModels={textModels} />
     </ExpandedFrame>
   )

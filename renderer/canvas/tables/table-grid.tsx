@@ -37,12 +37,15 @@ interface TableGridProps extends Omit<ComponentProps<'table'>, 'ref'> {
 
 /** A scrolling table. Of a large one it draws only the rows and columns in view, with spacers for the others. */
 export function TableGrid(props: TableGridProps) {
-  const { table, label, scroller, kept, renderHeader, renderRowHeader, renderCell, className, ...rest } = props
+  const { table, label, scroller, kept, renderHeader, renderRowHeader, renderCell, className, ...rest } =
+    props
   const { rows, columns } = table
   const shownRows = useShownItems(rows, scroller, kept?.row, 'rows')
   const shownColumns = useShownItems(columns, scroller, kept?.column, 'columns')
-  const across = (draw: (column: CanvasTableColumn, at: number) => ReactNode, gap: (size: number) => ReactNode) =>
-    withGaps(columns, shownColumns, columnWidth, draw, gap)
+  const across = (
+    draw: (column: CanvasTableColumn, at: number) => ReactNode,
+    gap: (size: number) => ReactNode,
+  ) => withGaps(columns, shownColumns, columnWidth, draw, gap)
   const emptyCell = () => <td aria-hidden />
   return (
     <div
@@ -62,8 +65,12 @@ export function TableGrid(props: TableGridProps) {
         <colgroup>
           <col style={{ width: ROW_NUMBER_WIDTH }} />
           {across(
-            (column) => <col style={{ width: columnWidth(column) }} />,
-            (width) => <col style={{ width }} />,
+            (column) => (
+              <col style={{ width: columnWidth(column) }} />
+            ),
+            (width) => (
+              <col style={{ width }} />
+            ),
           )}
         </colgroup>
         <thead>
@@ -83,7 +90,9 @@ export function TableGrid(props: TableGridProps) {
                 {across((column, index) => renderCell(row, column, { row: at, column: index }), emptyCell)}
               </tr>
             ),
-            (height) => <tr aria-hidden style={{ height }} />,
+            (height) => (
+              <tr aria-hidden style={{ height }} />
+            ),
           )}
         </tbody>
       </table>

@@ -28,7 +28,11 @@ export function TableNode({ data, selected }: TableNodeProps) {
   return (
     <>
       <NodeResizeHandle selected={selected} runtime={resizeRuntime} />
-      <NodeHeader icon={TableIcon} label={session?.local.title || t('tableNode.table')} details={nodeDetails} />
+      <NodeHeader
+        icon={TableIcon}
+        label={session?.local.title || t('tableNode.table')}
+        details={nodeDetails}
+      />
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
         {issue && (
           <p className="canvas-file-issue" role="status">
@@ -45,18 +49,30 @@ export function TableNode({ data, selected }: TableNodeProps) {
         {selected && (
           <footer className="canvas-file-footer nodrag nowheel">
             <div role="group" aria-label={t('tableNode.view')}>
-              <IconButton size="sm" label={t('tableNode.edit')} disabled={!session} onClick={() => tables.open(tableId, 'edit')}>
+              <IconButton
+                size="sm"
+                label={t('tableNode.edit')}
+                disabled={!session}
+                onClick={() => tables.open(tableId, 'edit')}
+              >
                 <EditIcon />
               </IconButton>
             </div>
             <NodeSizeButtons runtime={{ reset: resizeRuntime.reset }} />
-            <IconButton size="sm" label={t('tableNode.expand')} disabled={!session} onClick={() => tables.open(tableId, 'preview')}>
+            <IconButton
+              size="sm"
+              label={t('tableNode.expand')}
+              disabled={!session}
+              onClick={() => tables.open(tableId, 'preview')}
+            >
               <MaximizeIcon />
             </IconButton>
           </footer>
         )}
       </div>
-      {panelOpen && session && <TableAiPanel tableId={tableId} store={tables.storage} textModels={textModels} />}
+      {panelOpen && session && (
+        <TableAiPanel tableId={tableId} store={tables.storage} textModels={textModels} />
+      )}
     </>
   )
 }

@@ -1,6 +1,9 @@
+import { t } from '../../i18n/translate.ts'
+import type { DesignReference } from '../../widgets/composer/drafts/composer-draft.ts'
 import '../composer/texts.ts'
 import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
+import '../composer/texts.ts'
 
 // Lets panels add to the next message. Each function also shows the chat.
 
@@ -11,6 +14,22 @@ export function askAgent(projectWindow: ProjectWindow, text: string) {
 /** Quotes a text. */
 export function quote(projectWindow: ProjectWindow, text: string) {
   writeMessage(projectWindow, (draft) => draft.update({ reference: { text } }))
+}
+
+/** Attaches a design document to the next message, in place of any other. Without one the reference is dropped. */
+export function referenceDocument(
+  projectWindow: ProjectWindow,
+  document?: { source: string; title: string },
+) {
+  const designReference: DesignReference | undefined = document && {
+    references: [{ type: 'workspace-file', path: document.source }],
+    context: {
+      kind: 'design-document',
+      label: document.title || t('composer.gameDesign'),
+      text: 'Reference the saved game design document for this message.',
+    },
+  }
+  writeMessage(projectWindow, (draft) => draft.update({ designReference }))
 }
 
 /** Moves the focus to the composer afterwards, since the pressed button disappears with its card. */

@@ -88,7 +88,11 @@ export function TableCellEditor(props: TableCellEditorProps) {
     setTyping(typing ? { ...typing, mode: 'edit' } : begin('edit', value))
     if (!typing) field.current!.setSelectionRange(value.length, value.length)
   }
-  useImperativeHandle(ref, () => ({ focus: () => field.current!.focus({ preventScroll: true }), edit, finish }))
+  useImperativeHandle(ref, () => ({
+    focus: () => field.current!.focus({ preventScroll: true }),
+    edit,
+    finish,
+  }))
 
   function handleKey(event: KeyboardEvent) {
     const { key, shiftKey, altKey } = event

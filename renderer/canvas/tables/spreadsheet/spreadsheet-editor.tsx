@@ -13,7 +13,15 @@ import { TableCellEditor, type CellEditorHandle } from './cell-editor.tsx'
 import { locateSelection, placeAfterKey, revealCell, selectCells } from './cell-selection.ts'
 import { ColumnHeader } from './column-header.tsx'
 import { SpreadsheetToolbar } from './spreadsheet-toolbar.tsx'
-import { addColumn, addRow, changeColumn, clearCells, copiedCells, deleteRow, setCell } from './table-edits.ts'
+import {
+  addColumn,
+  addRow,
+  changeColumn,
+  clearCells,
+  copiedCells,
+  deleteRow,
+  setCell,
+} from './table-edits.ts'
 import { useTableEdits } from './use-table-edits.ts'
 import '../texts.ts'
 import './spreadsheet.css'

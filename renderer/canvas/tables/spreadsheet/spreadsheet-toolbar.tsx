@@ -3,7 +3,14 @@ import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '#shared/canvas/canvas-limits.
 import { importCanvasCsv, serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { saveBlob } from '../../../client/downloads.ts'
 import { t } from '../../../i18n/translate.ts'
-import { CopyIcon, DownloadIcon, PlusIcon, ReapplyIcon, UndoIcon, UploadIcon } from '../../../ui/icons/icon-set.tsx'
+import {
+  CopyIcon,
+  DownloadIcon,
+  PlusIcon,
+  ReapplyIcon,
+  UndoIcon,
+  UploadIcon,
+} from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import type { TableEdits } from './use-table-edits.ts'
 import '../texts.ts'
@@ -56,10 +63,20 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
         {t('tableNode.column')}
       </Button>
       <span className="canvas-toolbar-separator" />
-      <IconButton size="sm" label={t('tableNode.undo')} disabled={!undo.length} onClick={() => edits.history('undo')}>
+      <IconButton
+        size="sm"
+        label={t('tableNode.undo')}
+        disabled={!undo.length}
+        onClick={() => edits.history('undo')}
+      >
         <UndoIcon />
       </IconButton>
-      <IconButton size="sm" label={t('tableNode.redo')} disabled={!redo.length} onClick={() => edits.history('redo')}>
+      <IconButton
+        size="sm"
+        label={t('tableNode.redo')}
+        disabled={!redo.length}
+        onClick={() => edits.history('redo')}
+      >
         <ReapplyIcon />
       </IconButton>
       <p role={edits.message?.role ?? 'status'} title={edits.message?.text}>

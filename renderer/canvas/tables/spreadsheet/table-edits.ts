@@ -38,14 +38,24 @@ export function deleteColumn(table: CanvasTable, columnId: string): CanvasTable 
   }
 }
 
-export function changeColumn(table: CanvasTable, columnId: string, patch: Partial<CanvasTableColumn>): CanvasTable {
+export function changeColumn(
+  table: CanvasTable,
+  columnId: string,
+  patch: Partial<CanvasTableColumn>,
+): CanvasTable {
   const columns = table.columns.map((column) => (column.id === columnId ? { ...column, ...patch } : column))
   return { ...table, columns }
 }
 
 /** Throws when one of the column's cells doesn't fit the type. */
-export function convertColumn(table: CanvasTable, columnId: string, type: CanvasTableColumn['type']): CanvasTable {
-  const rows = table.rows.map((row) => withCell(row, columnId, parseCanvasCell(cellText(row, columnId), type)))
+export function convertColumn(
+  table: CanvasTable,
+  columnId: string,
+  type: CanvasTableColumn['type'],
+): CanvasTable {
+  const rows = table.rows.map((row) =>
+    withCell(row, columnId, parseCanvasCell(cellText(row, columnId), type)),
+  )
   return { ...changeColumn(table, columnId, { type }), rows }
 }
 
@@ -66,7 +76,9 @@ export function clearCells(table: CanvasTable, { top, bottom, left, right }: Cel
 /** The cells as tab-separated lines. A single plain value stays unquoted, because it is pasted like typing. */
 export function copiedCells(table: CanvasTable, { top, bottom, left, right }: CellRange): string {
   const [first, ...rows] = table.rows.slice(top, bottom + 1)
-  const columns = table.columns.slice(left, right + 1).map((column) => ({ ...column, title: cellText(first, column.id) }))
+  const columns = table.columns
+    .slice(left, right + 1)
+    .map((column) => ({ ...column, title: cellText(first, column.id) }))
   const { title } = columns[0]!
   if (top === bottom && left === right && !isCellBlock(title)) return title
   return serializeDelimitedTable({ ...table, columns, rows }, '\t') // the first row stands in for the header

@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { CanvasWorkspace } from '#shared/canvas/api.ts'
+import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
+import { ApiError } from '../../client/api-error.ts'
+import { resolveDocumentImagePath } from './document-markdown-view.tsx'
+import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
+import { movedOffset } from './markdown-source.tsx'
+
+const DRAFTS = 'canvas-documents:game'
+const MODEL = { provider: 'local', id: 'writer' }
+
+let stored: Map<string, string>
+beforeEach(() => void (stored = stubLocalStorage()))
+
+/** One document on a service whose revision is the text itself. */
+async function openDocument(markdown = 'one\ntwo\nthree\n') {
+  const file: { markdown?: string } = { markdown }
+  const detail = () => ({
+    document: { id: 'doc', title: 'Plan', markdown: file.markdown! },
+    revision: file.markdown!,
+  })
+  const api = {
+    getCanvasWorkspace: async () => {
+      const { document, revision } = detail()
+      const documents = file.markdown === undefined ? [] : [{ ...document, revision }]
+      return { documents, documentIssues: [], revision } as unknown as CanvasWorkspace
+    },
+    getCanvasDocument: async () => detail(),
+    putCanvasDocument: vi.fn<DocumentRequests['putCanvasDocument']>(async (_, { document, revision }) => {
+      if (revision !== file.markdown) throw new ApiError('Changed', 409)
+      file.markdown = document.markdown
+      return detail()
+    }),
+    generateCanvasDocument: vi.fn<DocumentRequests['generateCanvasDocument']>(),
+  }
+  const openWindow = async () => {
+    const store = new CanvasDocumentStore('game', api as unknown as DocumentRequests)
+    await store.refresh()
+    return Object.assign(store, {
+      type: (text: string) => store.update('doc', { markdown: text }),
+      shown: () => store.state.getState().workspace!.documents[0]?.markdown,
+    })
+  }
+  return { file, api, openWindow, store: await openWindow() }
+}
+
+test('a refused save merges with the file, and what was typed meanwhile is saved too', async () => {
+  const { store, file, api } = await openDocument()
+  store.type('ONE\ntwo\nthree\n')
+  file.markdown = 'one\ntwo\nTHREE\n'
+  api.putCanvasDocument.mockImplementationOnce(async () => {
+    store.type('ONE!\ntwo\nthree\n')
+    throw new ApiError('Changed', 409)
+  })
+  await store.flush()
+  expect([file.markdown, store.shown()]).toEqual(['ONE!\ntwo\nTHREE\n', 'ONE!\ntwo\nTHREE\n'])
+  expect(stored.has(DRAFTS)).toBe(false)
+})
+
+test.each([
+  { choice: 'local', kept: 'mine, later' },
+  { choice: 'remote', kept: 'theirs' },
+] as const)('a conflict blocks saving until the person chooses $choice', async ({ choice, kept }) => {
+  const { store, file } = await openDocument('one')
+  store.type('mine')
+  file.markdown = 'theirs'
+  await store.refresh()
+  store.type('mine, later')
+  await expect(store.flush()).rejects.toThrow('Resolve the document conflict before saving.')
+  store.resolve(choice)
+  await store.flush()
+  expect([file.markdown, store.shown()]).toEqual([kept, kept])
+})
+
+test('a draft outlives its window, and a window with nothing unsaved leaves it alone', async () => {
+  const { store, file, openWindow } = await openDocument()
+  const idle = await openWindow()
+  store.type('ONE\ntwo\nthree\n')
+  file.markdown = 'one\ntwo\nTHREE\n'
+  await idle.refresh()
+  expect((await openWindow()).shown()).toBe('ONE\ntwo\nTHREE\n')
+})
+
+test('unsaved text whose file is gone stays until it is discarded', async () => {
+  const { store, file } = await openDocument()
+  store.type('mine')
+  file.markdown = undefined
+  await store.refresh()
+  await expect(store.flush()).rejects.toThrow('“Plan” can’t be saved')
+  expect(store.shown()).toBe('mine')
+
+  store.discard('doc')
+  await store.flush()
+  expect(store.state.getState().workspace).toMatchObject({ documents: [], documentIssues: [] })
+  expect(stored.has(DRAFTS)).toBe(false)
+})
+
+test.each([
+  { status: 'complete', edited: false, saved: 'new', left: { proposal: undefined, error: undefined } },
+  {
+    status: 'complete',
+    edited: true,
+    saved: 'old',
+    left: { proposal: 'new', error: expect.stringContaining('changed') },
+  },
+  { status: 'incomplete', edited: false, saved: 'old', left: { proposal: 'new', error: 'Cut off.' } },
+  { status: 'empty', edited: false, saved: 'old', left: { error: 'Cut off.' } },
+] as const)('a $status rewrite, edited meanwhile: $edited', async ({ status, edited, saved, left }) => {
+  const { store, file, api, openWindow } = await openDocument('old')
+  api.generateCanvasDocument.mockImplementation(async () => {
+    expect((await openWindow()).state.getState().generations.doc!.error).toContain('interrupted')
+    if (edited) store.type('old, edited')
+    return { status, markdown: 'new', error: 'Cut off.', model: MODEL, revision: 'old' }
+  })
+  store.changeGeneration('doc', { instruction: 'Rewrite it' })
+  await store.generate('doc', MODEL, {})
+  expect(file.markdown).toBe(saved)
+  expect(store.state.getState().generations.doc).toMatchObject({ generating: false, ...left })
+})
+
+test.each([
+  ['../../art/a%20fox.png', 'art/a fox.png'],
+  ['../fox.png', 'canvas/fox.png'],
+  ['/fox.png', 'fox.png'],
+  ['a%2F..%2F..%2Fsecret.png', undefined],
+  ['a%5Cb.png', undefined],
+  ['%zz.png', undefined],
+  ['file:///etc/fox.png', undefined],
+  ['//example.com/fox.png', undefined],
+])('the image link %s is the file %s', (source, path) => {
+  expect(resolveDocumentImagePath('doc', source)).toBe(path)
+})
+
+test.each([
+  ['a\nb|b\nc', 'a\nb|b\nCC'],
+  ['a\nb|b\nc', 'AAA\nb|b\nc'],
+  ['a\nb|b\nc', 'x\nAAA\nb|b\nCC'],
+])('the caret in %j stays in its place in %j', (before, after) => {
+  const [old, changed] = [before.replace('|', ''), after.replace('|', '')]
+  expect(movedOffset(old, changed, before.indexOf('|'))).toBe(after.indexOf('|'))
+})

@@ -1,0 +1,152 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
+import { ApiError } from '../../client/api-error.ts'
+import { CanvasTableStore, type TableRequests } from './table-store.ts'
+
+const DRAFTS = 'canvas-tables:game'
+const MODEL = { provider: 'local', id: 'writer' }
+
+let stored: Map<string, string>
+beforeEach(() => void (stored = stubLocalStorage()))
+
+/** A table of one row; "ab" has "a" in its first cell and "b" in its second. */
+function table([left, right]: string, id = 'items'): CanvasTable {
+  const columns = ['left', 'right'].map((id) => ({ id, title: id, type: 'text' as const }))
+  return {
+    version: 1,
+    id,
+    title: 'Items',
+    columns,
+    rows: [{ id: 'row', cells: { left: left!, right: right! } }],
+  }
+}
+
+function textOf({ rows }: CanvasTable) {
+  return Object.values(rows[0]!.cells).join('')
+}
+
+/** One table on a service whose revision is the cells' text. */
+async function openTable() {
+  const file = { cells: 'ab' }
+  const detail = () => ({ table: table(file.cells), revision: file.cells })
+  const listing = () => ({
+    tables: [{ ...table(file.cells), revision: file.cells, source: '' }],
+    tableIssues: [],
+  })
+  const api = {
+    create: async () => ({ table: table('--', 'new'), revision: '--' }),
+    get: vi.fn(async () => detail()),
+    generate: vi.fn<TableRequests['generate']>(),
+    save: vi.fn<TableRequests['save']>(async (_, sent) => {
+      if (sent.revision !== file.cells) throw new ApiError('Changed', 409)
+      file.cells = textOf(sent.table)
+      return detail()
+    }),
+  }
+  const store = new CanvasTableStore('game', api)
+  await store.sync(listing())
+  return { store, api, file, detail, listing, shown: () => textOf(store.sessions.get('items')!.local) }
+}
+
+test('both sides keep their cell, and undo takes back only our own', async () => {
+  const { store, file, shown } = await openTable()
+  store.update(table('Ab'))
+  file.cells = 'aB'
+  await store.flush()
+  expect(file.cells).toBe('AB')
+  store.history('items', 'undo')
+  expect(shown()).toBe('aB')
+})
+
+test.each([
+  { choice: 'local', kept: 'XY' },
+  { choice: 'remote', kept: 'Zb' },
+] as const)('the same cell changed twice asks, and $choice holds', async ({ choice, kept }) => {
+  const { store, file, shown } = await openTable()
+  store.update(table('Xb'))
+  file.cells = 'Zb'
+  await expect(store.flush()).rejects.toThrow('The same cells were changed elsewhere.')
+  store.update(table('XY'))
+  store.resolve('items', choice)
+  await store.flush()
+  expect([file.cells, shown(), store.sessions.get('items')!.undo]).toEqual([kept, kept, []])
+})
+
+test('a listing that shows our own save in flight opens no conflict', async () => {
+  const { store, api, file, detail, listing } = await openTable()
+  let syncing: Promise<void> | undefined
+  api.save.mockImplementationOnce(async () => {
+    file.cells = 'Xb'
+    store.update(table('Yb'))
+    syncing = store.sync(listing())
+    await new Promise((resolve) => setTimeout(resolve)) // a sync that didn't wait would finish here
+    return detail()
+  })
+  store.update(table('Xb'))
+  await store.flush()
+  await syncing
+  expect([file.cells, store.sessions.get('items')!.conflict]).toEqual(['Yb', undefined])
+})
+
+test('a stored draft survives a new table and a sync pass that gives way', async () => {
+  const { store, api, file, listing } = await openTable()
+  store.update(table('Ab'))
+  file.cells = 'aB'
+
+  const reloaded = new CanvasTableStore('game', api)
+  await reloaded.create()
+  expect(stored.get(DRAFTS)).toContain('"A"')
+  await Promise.all([reloaded.sync(listing()), reloaded.sync(listing())])
+  await reloaded.flush()
+  expect([file.cells, stored.has(DRAFTS)]).toEqual(['AB', false])
+})
+
+test('unsaved changes to a table that is gone block saving until they are discarded', async () => {
+  const { store } = await openTable()
+  store.update(table('Ab'))
+  await store.sync({ tables: [], tableIssues: [] })
+  await expect(store.flush()).rejects.toThrow('This table was removed.')
+  store.discard('items')
+  await store.flush()
+  expect(stored.has(DRAFTS)).toBe(false)
+})
+
+test('a failed read is an issue until the next pass succeeds', async () => {
+  const { store, api, file, listing, shown } = await openTable()
+  file.cells = 'aB'
+  api.get.mockRejectedValueOnce(new Error('No answer.'))
+  await store.sync(listing())
+  expect([store.readFailed, store.sessions.get('items')!.issue]).toEqual([true, 'No answer.'])
+  await store.sync(listing())
+  expect([store.readFailed, store.sessions.get('items')!.issue, shown()]).toEqual([false, undefined, 'aB'])
+})
+
+test('an edit that breaks the format is refused, and the history holds 100 steps', async () => {
+  const { store } = await openTable()
+  const { local } = store.sessions.get('items')!
+  expect(() => store.update({ ...local, rows: [{ id: 'row', cells: { left: 1 } }] })).toThrow('limits')
+  expect(() => store.update({ ...local, rows: [...local.rows, ...local.rows] })).toThrow('limits')
+  for (let step = 0; step <= 100; step++) store.update({ ...local, title: `${step}` })
+  expect(store.sessions.get('items')!.undo.map(({ title }) => title)).toEqual(
+    [...Array(100).keys()].map(String),
+  )
+})
+
+test.each([
+  { edited: false, saved: 'XY', proposal: undefined },
+  { edited: true, saved: 'Ab', proposal: table('XY') },
+])(
+  'an AI fill waits for review when the table was edited meanwhile: $edited',
+  async ({ edited, saved, proposal }) => {
+    const { store, api, file } = await openTable()
+    api.generate.mockImplementation(async (_project, _table, { revision }) => {
+      if (edited) store.update(table('AB'))
+      return { status: 'complete', table: table('XY'), model: MODEL, revision }
+    })
+    store.update(table('Ab'))
+    store.changeGeneration('items', { instruction: 'Fill it' })
+    await store.generate('items', MODEL, {})
+    expect([file.cells, store.generation('items')!.proposal]).toEqual([saved, proposal])
+  },
+)

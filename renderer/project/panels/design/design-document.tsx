@@ -1,0 +1,138 @@
+import { useDeferredValue, useLayoutEffect, useRef, useState, type MouseEvent } from 'react'
+import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
+import { DocumentMarkdownView } from '../../../canvas/documents/document-markdown-view.tsx'
+import { MarkdownSource } from '../../../canvas/documents/markdown-source.tsx'
+import { clamp } from '../../../canvas/model/board-layout.ts'
+import { t } from '../../../i18n/translate.ts'
+import { Button } from '../../../ui/kit/button.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
+import { preferredScrollBehavior } from '../../../ui/kit/scroll-behavior.ts'
+import '../../../canvas/documents/texts.ts'
+import '../../timeline/texts.ts'
+import './texts.ts'
+
+/** A heading counts as reached this far below the top of the page. */
+const HEADING_REACH = 24
+/** What the quote button needs above or below a selection, and to each side of its middle. */
+const BUTTON_ROOM = { vertical: 40, side: 80 }
+
+export type DesignView = 'read' | 'edit' | 'split'
+
+interface DesignDocumentProps {
+  projectId: string
+  document: CanvasDocument
+  view: DesignView
+  onChange: (markdown: string) => void
+  onQuote: (text: string) => void
+}
+
+export function DesignDocument({ projectId, document, view, onChange, onQuote }: DesignDocumentProps) {
+  const page = useRef<HTMLDivElement>(null)
+  const rendered = useDeferredValue(document) // typing doesn't wait for the page beside it
+  const [headings, setHeadings] = useState<{ element: HTMLElement; text: string }[]>([])
+  const [current, setCurrent] = useState(-1)
+  const [picked, setPicked] = useState<Picked>()
+
+  useLayoutEffect(() => {
+    const elements = [...(page.current?.querySelectorAll<HTMLElement>('h2, h3') ?? [])]
+    setHeadings(elements.map((element) => ({ element, text: element.textContent })))
+    setCurrent(lastReached(page.current, elements))
+    setPicked(undefined)
+  }, [rendered.markdown, view])
+
+  const pickSelection = (event: MouseEvent) => {
+    const selected = selectedText(page.current!)
+    setPicked(selected)
+    if (selected) event.stopPropagation()
+  }
+  return (
+    <div className={`design-doc is-${view}`}>
+      {view === 'read' && headings.length > 0 && (
+        <nav className="design-doc-outline" aria-label={t('designDoc.outline')}>
+          {headings.map(({ element, text }, at) => (
+            <button
+              key={at}
+              type="button"
+              data-level={element.tagName.slice(1)}
+              title={text}
+              aria-current={at === current ? 'location' : undefined}
+              onClick={() => element.scrollIntoView({ block: 'start', behavior: preferredScrollBehavior() })}
+            >
+              {text}
+            </button>
+          ))}
+        </nav>
+      )}
+      <div className="canvas-document-panes">
+        {view !== 'read' && (
+          <MarkdownSource
+            aria-label={t('canvasDoc.markdown')}
+            value={document.markdown}
+            onChange={onChange}
+          />
+        )}
+        {view !== 'edit' && (
+          <div
+            ref={page}
+            className="canvas-document-page design-doc-page"
+            role="presentation"
+            onScroll={() =>
+              setCurrent(
+                lastReached(
+                  page.current,
+                  headings.map(({ element }) => element),
+                ),
+              )
+            }
+            onMouseUp={pickSelection}
+          >
+            <DocumentMarkdownView projectId={projectId} document={rendered} />
+            {picked && (
+              <Button
+                size="sm"
+                className={classes('design-doc-pick', picked.isBelow && 'is-below')}
+                style={{ top: picked.top, left: picked.left }}
+                onMouseDown={(event) => event.preventDefault()} // the selection stays
+                onMouseUp={(event) => event.stopPropagation()}
+                onClick={() => {
+                  onQuote(picked.text)
+                  setPicked(undefined)
+                  getSelection()?.removeAllRanges()
+                }}
+              >
+                {t('designDoc.addToChat')}
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function lastReached(page: HTMLElement | null, headings: readonly HTMLElement[]) {
+  const limit = (page?.getBoundingClientRect().top ?? 0) + HEADING_REACH
+  return headings.findLastIndex((heading) => heading.getBoundingClientRect().top <= limit)
+}
+
+interface Picked {
+  text: string
+  isBelow: boolean
+  /** Within the scrolled page. */
+  top: number
+  left: number
+}
+
+function selectedText(page: HTMLElement): Picked | undefined {
+  const selection = getSelection()
+  const text = selection?.toString().trim()
+  if (!text || !selection?.rangeCount) return undefined
+  const [box, around] = [selection.getRangeAt(0).getBoundingClientRect(), page.getBoundingClientRect()]
+  const { vertical, side } = BUTTON_ROOM
+  const isBelow = box.top - around.top < vertical
+  const top = isBelow
+    ? clamp(box.bottom - around.top, 0, around.height - vertical)
+    : clamp(box.top - around.top, vertical, around.height)
+  const left = clamp(box.left + box.width / 2 - around.left, side, around.width - side)
+  return { text, isBelow, top: top + page.scrollTop, left }
+}
