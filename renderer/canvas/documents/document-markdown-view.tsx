@@ -1,5 +1,4 @@
 import { memo, useCallback } from 'react'
-import { canvasDocumentPath } from '#shared/canvas/canvas-document.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import { saveBlob } from '../../client/downloads.ts'
 import { t } from '../../i18n/translate.ts'
@@ -7,6 +6,7 @@ import { ImageIcon } from '../../ui/icons/icon-set.tsx'
 import { useProjectFileImage } from '../../ui/images/use-project-file.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { MarkdownContent } from '../../ui/markdown/markdown-content.tsx'
+import { resolveDocumentImagePath } from './image-path.ts'
 import './document-text.css'
 import './texts.ts'
 
@@ -32,18 +32,6 @@ export const DocumentMarkdownView = memo(function DocumentMarkdownView({
 
 export function downloadDocument({ title, markdown }: CanvasDocument) {
   saveBlob(new Blob([markdown], { type: 'text/markdown' }), `${title || 'document'}.md`)
-}
-
-/** The workspace path of an image link. Nothing for an address elsewhere, or a path that could leave the workspace. */
-export function resolveDocumentImagePath(documentId: string, source: string): string | undefined {
-  if (!source || /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source)) return undefined
-  try {
-    const { pathname } = new URL(source, `https://workspace.invalid/${canvasDocumentPath(documentId)}`)
-    const path = decodeURIComponent(pathname).replace(/^\/+/, '')
-    return path.includes('\\') || path.split('/').includes('..') ? undefined : path
-  } catch {
-    return undefined
-  }
 }
 
 interface DocumentImageProps {

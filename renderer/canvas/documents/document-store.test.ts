@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError } from '../../client/api-error.ts'
-import { resolveDocumentImagePath } from './document-markdown-view.tsx'
+import { resolveDocumentImagePath } from './image-path.ts'
 import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
 import { movedOffset } from './markdown-source.tsx'
 

@@ -172,6 +172,7 @@ function CropDrawing({ picture: { image, place }, rectangle, ratio, busy, onChan
   return (
     <svg
       className="canvas-crop nodrag nopan nokey"
+      role="presentation"
       style={place}
       viewBox={`0 0 ${image.width} ${image.height}`}
       preserveAspectRatio="none"

@@ -127,6 +127,7 @@ function useShownItems(
 ) {
   const horizontal = axis === 'columns'
   const enabled = items.length > (horizontal ? MAX_PLAIN_COLUMNS : MAX_PLAIN_ROWS)
+  // oxlint-disable-next-line react/incompatible-library -- nothing of the virtualiser is memoised
   const virtualizer = useVirtualizer({
     enabled,
     horizontal,

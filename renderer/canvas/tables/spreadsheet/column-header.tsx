@@ -109,6 +109,7 @@ function ColumnResizer({ label, width, onResizing, onResize }: ColumnResizerProp
     <div
       className="canvas-column-resizer"
       role="separator"
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a separator with a value is a control
       tabIndex={0}
       aria-label={label}
       aria-orientation="vertical"

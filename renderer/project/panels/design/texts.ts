@@ -15,8 +15,8 @@ addTexts({
     empty: ['No design document yet', '还没有设计文档'],
     emptyDetail: [
       'Write down how the game plays. The agent reads it when it builds.',
-      '写下游戏的玩法，智能体在制作时会参考它。',
+      '写下游戏的玩法，Agent 在制作时会参考它。',
     ],
-    askAgent: ['Ask the agent to write one', '让智能体撰写'],
+    askAgent: ['Ask the agent to write one', '让 Agent 撰写'],
   },
 })
