@@ -1,17 +1,14 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
 import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { canvasBoardContent } from '../daemon/canvas/canvas-workspace/board-forms.ts'
 import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
 import { formatCanvasJson } from '../daemon/projects/canvas-files.ts'
-import { startDaemon } from '../desktop/service/start-daemon.ts'
 import { longChainBoard } from '../tests/support/canvas-boards.ts'
-import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
+import { startBenchService } from './support/bench-service.ts'
 
 const RUNS = 21
 /** Longer than a batch of the watch, so that each edit is measured alone. */
@@ -19,27 +16,8 @@ const QUIET_TIME = 250
 
 /** The real service over HTTP, on a board of 2,000 nodes and 8,000 edges. */
 const bench: Bench = async () => {
-  await using stack = new AsyncDisposableStack()
-  const dataDirectory = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
-  stack.defer(() => rm(dataDirectory, { recursive: true, force: true }))
-  const daemon = await startDaemon({
-    daemonEntry: fileURLToPath(new URL('../daemon/main.mjs', import.meta.url)),
-    token: 'bench',
-    allowedOrigins: [],
-    environment: stack.use(isolatedEnvironment()).environment,
-    dataDirectory,
-    echo: false,
-  })
-  stack.defer(() => daemon.stop())
-  const send = async (path: string, body?: object) => {
-    const headers = { authorization: 'Bearer bench', 'content-type': 'application/json' }
-    const response = await fetch(daemon.runtime.url + path, {
-      headers,
-      ...(body && { method: 'POST', body: JSON.stringify(body) }),
-    })
-    if (!response.ok) throw new Error(`${path}: ${await response.text()}`)
-    return response
-  }
+  await using service = await startBenchService()
+  const { send } = service
 
   const project = (await (await send('/projects', { name: 'Bench' })).json()) as ProjectRecord
   const canvas = `/projects/${project.id}/canvas`

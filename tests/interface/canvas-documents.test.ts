@@ -40,7 +40,7 @@ test('the person, the agent and an outside editor change one document, and all t
   const { promise: typing, resolve: startedTyping } = Promise.withResolvers<void>()
   const edit = { name: 'bash', args: { command: `sed -i.old s/Reach/Climb\\ to/ canvas/${FILE}` } }
   const { page, prompt, files, saved, errors } = await openDesignPanel([
-    { after: typing, calls: [edit] },
+    () => typing.then(() => ({ calls: [edit] })),
     { text: 'Done.' },
   ])
   await prompt.fill('Sharpen the goal')
