@@ -10,6 +10,7 @@ import { PreviewDialogFrame } from '../../widgets/media/preview-dialog.tsx'
 import { VideoTrimEditor } from '../../widgets/media/video-trim/video-trim-editor.tsx'
 import type { ViewerAsset } from './media-selection.ts'
 import '../../widgets/media/images/texts.ts'
+import '../menus/texts.ts'
 import './texts.ts'
 
 interface AssetViewerProps {

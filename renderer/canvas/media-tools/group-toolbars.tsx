@@ -5,6 +5,7 @@ import { GroupIcon, PlayIcon, UngroupIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import type { EditorNode } from '../model/editor-node.ts'
 import { absoluteNodePosition } from '../model/node-tree.ts'
+import '../menus/texts.ts'
 import './texts.ts'
 
 export const TOOLBAR_OFFSET = 10

@@ -10,7 +10,6 @@ import { runCanvasMedia } from '../client/canvas-requests.ts'
 import { viewTransition } from '../flow/viewport.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
-import { topLevelSelection } from '../model/node-tree.ts'
 import { MediaComposeDialog, type ComposeOperation } from './compose-dialog.tsx'
 import { ImageCropOverlay } from './crop-overlay.tsx'
 import { GroupRunToolbar, GroupToolbar } from './group-toolbars.tsx'
@@ -44,7 +43,7 @@ export interface MediaToolsProps {
   addNodes: (nodes: EditorNode[]) => void
   onAssetsAdded: (assets: CanvasAsset[]) => void
   onError: (message: string) => void
-  /** These two are offered only where the selection allows them. */
+  /** Absent where the selection doesn't allow it. */
   onGroup?: () => void
   onUngroup?: () => void
   /** Absent while the selected group can't run. */
@@ -58,8 +57,7 @@ export function MediaTools(props: MediaToolsProps) {
   const action = useAction(describeFailure)
   const [compose, setCompose] = useState<{ operation: ComposeOperation; assetIds: string[] }>()
   const selected = nodes.filter((node) => node.selected)
-  const selectedIds = selected.map(({ id }) => id)
-  const selectionKey = selectedIds.join('\n')
+  const selectionKey = selected.map(({ id }) => id).join('\n')
   const [croppedSelection, setCroppedSelection] = useState<string>()
   if (croppedSelection !== undefined && croppedSelection !== selectionKey) setCroppedSelection(undefined)
   const media = mediaSelection(selected, assets)
@@ -120,11 +118,7 @@ export function MediaTools(props: MediaToolsProps) {
     }
   }
 
-  const canGroup = selected.length > 1 && topLevelSelection(nodes, new Set(selectedIds)).length > 1
-  const grouping = {
-    onGroup: canGroup ? props.onGroup : undefined,
-    onUngroup: selected.some(({ type }) => type === 'group') ? props.onUngroup : undefined,
-  }
+  const grouping = { onGroup: props.onGroup, onUngroup: props.onUngroup }
   const cropped = croppedSelection === selectionKey ? media?.nodes[0] : undefined
   return (
     <>

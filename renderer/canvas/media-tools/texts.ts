@@ -4,13 +4,10 @@ addTexts({
   assetCanvas: {
     groupToolbar: ['Selection', '所选内容'],
     createGroup: ['Group', '成组'],
-    ungroup: ['Ungroup', '解组'],
     runGroup: ['Run group', '运行分组'],
     checking: ['Checking…', '正在检查…'],
-    addToProject: ['Add to project', '添加到项目'],
     addNameToProject: ['Add {{name}} to a project', '将 {{name}} 添加到项目'],
     copyImageName: ['Copy {{name}}', '复制 {{name}}'],
-    download: ['Download', '下载'],
     downloadName: ['Download {{name}}', '下载 {{name}}'],
     loadingAsset: ['Loading asset…', '正在加载素材…'],
     assetUnavailable: ['This asset is unavailable', '该素材不可用'],
