@@ -36,7 +36,10 @@ const bench: Bench = async () => {
       ours: await longestTask(() => scrollToEnd(page, 'scrollLeft')),
       limit: 50,
     },
-    { what: 'Longest pause while typing into a cell', ours: await longestTask(() => page.keyboard.type(TYPED)) },
+    {
+      what: 'Longest pause while typing into a cell',
+      ours: await longestTask(() => page.keyboard.type(TYPED)),
+    },
   ]
 }
 export default bench

@@ -59,7 +59,11 @@ test('the person, the agent and an outside editor change one document, and all t
 
   await expect
     .poll(saved, SAVED)
-    .toBe(PLAN.replace('Reach', 'Climb to').replace('Jump.', 'Jump. Dash twice.').replace('Bats.', 'Bats and moths.'))
+    .toBe(
+      PLAN.replace('Reach', 'Climb to')
+        .replace('Jump.', 'Jump. Dash twice.')
+        .replace('Bats.', 'Bats and moths.'),
+    )
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
 
@@ -86,11 +90,9 @@ test('unsaved text comes back after a reload, asks in a conflict, and can be dis
 
 test('the design panel outlines, quotes, references and downloads a document', async () => {
   const { page } = await openDesignPanel()
-  expect(await page.getByRole('navigation', { name: 'Outline' }).getByRole('button').allTextContents()).toEqual([
-    'Goal',
-    'Moves',
-    'Foes',
-  ])
+  expect(
+    await page.getByRole('navigation', { name: 'Outline' }).getByRole('button').allTextContents(),
+  ).toEqual(['Goal', 'Moves', 'Foes'])
   expect(await accessibilityProblems(page, '.design-doc-panel')).toEqual([])
 
   await page.getByText('Reach the top.').click({ clickCount: 3, position: { x: 10, y: 10 } })
@@ -107,5 +109,8 @@ test('the design panel outlines, quotes, references and downloads a document', a
     page.waitForEvent('download'),
     page.getByRole('menuitem', { name: 'Download Markdown' }).click(),
   ])
-  expect([download.suggestedFilename(), await readFile(await download.path(), 'utf8')]).toEqual(['Plan.md', PLAN])
+  expect([download.suggestedFilename(), await readFile(await download.path(), 'utf8')]).toEqual([
+    'Plan.md',
+    PLAN,
+  ])
 })

@@ -17,7 +17,9 @@ export function filledTable(rowCount: number, columnCount: number): CanvasTable 
 export async function writeTableCanvas(workspace: string, table: CanvasTable) {
   const files = canvasFolder(workspace)
   await files.write(`tables/${table.id}.json`, table)
-  await files.writeBoard([node('sheet', 'table', { tableId: table.id })], { tables: [{ id: table.id, title: table.title }] })
+  await files.writeBoard([node('sheet', 'table', { tableId: table.id })], {
+    tables: [{ id: table.id, title: table.title }],
+  })
   return files
 }
 

@@ -53,13 +53,13 @@ export function DocumentNode({ data, selected }: DocumentNodeProps) {
   return (
     <>
       <NodeResizeHandle selected={selected} runtime={resizeRuntime} />
-      <NodeHeader
-        icon={FileTextIcon}
-        label={label}
-        details={nodeDetails}
-        titleEditor={titleEditor || undefined}
-      />
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
+        <NodeHeader
+          icon={FileTextIcon}
+          label={label}
+          details={nodeDetails}
+          titleEditor={titleEditor || undefined}
+        />
         {issue && (
           <p className="canvas-file-issue" role="status">
             {t(document ? 'canvasDoc.unavailableDraftKept' : 'canvasDoc.unavailableRestore', {

@@ -11,4 +11,3 @@ export function resolveDocumentImagePath(documentId: string, source: string): st
     return undefined
   }
 }
-

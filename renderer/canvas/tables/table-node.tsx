@@ -28,12 +28,12 @@ export function TableNode({ data, selected }: TableNodeProps) {
   return (
     <>
       <NodeResizeHandle selected={selected} runtime={resizeRuntime} />
-      <NodeHeader
-        icon={TableIcon}
-        label={session?.local.title || t('tableNode.table')}
-        details={nodeDetails}
-      />
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
+        <NodeHeader
+          icon={TableIcon}
+          label={session?.local.title || t('tableNode.table')}
+          details={nodeDetails}
+        />
         {issue && (
           <p className="canvas-file-issue" role="status">
             {issue}
