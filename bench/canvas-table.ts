@@ -39,6 +39,7 @@ const bench: Bench = async () => {
     {
       what: 'Longest pause while typing into a cell',
       ours: await longestTask(() => page.keyboard.type(TYPED)),
+      limit: 50,
     },
   ]
 }

@@ -23,7 +23,7 @@ async function openSpreadsheet(table: CanvasTable) {
     page,
     errors,
     sheet,
-    async press(...keys: string[]) {
+    press: async (...keys: string[]) => {
       for (const key of keys) await page.keyboard.press(key)
     },
     importCsv: (buffer: Buffer) =>
