@@ -3,6 +3,9 @@ import { addTexts } from '../i18n/dictionaries.ts'
 addTexts({
   canvas: {
     timeout: ['The canvas took too long to answer. Try again.', '画布响应超时，请重试。'],
+    actionFailed: ['That didn’t work.', '操作未成功。'],
+    loadFailed: ['The canvas couldn’t be opened.', '无法打开画布。'],
+    reloadWorkspace: ['Reload', '重新加载'],
     useDisk: ['Use saved version', '使用已保存的版本'],
     keepMine: ['Keep mine', '保留我的版本'],
     retrySave: ['Save again', '重新保存'],
