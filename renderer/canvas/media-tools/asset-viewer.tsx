@@ -11,6 +11,7 @@ import { VideoTrimEditor } from '../../widgets/media/video-trim/video-trim-edito
 import type { ViewerAsset } from './media-selection.ts'
 import '../../widgets/media/images/texts.ts'
 import '../menus/texts.ts'
+import '../nodes/media/texts.ts'
 import './texts.ts'
 
 interface AssetViewerProps {

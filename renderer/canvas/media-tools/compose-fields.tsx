@@ -6,6 +6,7 @@ import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import '../documents/texts.ts'
+import '../nodes/media/texts.ts'
 import './texts.ts'
 
 export const FPS_LIMITS = { min: 0.1, max: 120, step: 0.1 }

@@ -5,12 +5,9 @@ addTexts({
     groupToolbar: ['Selection', '所选内容'],
     createGroup: ['Group', '成组'],
     runGroup: ['Run group', '运行分组'],
-    checking: ['Checking…', '正在检查…'],
     addNameToProject: ['Add {{name}} to a project', '将 {{name}} 添加到项目'],
     copyImageName: ['Copy {{name}}', '复制 {{name}}'],
     downloadName: ['Download {{name}}', '下载 {{name}}'],
-    loadingAsset: ['Loading asset…', '正在加载素材…'],
-    assetUnavailable: ['This asset is unavailable', '该素材不可用'],
     mediaTools: {
       toolbar: ['Media tools', '媒体工具'],
       'image-processing': ['Edit', '图片处理'],

@@ -22,6 +22,7 @@ import {
   withResolution,
 } from './image-settings.ts'
 import { ReferenceSlots } from './reference-slots.tsx'
+import '../../media-tools/texts.ts'
 import './texts.ts'
 
 export function ImageNodeSettings({ data, selected }: NodeViewProps<'image'>) {
