@@ -31,6 +31,7 @@ import { useDesignRoute } from './layout/use-design-route.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
 import { BrowserPane } from './panels/browser/browser-pane.tsx'
+import { StandaloneFilePanels } from './panels/file-panels.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
 import './texts.ts'
@@ -238,6 +239,14 @@ function ShellWindow({
         <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>
           <HostedPane workspace={workspace} topSlot={topSlot} nodes={nodes.plugin} />
         </ErrorBoundary>
+      )}
+      {project && layout && !workspaceLayout && (
+        <StandaloneFilePanels
+          key={`files ${workspaceVersion}`}
+          project={project}
+          nodes={nodes}
+          visible={layout.visible}
+        />
       )}
       {project && workspaceLayout && CodingWorkspacePane && (
         <ErrorBoundary

@@ -1,5 +1,6 @@
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { Interface } from './browser.ts'
@@ -8,8 +9,8 @@ import { temporaryFolder } from './temporary-folder.ts'
 import { startTestService } from './test-service.ts'
 
 interface ProjectWindowOptions {
-  /** What the project's folder holds, by name. */
-  files?: Record<string, string>
+  /** What the project's folder holds, by path. */
+  files?: Record<string, string | Uint8Array>
   /** The model's answers. */
   steps?: ScriptedStep[]
   page?: Parameters<Interface['openPage']>[1]
@@ -30,10 +31,20 @@ export async function openProjectWindow(
   await ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
   await ask('/settings/models/providers/custom', model.provider)
   const workspacePath = await temporaryFolder()
-  await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(workspacePath, name), text)))
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(workspacePath, path)), { recursive: true })
+    await writeFile(join(workspacePath, path), content)
+  }
   const project = await ask<ProjectRecord>('/projects', { workspacePath, type: 'web-game' })
   const { page, errors } = await app.openPage(`#/projects/${project.id}`, { ...pageOptions, service })
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.waitFor()
-  return { page, errors, prompt, project, workspacePath, model, ask }
+  return { page, errors, prompt, project, workspacePath, model, service, ask }
+}
+
+/** Brings a panel forward through the command palette. */
+export async function showPanel(page: Page, name: string) {
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type(`Show ${name}`)
+  await page.getByRole('option', { name: `Show ${name}` }).click()
 }

@@ -1,17 +1,6 @@
-import {
-  CONVERSATION_REFERENCES_DIRECTORY,
-  isProjectDataPath,
-  PROJECT_MEDIA_DIRECTORY,
-  PROJECT_PLUGINS_DIRECTORY,
-} from '#shared/projects/project-layout.ts'
+import { isProjectDataPath } from '#shared/projects/project-layout.ts'
+import { SHOWN_DATA_FOLDERS } from '#shared/projects/shown-folders.ts'
 import { ProjectAssetError } from '../errors.ts'
-
-/** The parts of the application's data folder that the file browser shows. */
-export const SHOWN_DATA_FOLDERS = [
-  PROJECT_PLUGINS_DIRECTORY,
-  PROJECT_MEDIA_DIRECTORY,
-  CONVERSATION_REFERENCES_DIRECTORY,
-]
 
 /** Keeps git's and the application's own files from being made, renamed or deleted by hand in the file browser. */
 export function assertEditableWorkspacePath(path: string) {

@@ -2,9 +2,14 @@ import { lstatSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
+import {
+  isExcludedDirectory,
+  isOnTheWay,
+  isShownData,
+  shownDataFolders,
+} from '../../../shared/projects/shown-folders.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { serveThread } from '../../core/threads.ts'
-import { isExcludedDirectory, isOnTheWay, isShownData, shownDataFolders } from './shown-folders.ts'
 
 export interface ShownFolder {
   path: string

@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
+import { isExcludedDirectory } from '../../../shared/projects/shown-folders.ts'
 import { Threads } from '../../core/threads.ts'
 import { readProjectAssets } from '../asset-registry/index.ts'
 import type { ListingWork, ShownFolder } from './listing-thread.ts'
 import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
-import { isExcludedDirectory } from './shown-folders.ts'
 
 /** Folders that a thread reads at a time. */
 const BATCH = 16

@@ -83,7 +83,6 @@ export async function stopGame(projectWindow: ProjectWindow) {
 }
 
 export function openWorkspaceFile(projectWindow: ProjectWindow, path: string) {
-  const type = projectWindow.conversation.project?.type
-  if (type === 'asset-canvas' || type === 'plugin') projectWindow.host.showPanel('code')
+  projectWindow.host.showPanel('code')
   projectWindow.set({ openFile: { path, id: (projectWindow.state.openFile?.id ?? 0) + 1 } })
 }

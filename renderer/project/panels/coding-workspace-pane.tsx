@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { t } from '../../i18n/translate.ts'
@@ -9,6 +9,8 @@ import { canEnableWebPreview, panelLabel } from '../../widgets/panel-layout/pane
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
 import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
+import './coding-workspace-pane.css'
+import { AssetsPanel, CodePanel, useChangedFiles } from './file-panels.tsx'
 import { useGame } from './game/use-game.ts'
 import type { PreviewContributions } from './game/use-preview-view.ts'
 import { PlayButton } from './play/play-button.tsx'
@@ -37,6 +39,14 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
   const game = useGame({ project, visible: visible.has('game'), offered: CONTRIBUTIONS })
   const hasPreview = supportsWebPreview(project)
 
+  const changedFiles = useChangedFiles()
+  const { raise: raiseChangedFiles } = changedFiles
+  const savedRecording = game.recording.state.saved?.path
+  useEffect(() => {
+    if (savedRecording) raiseChangedFiles()
+  }, [savedRecording, raiseChangedFiles])
+
+  // The logs open beside the first of these that is visible.
   const panels: PanelContent[] = []
   if (hasPreview)
     panels.push({
@@ -46,6 +56,19 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
     })
   else if (canEnableWebPreview(project))
     panels.push({ id: 'game', body: <GameStartCard onOpenSettings={game.openSettings} /> })
+  panels.push(
+    {
+      id: 'code',
+      body: (
+        <CodePanel
+          visible={visible.has('code')}
+          changedFiles={changedFiles}
+          toolbarTarget={nodes.code.toolbar}
+        />
+      ),
+    },
+    { id: 'assets', body: <AssetsPanel visible={visible.has('assets')} changedFiles={changedFiles} /> },
+  )
 
   const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   if ([...visible].some((id) => !shown.has(id))) setShown(shown.union(visible))

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { FileHistorySection } from '../../settings/file-history/file-history-section.tsx'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
@@ -50,6 +51,7 @@ export function ProjectSettingsDialog(props: ProjectSettingsDialogProps) {
       <div className="ui-dialog-body" role="tabpanel" hidden={shown !== 'general'}>
         <ProjectName name={project.name} onRename={onRename} />
         <ProjectAppearanceSection key={project.id} project={project} />
+        <FileHistorySection projectId={project.id} />
       </div>
       <div
         ref={onWorkspaceElement}

@@ -38,7 +38,7 @@ export function HighlightedCode({ code, language }: HighlightedCodeProps) {
   )
 }
 
-const CodePieces = memo(function CodePieces({ pieces }: { pieces: CodePiece[] }) {
+export const CodePieces = memo(function CodePieces({ pieces }: { pieces: CodePiece[] }) {
   return pieces.map(([text, kind], at) =>
     kind ? (
       <span key={at} className={`code-${kind}`}>

@@ -31,7 +31,7 @@ interface PreviewDiagnosticPanelProps {
   onLogs: () => void
   onAskAgent: (text: string) => void
   /** Absent while there is no code panel. */
-  onOpenFile?: (path: string) => void
+  onOpenFile: (path: string) => void
 }
 
 /** What went wrong in a running page, and what can be done about it. */
@@ -39,7 +39,7 @@ export function PreviewDiagnosticPanel(props: PreviewDiagnosticPanelProps) {
   const { project, diagnostic, onLogs, onAskAgent, onOpenFile } = props
   const { kind, message } = diagnostic
   const [failedCopy, setFailedCopy] = useState<string>()
-  const source = onOpenFile && logSourceReference(project, message)
+  const source = logSourceReference(project, message)
   const copy = async () => {
     setFailedCopy(undefined)
     await navigator.clipboard.writeText(message).catch(() => setFailedCopy(message))
@@ -56,7 +56,7 @@ export function PreviewDiagnosticPanel(props: PreviewDiagnosticPanelProps) {
           {t('workspace.askAgent')}
         </Button>
         {source !== undefined && (
-          <Button size="sm" onClick={() => onOpenFile!(source)}>
+          <Button size="sm" onClick={() => onOpenFile(source)}>
             {t('workspace.openSource')}
           </Button>
         )}

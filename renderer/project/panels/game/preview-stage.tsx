@@ -114,6 +114,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
           key={diagnostic.message}
           project={project}
           diagnostic={diagnostic}
+          onOpenFile={game.openFile}
           onLogs={() => game.setLogsOpen(true)}
           onAskAgent={game.askAgent}
         />

@@ -3,7 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { useGameRecording } from '../../../widgets/recording/use-game-recording.ts'
 import { askAgent } from '../../commands/next-message.ts'
-import { restartGame, stopGame } from '../../commands/project-actions.ts'
+import { openWorkspaceFile, restartGame, stopGame } from '../../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../../window/use-project-window.ts'
 import { usePlayInWindow } from '../play/use-play-in-window.ts'
 import { playWindowSize } from './preview-devices.ts'
@@ -52,6 +52,7 @@ export function useGame({ project, visible, offered }: GameOptions) {
     reinstall: () => void restartGame(projectWindow, true),
     stop: () => void stop(),
     openSettings: () => projectWindow.set({ settingsDialog: 'workspace' }),
+    openFile: (path: string) => openWorkspaceFile(projectWindow, path),
     askAgent: (text: string) => askAgent(projectWindow, text),
   }
 }

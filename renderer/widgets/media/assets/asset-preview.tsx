@@ -21,15 +21,16 @@ interface AssetThumbnailProps {
 /** The small picture of an asset in a list. */
 export function AssetThumbnail({ asset, visible, large = true }: AssetThumbnailProps) {
   if (asset.mediaType !== 'model') return <AssetPreviewImage asset={asset} visible={visible} />
-  const { projectId, path, assetId, revision } = asset
+  const { projectId, path, assetId } = asset
+  const revision = fileRevision(asset)
   return <ModelThumbnail {...{ projectId, path, assetId, revision, large }} label={fileNameOf(asset.path)} />
 }
 
 /** An asset's picture: a thumbnail through the reader, else the whole file. Only the whole file has a `source`. */
 export function useAssetPreview(asset: Asset, enabled = true, reader?: ThumbnailReader) {
-  const { projectId, assetId, path, mediaType, modifiedAt, size } = asset
+  const { projectId, assetId, path, mediaType } = asset
   const isSmall = mediaType === 'image' || (mediaType === 'video' && reader !== undefined)
-  const revision = modifiedAt ? `${modifiedAt}:${size}` : asset.revision
+  const revision = fileRevision(asset)
   const isOn = enabled && isSmall
   const small = useProjectFileThumbnail(
     isOn ? projectId : undefined,
@@ -39,12 +40,17 @@ export function useAssetPreview(asset: Asset, enabled = true, reader?: Thumbnail
     reader,
   )
   const whole = useProjectFileImage(projectId, path, {
-    revision: asset.revision,
+    revision,
     assetId,
     enabled: enabled && !isSmall,
     shared: mediaType === 'model',
   })
   return isSmall ? { ...small, source: undefined, size: undefined } : whole
+}
+
+/** Changes only with the file itself, so that the end of a turn doesn't restart a playing video or drop a trim. */
+function fileRevision({ modifiedAt, size, revision }: Asset) {
+  return modifiedAt ? `${modifiedAt}:${size}` : revision
 }
 
 export function AssetPreviewImage({ asset, visible }: Omit<AssetThumbnailProps, 'large'>) {

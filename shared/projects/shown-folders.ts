@@ -1,4 +1,15 @@
-import { SHOWN_DATA_FOLDERS } from './editable-path.ts'
+import {
+  CONVERSATION_REFERENCES_DIRECTORY,
+  PROJECT_MEDIA_DIRECTORY,
+  PROJECT_PLUGINS_DIRECTORY,
+} from './project-layout.ts'
+
+/** The parts of the application's data folder that the file browser shows. */
+export const SHOWN_DATA_FOLDERS = [
+  PROJECT_PLUGINS_DIRECTORY,
+  PROJECT_MEDIA_DIRECTORY,
+  CONVERSATION_REFERENCES_DIRECTORY,
+]
 
 /** Folders that the file browser leaves out at any depth. */
 const IGNORED_DIRECTORIES = new Set(['.git', '.brivalto', 'build', 'dist', 'node_modules', 'out'])

@@ -1,0 +1,99 @@
+import { useEffect, useReducer, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { t } from '../../i18n/translate.ts'
+import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
+import { useLastWhile } from '../../ui/kit/use-last-while.ts'
+import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import { openWorkspaceFile } from '../commands/project-actions.ts'
+import type { WorkspacePaneProps } from '../part-props.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import './coding-workspace-pane.css'
+import './texts.ts'
+
+const CodeViewHost = lazyPart(async () => (await import('./files/code-view-host.tsx')).CodeViewHost)
+const AssetsPane = lazyPart(async () => (await import('./assets/assets-pane.tsx')).AssetsPane)
+
+/** Counts what the window's workspace revision misses: file actions, added assets, saved recordings. */
+export function useChangedFiles() {
+  const [count, raise] = useReducer((before: number) => before + 1, 0)
+  return { count, raise }
+}
+
+interface FilePanelProps {
+  visible: boolean
+  changedFiles: ReturnType<typeof useChangedFiles>
+}
+
+export function CodePanel({ toolbarTarget, ...panel }: FilePanelProps & { toolbarTarget?: HTMLElement }) {
+  const { projectId } = useProjectWindow()
+  const openFileRequest = useWindowState((state) => state.openFile)
+  return (
+    <CodeViewHost
+      projectId={projectId}
+      revision={usePanelRevision(panel)}
+      enabled={panel.visible}
+      openFileRequest={openFileRequest}
+      toolbarTarget={toolbarTarget}
+      onFilesChanged={panel.changedFiles.raise}
+    />
+  )
+}
+
+export function AssetsPanel(panel: FilePanelProps) {
+  const projectWindow = useProjectWindow()
+  return (
+    <AssetsPane
+      projectId={projectWindow.projectId}
+      revision={usePanelRevision(panel)}
+      shown={panel.visible}
+      onShowInCode={(path) => openWorkspaceFile(projectWindow, path)}
+      onFilesChanged={panel.changedFiles.raise}
+    />
+  )
+}
+
+/** Frozen while the panel is hidden, so that not even its pictures load again. */
+function usePanelRevision({ visible, changedFiles }: FilePanelProps) {
+  const revision = useWindowState((state) => state.workspaceRevision) + changedFiles.count
+  return useLastWhile(revision, !visible)
+}
+
+type StandaloneFilePanelsProps = Pick<WorkspacePaneProps, 'project' | 'nodes' | 'visible'>
+
+/** The code and assets panels of asset canvases and plugin workspaces, which have no `CodingWorkspacePane`. */
+export function StandaloneFilePanels({ project, nodes, visible }: StandaloneFilePanelsProps) {
+  const projectWindow = useProjectWindow()
+  const changedFiles = useChangedFiles()
+  const { raise } = changedFiles
+  const isCanvas = project.type === 'asset-canvas'
+  const isCodeVisible = visible.has('code')
+  const wasAssetsShown = useLastWhile(visible.has('assets'), !visible.has('assets'))
+
+  useEffect(() => {
+    // The code view must show what the canvas has not saved yet.
+    if (isCanvas && isCodeVisible)
+      Promise.resolve(projectWindow.savePanel?.()).then(raise, (error) => projectWindow.report(error))
+  }, [isCanvas, isCodeVisible, projectWindow, raise])
+
+  const mount = (id: 'code' | 'assets', label: string, body: ReactNode) =>
+    createPortal(
+      <ErrorBoundary label={panelLabel(id)} resetKey={project.id}>
+        <section className="coding-workspace" aria-label={label}>
+          {body}
+        </section>
+      </ErrorBoundary>,
+      nodes[id].body,
+    )
+  return (
+    <>
+      {isCodeVisible && mount('code', panelLabel('code'), <CodePanel visible changedFiles={changedFiles} />)}
+      {wasAssetsShown &&
+        mount(
+          'assets',
+          t('workspace.label'),
+          <AssetsPanel visible={visible.has('assets')} changedFiles={changedFiles} />,
+        )}
+    </>
+  )
+}

@@ -1,0 +1,57 @@
+import { addTexts } from '../../../i18n/dictionaries.ts'
+
+addTexts({
+  workspace: {
+    files: ['Files', '文件'],
+    filterFiles: ['Filter', '筛选'],
+    filterFilesLabel: ['Filter files', '筛选文件'],
+    noFileMatch: ['No file matches.', '没有匹配的文件。'],
+    refreshFiles: ['Refresh files', '刷新文件'],
+    resizeExplorer: ['Resize the file list', '调整文件列表宽度'],
+    collapse: ['Collapse {{name}}', '折叠 {{name}}'],
+    expand: ['Expand {{name}}', '展开 {{name}}'],
+    loadingCode: ['Loading files…', '正在加载文件列表…'],
+    loadingFile: ['Loading the file…', '正在加载文件…'],
+    selectFile: ['Choose a file to see it here', '选择一个文件即可在此查看'],
+    binaryUnavailable: ['This kind of file can’t be shown', '无法显示此类文件'],
+    pathIsDirectory: ['Path is a directory', '该路径是文件夹'],
+    truncated: ['First 256 KB only', '仅显示前 256 KB'],
+
+    newFile: ['New file', '新建文件'],
+    newFolder: ['New folder', '新建文件夹'],
+    renameEntry: ['Rename {{name}}', '重命名 {{name}}'],
+    deleteFileTitle: ['Delete this file?', '删除此文件？'],
+    deleteFolderTitle: ['Delete this folder?', '删除此文件夹？'],
+    confirmDelete: [
+      '{{path}} will be deleted for good. It doesn’t go to the trash.',
+      '{{path}} 将被永久删除，不会移入回收站。',
+    ],
+    confirmDeleteFolder: [
+      '{{path}} will be deleted for good with everything in it, including what this list hides, such as node_modules, dist and .git.',
+      '{{path}} 及其中的所有内容将被永久删除，包括此列表未显示的内容，例如 node_modules、dist 和 .git。',
+    ],
+
+    openDefault: ['Open in the default app', '用默认应用打开'],
+    openDefaultLabel: ['Open the file in the default app', '用默认应用打开文件'],
+    chooseOpen: ['Open with', '打开方式'],
+    chooseOpenLabel: ['Choose how to open the file', '选择文件的打开方式'],
+    openFolder: ['Open folder', '打开文件夹'],
+    openIn: ['Open in {{app}}', '在 {{app}} 中打开'],
+    openInTextEdit: ['Open in TextEdit', '在文本编辑中打开'],
+    openInNotepad: ['Open in Notepad', '在记事本中打开'],
+
+    gitViews: ['Files and changes', '文件与更改'],
+    gitFiles: ['Files', '文件'],
+    gitChanges: ['Changes', '更改'],
+    gitRefresh: ['Refresh changes', '刷新更改'],
+    gitFailed: ['The changes couldn’t be read.', '无法读取更改。'],
+    gitClean: ['No changes since the last commit', '自上次提交以来没有更改'],
+    gitNoMatch: ['No changed file matches.', '没有匹配的已更改文件。'],
+    gitUntracked: ['New, not tracked by git', '新文件，未被 git 跟踪'],
+    gitBase: ['Since the last commit', '自上次提交以来'],
+    gitFirstCommit: ['Before the first commit', '首次提交之前'],
+    gitUnsupported: ['Links and submodules can’t be compared.', '无法比较链接和子模块。'],
+    gitTooLarge: ['This file is too large to compare.', '文件过大，无法比较。'],
+    gitNoTextChanges: ['The text is unchanged.', '文本没有变化。'],
+  },
+})
