@@ -31,11 +31,17 @@ export async function readChanges(repository: Repository, path?: string): Promis
   const { root, git } = repository
   const baseline = repository.head ?? (await emptyTree(repository))
   const only = path === undefined ? [] : [path]
-  const [compared, listed] = await Promise.all([
+  const [compared, listed, unmerged] = await Promise.all([
     diff(repository, baseline, '--', ...only),
     git(['ls-files', '--others', '--exclude-standard', '-z', '--', ...only]),
+    git(['ls-files', '--unmerged', '-z', '--', ...only]),
   ])
   const changes = parseChanges(compared)
+  // Against a commit, git reports a file with a merge conflict as merely modified.
+  for (const entry of splitOutput(unmerged)) {
+    const change = changes.get(entry.slice(entry.indexOf('\t') + 1))
+    if (change) change.conflicted = true
+  }
   const settings = new GitSettings(repository)
   await mapConcurrent(splitOutput(listed), UNTRACKED_AT_ONCE, async (untracked) => {
     if (changes.get(untracked)?.kind !== 'removed') {
