@@ -18,8 +18,8 @@ const PAGES = {
 }
 /** Notes when the panel draws and when it is pressed, and gives its page 1280 × 800. */
 const OBSERVE = `globalThis.drawn = []
-  const draw = CanvasRenderingContext2D.prototype.drawImage
-  CanvasRenderingContext2D.prototype.drawImage = function (...given) { draw.apply(this, given); drawn.push(performance.now()) }
+  const draw = ImageBitmapRenderingContext.prototype.transferFromImageBitmap
+  ImageBitmapRenderingContext.prototype.transferFromImageBitmap = function (...given) { draw.apply(this, given); drawn.push(performance.now()) }
   addEventListener('mousedown', ({ timeStamp }) => { globalThis.pressed = timeStamp; drawn.length = 0 }, true)
   document.head.insertAdjacentHTML('beforeend', '<style>.browser-page { flex: none; width: 1280px; height: 800px }</style>')`
 

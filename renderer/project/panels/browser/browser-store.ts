@@ -8,6 +8,7 @@ import type {
 } from '#shared/desktop/bridge.ts'
 import type { BrowserSettings } from '#shared/game/api.ts'
 import { withVisit, type BrowserVisit } from '#shared/game/browser.ts'
+import { SerialQueue } from '../../../canvas/client/serial-queue.ts'
 import { errorText } from '../../../client/api-error.ts'
 import {
   clearBrowserVisits,
@@ -56,7 +57,12 @@ export class BrowserStore {
   #requests: OpenRequest[] = []
   #handled = new WeakSet<OpenRequest>()
   #onOpened: (request: OpenRequest) => void = () => {}
-  #queues = { visits: inTurn(), settings: inTurn(), opens: inTurn(), tabs: inTurn() }
+  #queues = {
+    visits: new SerialQueue(),
+    settings: new SerialQueue(),
+    opens: new SerialQueue(),
+    tabs: new SerialQueue(),
+  }
 
   constructor(bridge: BrowserBridge, projectId: string) {
     this.bridge = bridge
@@ -112,7 +118,7 @@ export class BrowserStore {
   /** Shows them at once. Only the newest change's outcome replaces them. */
   changeSettings(settings: BrowserSettings) {
     this.#set({ settings })
-    void this.#queues.settings(async () => {
+    void this.#queues.settings.run(async () => {
       const note = await saveBrowserSettings(settings).then(
         (saved) => void (this.#accepted = saved),
         errorText,
@@ -123,8 +129,8 @@ export class BrowserStore {
 
   forgetVisit(url: string) {
     this.#set({ forgetting: [...this.#state.forgetting, url] })
-    void this.#queues
-      .visits(async () => {
+    void this.#queues.visits
+      .run(async () => {
         await deleteBrowserVisit(this.projectId, url)
         this.#set({ visits: this.#state.visits.filter((visit) => visit.url !== url), note: undefined })
       })
@@ -137,7 +143,7 @@ export class BrowserStore {
     this.#set({ clearing: 'running', note: undefined })
     const clearVisits = () => clearBrowserVisits(this.projectId).then(() => this.#set({ visits: [] }))
     const outcomes = await Promise.allSettled([
-      visits ? this.#queues.visits(clearVisits) : Promise.resolve(),
+      visits ? this.#queues.visits.run(clearVisits) : Promise.resolve(),
       siteData ? this.bridge.clearData() : Promise.resolve(),
     ])
     const failure = outcomes.find((outcome) => outcome.status === 'rejected')
@@ -187,7 +193,7 @@ export class BrowserStore {
   #openRequests() {
     for (const request of this.#requests.filter((each) => !this.#handled.has(each))) {
       this.#handled.add(request)
-      void this.#queues.opens(async () => {
+      void this.#queues.opens.run(async () => {
         if (!this.#state.browser) return
         await this.open(request.url)
         this.#onOpened(request)
@@ -201,8 +207,8 @@ export class BrowserStore {
     for (const { id, url, title, loading, error } of browser.tabs) {
       if (loading || error || !isBrowserUrl(url) || this.#counted.get(id) === url) continue
       this.#counted.set(id, url)
-      this.#queues
-        .visits(async () => {
+      this.#queues.visits
+        .run(async () => {
           this.#set({ visits: withVisit(this.#state.visits, url, title) })
           await recordBrowserVisit(this.projectId, url, title)
         })
@@ -218,16 +224,10 @@ export class BrowserStore {
     if (text === this.#savedTabs) return
     this.#savedTabs = text
     // In order, and only the newest: a page may change its title on every frame.
-    this.#queues
-      .tabs(async () => text === this.#savedTabs && saveBrowserTabs(this.projectId, saved, active))
+    this.#queues.tabs
+      .run(async () => text === this.#savedTabs && saveBrowserTabs(this.projectId, saved, active))
       .catch(ignore)
   }
-}
-
-/** Runs each piece of work after the one before it has ended. */
-function inTurn() {
-  let last: Promise<unknown> = Promise.resolve()
-  return (work: () => Promise<unknown>) => (last = last.then(work, work))
 }
 
 /** The next change sends it again. */
