@@ -67,6 +67,8 @@ async function build(program, entry) {
     dir: staging,
     format: 'esm',
     sourcemap: true,
+    // Node parses every map at start and keeps it in memory. Stack traces need only the positions.
+    sourcemapExcludeSources: true,
     // The output moves up one folder once it is complete.
     sourcemapPathTransform: (source) => source.replace('../', ''),
     chunkFileNames: '[name]-[hash].js',
