@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { CLOUD_SESSION, startCloudServer } from './support/cloud-server.ts'
 import { startMediaAgent } from './support/media-agent.ts'
@@ -48,6 +48,36 @@ test(
     expect(await call('generate_image', { prompt: 'A fox' })).toContain('Generating images is turned off')
   },
 )
+
+test('a paid picture that is refused is kept, and the agent is told where', { timeout: 90_000 }, async () => {
+  const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
+  const { call } = await startMediaAgent(service)
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    providers.customProvider,
+  )
+  const avif = await solidImage(8, 8).avif().toBuffer()
+  const gif = await solidImage(8, 8).gif().toBuffer()
+  const svg = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>')
+  providers.answer('POST /v1beta/models/gemini-generate-content:generateContent', {
+    candidates: [
+      { content: { parts: [{ inlineData: { mimeType: 'image/gif', data: gif.toString('base64') } }] } },
+    ],
+  })
+
+  for (const [id, bytes, name, reason] of [
+    ['openai-images', avif, 'output.avif', 'returned no PNG, JPEG or WebP image'],
+    ['openrouter-images', svg, 'output.svg', 'returned no PNG, JPEG or WebP image'],
+    ['gemini-generate-content', gif, 'output.gif', 'Gemini returned an unsupported image format'],
+  ] as const) {
+    providers.results.image = bytes
+    const answer = await call('generate_image', { prompt: 'A fox', imageModel: { provider, id } })
+    expect(answer).toContain(`${reason}\nWhat was generated is kept at `)
+    const kept = /kept at (.+)/.exec(answer)![1]!
+    expect([basename(kept), await readFile(kept)]).toEqual([name, bytes])
+  }
+  expect(providers.paid()).toHaveLength(3)
+})
 
 test(
   'frames become an MP4 that a strip takes apart again, and a GIF its frames',

@@ -18,6 +18,16 @@ export class Model3DGenerationError extends MediaError {}
 /** Proves that no request left the service. Only a guard in front of a request throws it, never a transport failure. */
 export class Model3DRequestNotSent extends Model3DGenerationError {}
 
+/** A picture that was paid for but isn't what was asked for. The tool runner keeps it and says where. */
+export class RefusedImageError extends ImageGenerationError {
+  readonly image: { bytes: Buffer; mediaType: string }
+
+  constructor(message: string, image: RefusedImageError['image']) {
+    super(message)
+    this.image = image
+  }
+}
+
 /** Our status for a provider's refusal. Refused credentials are 503: the connection needs fixing, not the request. */
 export function refusalStatus(providerStatus: number): number {
   if (providerStatus === 401 || providerStatus === 403) return 503

@@ -5,6 +5,7 @@ import { ImageGenerationError, refusalStatus } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { httpUrl } from '../requests/download.ts'
 import { endpoint, keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
+import { imageRefusal } from '../requests/result-checks.ts'
 import {
   checkedBaseUrl,
   decodedImage,
@@ -60,9 +61,10 @@ function geminiAdapter(transport: ImageTransport): ImageAdapter {
       .map((part) => asRecord(asRecord(part).inlineData))
       .find(({ data }) => trimmedText(data))
     if (!picture) throw new ImageGenerationError('Gemini returned no generated image')
+    const base64 = trimmedText(picture.data)
     if (!isOneOf(IMAGE_MEDIA_TYPES, picture.mimeType))
-      throw new ImageGenerationError('Gemini returned an unsupported image format')
-    return decodedImage(trimmedText(picture.data), trimmedText(answer.body.responseId) || requestIdOf(answer))
+      throw imageRefusal('Gemini returned an unsupported image format', Buffer.from(base64, 'base64'))
+    return decodedImage(base64, trimmedText(answer.body.responseId) || requestIdOf(answer))
   }
 }
 

@@ -2,6 +2,7 @@ import { sniffImageType } from '#shared/core/image-type.ts'
 import { MAX_MEDIA_TOTAL_PIXELS } from '#shared/media/media-tools.ts'
 import { loadSharp } from '../../core/image-library.ts'
 import { ImageGenerationError } from '../media-error.ts'
+import { imageRefusal } from '../requests/result-checks.ts'
 
 export const BACKGROUND_IMAGE_MAX_BYTES = 20 * 1024 * 1024
 
@@ -36,14 +37,16 @@ export async function applyBackgroundAlpha(source: PreparedBackgroundImage, answ
 
 /** For a picture that was asked for with a transparent background: one pixel that isn't opaque is enough. */
 export async function assertTransparentImage(bytes: Buffer): Promise<void> {
-  const notTransparent = 'The image model did not return a transparent image'
-  const readAlpha = async () => {
-    const image = await decoder(bytes)
-    if (!(await image.metadata()).hasAlpha) throw new ImageGenerationError(notTransparent)
-    return image.toColourspace('srgb').extractChannel('alpha').raw().toBuffer()
-  }
-  if (isOpaque(await readAlpha().catch(ifUndecodable(notTransparent))))
-    throw new ImageGenerationError('The image model returned an opaque background instead of transparency')
+  const alpha = await alphaChannel(bytes).catch(() => undefined)
+  if (!alpha) throw imageRefusal('The image model did not return a transparent image', bytes)
+  if (isOpaque(alpha))
+    throw imageRefusal('The image model returned an opaque background instead of transparency', bytes)
+}
+
+async function alphaChannel(bytes: Buffer) {
+  const image = await decoder(bytes)
+  if (!(await image.metadata()).hasAlpha) return undefined
+  return image.toColourspace('srgb').extractChannel('alpha').raw().toBuffer()
 }
 
 async function normalize(bytes: Buffer) {

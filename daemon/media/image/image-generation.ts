@@ -93,7 +93,7 @@ export function downloadImage(
     if (!ok) throw failed()
     return { ...checkedImage(bytes), ...(requestId && { requestId }) }
   }
-  return requestId ? namingTask(requestId, signal, download) : download()
+  return namingTask(requestId, signal, download)
 }
 
 export function requestIdOf({ headers }: ProviderAnswer): string | undefined {

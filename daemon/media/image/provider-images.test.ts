@@ -167,9 +167,11 @@ describe('each protocol', () => {
     const { provider, studio, generate } = await setUp()
     studio.authentication = 'none'
     const edit = () => generate('openai-images', { images: [reference], transparentBackground: true })
-    await expect(edit()).rejects.toThrow(
-      'The image model returned an opaque background instead of transparency',
-    )
+    await expect(edit()).rejects.toMatchObject({
+      statusCode: 502,
+      message: 'The image model returned an opaque background instead of transparency',
+      image: { bytes: provider.results.image, mediaType: 'image/png' },
+    })
     provider.results.image = await testPicture({ alpha: 0.5 })
     await edit()
 

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { MediaError } from '../media-error.ts'
+import { MediaError, RefusedImageError } from '../media-error.ts'
 import { NoAnswerError } from './bounded-answer.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from './keyed-request.ts'
 
@@ -72,7 +72,7 @@ export async function tryThreeTimes<Answer extends { status: number }>(
  * since it may still end well and is paid for. A cancel passes unchanged. Throw the provider's own "failed" outside.
  */
 export async function namingTask<Result>(
-  taskId: string,
+  taskId: string | undefined,
   signal: AbortSignal | undefined,
   work: () => Promise<Result>,
 ): Promise<Result> {
@@ -80,6 +80,7 @@ export async function namingTask<Result>(
     return await work()
   } catch (error) {
     signal?.throwIfAborted()
+    if (error instanceof RefusedImageError) throw error // it arrived, and is kept
     const failure =
       error instanceof MediaError
         ? error
@@ -89,9 +90,9 @@ export async function namingTask<Result>(
   }
 }
 
-export function withTaskSentence(message: string, taskId: string): string {
+export function withTaskSentence(message: string, taskId: string | undefined): string {
   const stop = /[.!?]$/.test(message) ? '' : '.'
-  return `${message}${stop} The provider accepted this task as ${taskId}; check it there before generating again.`
+  return `${message}${stop} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
 }
 
 /** Waits; a cancel ends the wait with the signal's own reason. */

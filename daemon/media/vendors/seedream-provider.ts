@@ -41,8 +41,8 @@ export function seedreamGenerator(transport: ImageTransport): ImageAdapter {
     if (base64) return decodedImage(base64.replace(/^data:[^,]*,/, ''), requestId)
     const url = httpUrl(result.url)
     if (!url) throw new ImageGenerationError('Volcengine Ark returned no generated image')
-    const fetchImage = () => download(transport, url, signal)
-    return requestId ? { ...(await namingTask(requestId, signal, fetchImage)), requestId } : fetchImage()
+    const image = await namingTask(requestId, signal, () => download(transport, url, signal))
+    return { ...image, ...(requestId && { requestId }) }
   }
 }
 

@@ -7,6 +7,7 @@ import { FILES } from '../../../tests/support/vendor-server/protocols.ts'
 import type { ImageRequest } from '../image/image-generation.ts'
 import { seedreamModels } from './seedream-models.ts'
 
+const ACCEPTED = 'The provider accepted this task; check it there before generating again.'
 const SUBMIT = 'POST /api/v3/images/generations'
 const [pro, , standard] = seedreamModels() as [ImageModel, ImageModel, ImageModel]
 const reference = { mediaType: 'image/png', data: 'AAAA' } as const
@@ -71,8 +72,12 @@ test.each<[Partial<ImageRequest>, Answer, string]>([
   [{}, { error: { message: `No ${VENDOR_KEY}` } }, '400 No [redacted]'],
   [{}, { data: [{ error: {} }] }, '400 Volcengine Ark image generation failed'],
   [{}, { data: 7 }, '502 Volcengine Ark returned no generated image'],
-  [{}, { data: [{ url: `${FILES}/gone` }] }, '502 Seedream image download failed (404)'],
-  [{}, { data: [{ url: `${FILES}/video` }] }, '502 The provider returned no PNG, JPEG or WebP image'],
+  [{}, { data: [{ url: `${FILES}/gone` }] }, `502 Seedream image download failed (404). ${ACCEPTED}`],
+  [
+    {},
+    { data: [{ url: `${FILES}/video` }] },
+    `502 The provider returned no PNG, JPEG or WebP image. ${ACCEPTED}`,
+  ],
 ])('fails, case %#', async (input, answer, failure) => {
   const { server, generate } = await setUp()
   server.answer(SUBMIT, answer)

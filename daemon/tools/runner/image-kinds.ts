@@ -15,15 +15,22 @@ import {
   type ImageGenerationInput,
 } from '../../media/image/image-generation.ts'
 import type { ProviderImages } from '../../media/image/provider-images.ts'
-import { mediaName, type RunContent } from './run-store.ts'
+import { RefusedImageError } from '../../media/media-error.ts'
+import { mediaName, type MediaBytes, type RunContent } from './run-store.ts'
 import { isPromptImage, isText, refuse, type Execution, type ToolRequest } from './tool-request.ts'
 
 const MAX_BACKGROUND_BASE64_LENGTH = Math.ceil(BACKGROUND_IMAGE_MAX_BYTES / 3) * 4
-const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/gif': 'gif' }
+const EXTENSIONS = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/avif': 'avif',
+  'image/svg+xml': 'svg',
+}
 
 export type ImageGenerator = Pick<ProviderImages, 'generate' | 'removeBackground' | 'backgroundRemovalModels'>
 
-/** Some pictures of one request failed, the `cause` first among them. The others arrived and were paid for. */
+/** A request failed, but some of its pictures arrived and were paid for. `cause` is the first failure. */
 export class PartialRunError extends Error {
   readonly arrived: RunContent
 
@@ -44,11 +51,10 @@ export async function generateImages(
     Array.from({ length: outputs }, () => generator.generate(input, signal, { journal, outputs })),
   )
 
-  const files = results.flatMap((result, index) =>
-    result.status === 'fulfilled'
-      ? imageFile(result.value, outputs > 1 ? `output-${index + 1}` : 'output', input.prompt)
-      : [],
-  )
+  const files = results.flatMap((result, index) => {
+    const image = arrivedImage(result)
+    return image ? imageFile(image, outputs > 1 ? `output-${index + 1}` : 'output', input.prompt) : []
+  })
   const isChanged = pluginChanges?.length && requestedPrompt !== undefined
   const content = {
     model: imageModel,
@@ -106,8 +112,13 @@ function checkedImageInput(request: ToolRequest): ImageGenerationInput {
   })
 }
 
+function arrivedImage(result: PromiseSettledResult<GeneratedImage>): MediaBytes | undefined {
+  if (result.status === 'fulfilled') return result.value
+  return result.reason instanceof RefusedImageError ? result.reason.image : undefined
+}
+
 /** The bytes decide the type: providers mislabel their pictures. */
-function imageFile({ bytes, mediaType: stated }: GeneratedImage, stem: string, titleText: string) {
+function imageFile({ bytes, mediaType: stated }: MediaBytes, stem: string, titleText: string) {
   const mediaType = sniffImageType(bytes) ?? stated
   const name = `${stem}.${ownEntry(EXTENSIONS, mediaType) ?? 'webp'}`
   return { name, mediaType, title: mediaName(titleText, name), bytes }
