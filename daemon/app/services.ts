@@ -2,6 +2,7 @@ import type { FastifyBaseLogger } from 'fastify'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { sessionDirectory } from '../agent/conversations/index.ts'
 import { createAgentServices } from '../agent/index.ts'
+import { removeUntouchedCanvas } from '../canvas/canvas-workspace/creation.ts'
 import { createCanvasServices } from '../canvas/index.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
@@ -76,6 +77,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
     isWorking: (projectId) => canvas.generation.isProjectBusy(projectId),
     settlePluginChanges: async () => {},
+    removeUntouchedCanvas: ({ workspacePath }) =>
+      canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
     pageToolRunning: () => false,
     later: () => ({
       agents: agent.agents,

@@ -23,6 +23,7 @@ interface Needs {
   isWorking: (projectId: string) => boolean
   withCanvasLock: WithCanvasLock
   settlePluginChanges: RouteServices['settle']
+  removeUntouchedCanvas: RouteServices['removeUntouchedCanvas']
   pageToolRunning: RouteServices['pageToolRunning']
   later: () => Pick<RouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
 }
@@ -84,6 +85,7 @@ export function createHistoryServices(needs: Needs) {
         history: (project, before) => upkeep.named(project, before),
         settle: needs.settlePluginChanges,
         busy: (project) => isWorking(project.id),
+        removeUntouchedCanvas: needs.removeUntouchedCanvas,
         pageToolRunning: needs.pageToolRunning,
       })
     },

@@ -61,6 +61,15 @@ ${BOARD_FILE_ROW}
 
 const GUIDES = { 'AGENTS.md': CANVAS_INSTRUCTIONS, 'README.md': CANVAS_README }
 
+/** The files that `ensureCanvasContract` writes into a new canvas, with their texts. */
+export function contractFiles(): [name: string, text: string][] {
+  const schemas = Object.entries(SCHEMAS).map(([name, schema]): [string, string] => [
+    name,
+    formatCanvasJson(schema),
+  ])
+  return [...schemas, ...Object.entries(GUIDES)]
+}
+
 /**
  * Lines that earlier releases generated, each with what replaces it.
  * Compatibility code since beta.5.13 and beta.5.14; it may go from beta.7 and 2027-01-05 on.

@@ -1,14 +1,19 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
-import { CanvasError, writeCanvasJson } from '../../projects/canvas-files.ts'
+import {
+  CanvasError,
+  formatCanvasJson,
+  readCanvasFile,
+  writeCanvasJson,
+} from '../../projects/canvas-files.ts'
 import { makeFolders } from '../../projects/project-manager/media.ts'
 import { canvasBoardContent } from './board-forms.ts'
-import { ensureCanvasContract } from './contract.ts'
+import { contractFiles, ensureCanvasContract } from './contract.ts'
 import { boardFile, INDEX_FILE, readCanvasIndex } from './files.ts'
 
 export const UNTITLED_BOARD = 'Untitled'
@@ -36,7 +41,7 @@ export async function ensureCanvasIndex(workspace: string): Promise<CanvasIndex>
 /** Fills a staging folder and renames it: a kill half-way must not leave a `canvas/` without its index. */
 async function createCanvas(workspace: string) {
   const board = createCanvasBoard()
-  const index: CanvasIndex = { version: 1, boards: [{ id: board.id, name: UNTITLED_BOARD }], documents: [] }
+  const index = firstIndex(board.id)
   const staging = await makeFolders(workspace, `${PROJECT_LOCAL_DIRECTORY}/canvas-staging`)
   const staged = join(staging, 'canvas')
   try {
@@ -49,4 +54,33 @@ async function createCanvas(workspace: string) {
     await rm(staging, { recursive: true, force: true })
   }
   return index
+}
+
+function firstIndex(boardId: string): CanvasIndex {
+  return { version: 1, boards: [{ id: boardId, name: UNTITLED_BOARD }], documents: [] }
+}
+
+/**
+ * Removes a canvas that is, byte for byte, what `createCanvas` made. An open editor makes one as soon as the turn that
+ * created the canvas is undone, and it would stand in the way of reapplying that turn. Call it with the lock held.
+ */
+export async function removeUntouchedCanvas(workspace: string): Promise<void> {
+  // An index that can't be read is someone's work.
+  const boardId = (await readCanvasIndex(workspace).catch(() => undefined))?.boards[0]?.id
+  if (boardId === undefined) return
+  const made: [name: string, text: string][] = [
+    [INDEX_FILE, formatCanvasJson(firstIndex(boardId))],
+    [boardFile(boardId), formatCanvasJson(canvasBoardContent(createCanvasBoard(boardId)))],
+    ...contractFiles(),
+  ]
+  const folder = join(workspace, 'canvas')
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  if (entries.filter((entry) => !entry.isDirectory()).length !== made.length) return
+  for (const [name, text] of made) if ((await readCanvasFile(workspace, name)) !== text) return
+
+  // Moved first: a kill half-way must not leave a `canvas/` without its index.
+  const staging = await makeFolders(workspace, `${PROJECT_LOCAL_DIRECTORY}/canvas-staging`)
+  await rm(join(staging, 'canvas'), { recursive: true, force: true })
+  await replaceFile(folder, join(staging, 'canvas'))
+  await rm(staging, { recursive: true, force: true })
 }

@@ -54,6 +54,7 @@ async function startProject(turns: Record<string, string>[] = []) {
     settle: async () => {},
     history: async () => ({ named: [], turns: 3 }),
     busy: () => state.isBusy,
+    removeUntouchedCanvas: async () => {},
     pageToolRunning: (_project, plugin, panel) => `${plugin} ${panel}` === state.runningPanel,
   })
   const routes = ['files', 'export', 'canvas/board', 'conversations/:id/turns', 'publish', 'tuning/save']

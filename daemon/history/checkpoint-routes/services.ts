@@ -82,5 +82,7 @@ export interface HistoryServices {
   history: (project: ProjectRecord, before?: number) => Promise<{ named: Iterable<string>; turns: number }>
   /** Whether the project is being published or generates something. */
   busy: (project: ProjectRecord) => boolean
+  /** Removes a canvas that was only opened, and holds nobody's work. */
+  removeUntouchedCanvas: (project: ProjectRecord) => Promise<void>
   pageToolRunning: (projectId: string, pluginId: string, panel: string) => boolean
 }

@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import { CANVAS_INDEX_FILE } from '#shared/canvas/canvas-document.ts'
 import { UndoRequest, type UndoResult } from '#shared/history/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -66,6 +67,9 @@ async function undoTurn(
       conversation,
       checkpointId,
       async (range, undone) => {
+        if (direction === 'reapply' && undone && (await createdCanvas(store, run.project, range))) {
+          await services.removeUntouchedCanvas(run.project)
+        }
         const files = await undoFiles(store, run.project, range, undone, { direction, conflicts })
         run.track(files.changed)
         return files
@@ -126,6 +130,11 @@ function conflictChoice({ conflicts, expected }: UndoRequest): UndoOptions['conf
   if (conflicts !== 'overwrite') return conflicts
   if (!expected) throw new RequestError(400, 'The files to overwrite are required')
   return { overwrite: expected }
+}
+
+async function createdCanvas(store: CheckpointStore, project: ProjectRecord, { before, after }: TurnRange) {
+  const changes = await store.diff(project, before, after)
+  return changes.some(({ path, kind }) => path === CANVAS_INDEX_FILE && kind === 'added')
 }
 
 interface UndoChoice {
