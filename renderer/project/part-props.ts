@@ -83,6 +83,8 @@ export interface PublishDetails {
 
 export type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'
 
+export type CanvasPanelsProps = Pick<WorkspacePaneProps, 'project' | 'nodes' | 'visible'>
+
 /** The panels of a game project. Each is portalled into its own elements, which the dock moves. */
 export interface WorkspacePaneProps {
   project: ProjectRecord

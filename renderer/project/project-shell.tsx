@@ -14,6 +14,7 @@ import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { useToast } from '../ui/overlays/toast.tsx'
 import { useMarkConversationViewed } from '../widgets/attention/use-mark-viewed.ts'
+import { panelLabel } from '../widgets/panel-layout/panels.ts'
 import { ChatInput } from './chat/chat-input.tsx'
 import { ChatPanel } from './chat/chat-panel.tsx'
 import { ChatToolbar } from './chat/chat-toolbar.tsx'
@@ -31,6 +32,7 @@ import { useDesignRoute } from './layout/use-design-route.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
 import { BrowserPane } from './panels/browser/browser-pane.tsx'
+import { CanvasPanels } from './panels/coding-workspace-pane.tsx'
 import { StandaloneFilePanels } from './panels/file-panels.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
@@ -247,6 +249,11 @@ function ShellWindow({
           nodes={nodes}
           visible={layout.visible}
         />
+      )}
+      {project?.type === 'asset-canvas' && layout && (
+        <ErrorBoundary key={`canvas:${workspaceVersion}`} label={panelLabel('canvas')} resetKey={projectId}>
+          <CanvasPanels project={project} nodes={nodes} visible={layout.visible} />
+        </ErrorBoundary>
       )}
       {project && workspaceLayout && CodingWorkspacePane && (
         <ErrorBoundary

@@ -1,4 +1,4 @@
-import type { AssetCanvasNode, CanvasFileNode, CanvasPosition } from './schemas/asset-canvas-schema.ts'
+import type { CanvasFileNode, CanvasPosition } from './schemas/asset-canvas-schema.ts'
 import type { CanvasNodeLayout } from './schemas/editor-layout-schema.ts'
 
 /** The node types that may carry a size, with the size they take without one. Others size to their content. */
@@ -41,7 +41,9 @@ export function canvasNodeLayout(node: Size & { position: CanvasPosition }): Can
 }
 
 /** The `nodes` of an editor layout: every node's entry, by id. */
-export function canvasNodeLayouts(nodes: readonly AssetCanvasNode[]): Record<string, CanvasNodeLayout> {
+export function canvasNodeLayouts(
+  nodes: readonly (Size & { id: string; position: CanvasPosition })[],
+): Record<string, CanvasNodeLayout> {
   return Object.fromEntries(nodes.map((node) => [node.id, canvasNodeLayout(node)]))
 }
 

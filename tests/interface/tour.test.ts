@@ -24,6 +24,7 @@ const PLACES: Place[] = [
   { name: 'Home', address: '#/', reaches: 'Start blank' },
   { name: 'the projects', address: '#/projects', reaches: 'Duplicate' },
   { name: 'a project’s window', address: '#/projects/:project', prepare: playOneTurn, reaches: 'Show Game' },
+  { name: 'a canvas', address: '#/projects/:project/design', reaches: 'New board' },
   {
     name: 'the first set-up',
     address: '#/',
@@ -33,7 +34,7 @@ const PLACES: Place[] = [
 ]
 
 /** Routes that the interface asks for before their subsystem is built. Whoever builds one deletes its line. */
-const ROUTES_TO_COME = ['GET /agent-runtimes']
+const ROUTES_TO_COME = ['GET /projects/:id/plugin-canvas', 'GET /agent-runtimes']
 
 /** What removes something, opens a dialog of the system, signs in, or changes the language that these names are in. */
 const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|sign out|中文)[^"]*"$/i

@@ -4,7 +4,7 @@ import { clamp } from '../model/board-layout.ts'
 
 export const MIN_ZOOM = 0.1
 export const MAX_ZOOM = 2
-export const FIT_PADDING = 0.2
+export const FIT_PADDING = '8%'
 const ZOOMED_OUT_BELOW = 0.3
 
 /** Zoom exponent per unit of a wheel event, by its `deltaMode`: pixels, lines, pages. */

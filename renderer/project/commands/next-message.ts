@@ -7,6 +7,12 @@ import '../composer/texts.ts'
 
 // Lets panels add to the next message. Each function also shows the chat.
 
+export function requestStyleSkill(projectWindow: ProjectWindow) {
+  writeMessage(projectWindow, (draft) =>
+    draft.update({ skillRequest: 'style', focusRequestId: crypto.randomUUID() }),
+  )
+}
+
 export function askAgent(projectWindow: ProjectWindow, text: string) {
   writeMessage(projectWindow, (draft) => draft.insertPrompt(text))
 }

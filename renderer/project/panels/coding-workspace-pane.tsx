@@ -1,11 +1,8 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import { t } from '../../i18n/translate.ts'
-import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
-import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
-import { canEnableWebPreview, panelLabel } from '../../widgets/panel-layout/panels.ts'
+import { canEnableWebPreview } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
 import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
@@ -13,10 +10,11 @@ import './coding-workspace-pane.css'
 import { AssetsPanel, CodePanel, useChangedFiles } from './file-panels.tsx'
 import { useGame } from './game/use-game.ts'
 import type { PreviewContributions } from './game/use-preview-view.ts'
+import { PanelPortals, type PanelContent } from './panel-portals.tsx'
 import { PlayButton } from './play/play-button.tsx'
-import './texts.ts'
 
 // A panel's code loads when the panel is first shown.
+export const CanvasPanels = lazyPart(async () => (await import('./canvas-panels.tsx')).CanvasPanels)
 const GamePanel = lazyPart(async () => (await import('./game/game-panel.tsx')).GamePanel)
 const PreviewControls = lazyPart(async () => (await import('./game/preview-controls.tsx')).PreviewControls)
 const GameStartCard = lazyPart(async () => (await import('./run/game-start-card.tsx')).GameStartCard)
@@ -25,12 +23,6 @@ const RunSettingsForm = lazyPart(async () => (await import('./run/run-settings-f
 
 /** No plugin adds any yet. */
 const CONTRIBUTIONS: PreviewContributions = { devices: [], filters: [], inputMaps: [] }
-
-interface PanelContent {
-  id: WorkspacePanel
-  toolbar?: ReactNode
-  body: ReactNode
-}
 
 /** Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. */
 export function CodingWorkspacePane(props: WorkspacePaneProps) {
@@ -72,18 +64,22 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
 
   const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   if ([...visible].some((id) => !shown.has(id))) setShown(shown.union(visible))
-  const besideLogs = hasPreview && game.isLogsOpen ? panels.find(({ id }) => visible.has(id)) : undefined
+  const order: WorkspacePanel[] = [...panels.map(({ id }) => id), 'canvas', 'design']
+  const logsAt = hasPreview && game.isLogsOpen ? order.find((id) => visible.has(id)) : undefined
+  const logsIn = (id: WorkspacePanel) =>
+    id === logsAt && <PreviewLogs project={project} onClose={() => game.setLogsOpen(false)} />
   return (
     <>
       {panels
         .filter(({ id }) => shown.has(id))
         .map((panel) => (
           <PanelPortals key={panel.id} panel={panel} nodes={nodes[panel.id]} projectId={project.id}>
-            {panel === besideLogs && (
-              <PreviewLogs project={project} onClose={() => game.setLogsOpen(false)} />
-            )}
+            {logsIn(panel.id)}
           </PanelPortals>
         ))}
+      {(shown.has('canvas') || shown.has('design')) && (
+        <CanvasPanels project={project} nodes={nodes} visible={visible} shown={shown} beside={logsIn} />
+      )}
       {hasPreview &&
         playSlot &&
         createPortal(
@@ -104,38 +100,6 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
             onSaved={(saved) => projectWindow.dispatch({ type: 'project-updated', project: saved })}
           />,
           settingsSlot,
-        )}
-    </>
-  )
-}
-
-interface PanelPortalsProps {
-  panel: PanelContent
-  nodes: WorkspacePaneProps['nodes'][WorkspacePanel]
-  projectId: string
-  children: ReactNode
-}
-
-function PanelPortals({ panel: { id, toolbar, body }, nodes, projectId, children }: PanelPortalsProps) {
-  return (
-    <>
-      {createPortal(
-        <ErrorBoundary label={panelLabel(id)} resetKey={projectId}>
-          <section
-            className="viewer-pane coding-workspace"
-            data-active-tab={id === 'game' ? 'preview' : id}
-            aria-label={t('workspace.label')}
-          >
-            {body}
-            {children}
-          </section>
-        </ErrorBoundary>,
-        nodes.body,
-      )}
-      {toolbar &&
-        createPortal(
-          <DockToolbarProvider element={nodes.toolbar}>{toolbar}</DockToolbarProvider>,
-          nodes.toolbar,
         )}
     </>
   )

@@ -118,6 +118,14 @@ export class ProjectWindow {
     return this.#host
   }
 
+  /** Returns the function that withdraws it. */
+  registerPanelSave(save: () => Promise<unknown>): () => void {
+    this.savePanel = save
+    return () => {
+      if (this.savePanel === save) this.savePanel = undefined
+    }
+  }
+
   /** Updates the host's callbacks when the page re-renders. */
   setHost(host: WindowHost) {
     this.#host = host

@@ -35,7 +35,7 @@ export function initiallyClosedPanels(project: Project): string[] {
 }
 
 /** Panels that aren't built yet are not offered, nor the project types that need them. */
-const BUILT_PANELS = ['chat', 'game', 'code', 'assets', 'browser']
+const BUILT_PANELS = ['chat', 'game', 'design', 'canvas', 'code', 'assets', 'browser']
 
 export function isPanelBuilt(panel: string): boolean {
   return BUILT_PANELS.includes(panel)

@@ -3,16 +3,13 @@ import { defaultProjectName } from '#shared/projects/project-names.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
 import type { ProjectTypeOption } from '#shared/projects/project-types.ts'
 import { t } from '../../i18n/translate.ts'
-import { isPanelBuilt } from '../panel-layout/panels.ts'
 import './texts.ts'
 
 /** A type that an installed plugin adds. */
 export type PluginProjectTypeOption = ProjectTypeOption & Required<Pick<ProjectTypeOption, 'plugin'>>
 
 /** What a new game can be without any plugin. The first is meant wherever no type is named. */
-export const HOME_PROJECT_TYPES = (['web-game', 'general', 'asset-canvas'] as const).filter(
-  (type) => type !== 'asset-canvas' || isPanelBuilt('canvas'),
-)
+export const HOME_PROJECT_TYPES = ['web-game', 'general', 'asset-canvas'] as const
 export const DEFAULT_PROJECT_TYPE = 'web-game'
 
 /** For filters: "general" holds whatever is nothing more special, so it comes last. */

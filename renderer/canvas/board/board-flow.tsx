@@ -1,0 +1,215 @@
+import type { Edge, Node } from '@xyflow/react'
+import { memo, useEffect, useMemo, type ComponentProps, type MouseEvent } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/shallow'
+import { t } from '../../i18n/translate.ts'
+import { FlowCanvas } from '../flow/flow-canvas.tsx'
+import { CanvasInteractionContext, type CanvasInteraction } from '../flow/interaction-context.ts'
+import { viewTransition } from '../flow/viewport.ts'
+import { MediaTools } from '../media-tools/media-tools.tsx'
+import { AddNodeMenu } from '../menus/add-node-menu.tsx'
+import { topLevelSelection } from '../model/node-tree.ts'
+import { EDGE_TYPES } from '../nodes/node-types.tsx'
+import { addMenuItem } from './board-menus.tsx'
+import { BOARD_NODE_TYPES, BoardSessionContext } from './board-node.tsx'
+import {
+  arePortsDisabled,
+  canConnect,
+  canPickReferences,
+  connect,
+  openPort,
+  removeEdges,
+  startPicking,
+  toggleReference,
+} from './commands/connections.ts'
+import { NodeDragging } from './commands/dragging.ts'
+import { nodesToRun, runGroup } from './commands/group-run.ts'
+import { groupSelection, ungroupSelection } from './commands/groups.ts'
+import { addLibraryAsset, importFiles } from './commands/imports.ts'
+import { deleteNodes } from './commands/nodes.ts'
+import {
+  addNodes,
+  clickPane,
+  endBoxSelection,
+  focusNode,
+  focusNodeElement,
+  selectedIds,
+  selectOnly,
+} from './commands/selection.ts'
+import { drawnEdges, drawnNodes, drawsOnlyVisible } from './drawn-board.ts'
+import type { BoardSession } from './state/board-session.ts'
+import './texts.ts'
+
+const DELETE_KEYS = ['Backspace', 'Delete']
+/** Below the pair there is room for the new node's settings panel. */
+const PAIR_PADDING = { top: '60px', bottom: '240px', x: '60px' } as const
+
+/** The loaded board on its surface. */
+export const BoardFlow = memo(function BoardFlow({ session }: { session: BoardSession }) {
+  const nodes = useStore(session.store, ({ nodes }) => nodes)
+  const picking = useStore(session.store, ({ picking }) => picking)
+  const view = useStore(session.store, ({ view }) => view)
+  const portsDisabled = useStore(session.store, arePortsDisabled)
+  const edges = useStore(session.store, useShallow(drawnEdges))
+  const flowNodes = useMemo(() => drawnNodes({ ...session.state, nodes, picking }), [session, nodes, picking])
+  const handlers = useMemo(() => flowHandlers(session), [session])
+  const interaction = useMemo(() => canvasInteraction(session, portsDisabled), [session, portsDisabled])
+  useFocusPair(session)
+
+  return (
+    <BoardSessionContext value={session}>
+      <CanvasInteractionContext value={interaction}>
+        <FlowCanvas
+          {...handlers}
+          nodes={flowNodes}
+          edges={edges}
+          nodeTypes={BOARD_NODE_TYPES}
+          edgeTypes={EDGE_TYPES}
+          onlyRenderVisibleElements={drawsOnlyVisible(nodes)}
+          defaultViewport={view.viewport}
+          fitViewOnLoad={view.fitView}
+          connectOnClick={false}
+          connectionRadius={28}
+          connectionDragThreshold={4}
+          pickingReferences={picking !== undefined}
+          deleteKeyCode={picking ? null : DELETE_KEYS}
+          addOnDoubleClick={!picking}
+          emptyHint={{ title: t('assetCanvas.emptyTitle'), description: t('assetCanvas.emptyHint') }}
+          addControl={<AddControl session={session} />}
+        >
+          {!picking && <SelectionTools session={session} />}
+        </FlowCanvas>
+      </CanvasInteractionContext>
+    </BoardSessionContext>
+  )
+})
+
+function flowHandlers(session: BoardSession) {
+  const dragging = new NodeDragging(session)
+  const idsOf = (items: { id: string }[]) => new Set(items.map(({ id }) => id))
+  /** React also bubbles the events of a node's dialogs and menus to it, through their portals. */
+  const pressed = ({ target, currentTarget }: MouseEvent, selector = '*') =>
+    target instanceof Element && currentTarget.contains(target) && target.closest(selector) !== null
+
+  return {
+    onInit: (flow) => session.attach({ flow }),
+    onNodesChange: (changes) => dragging.applyChanges(changes.toArray()),
+    onEdgesChange: (changes) => {
+      const selectedEdges = new Set(session.state.selectedEdges)
+      for (const { id, selected } of changes.getByType('select'))
+        selectedEdges[selected ? 'add' : 'delete'](id)
+      session.set({ selectedEdges })
+    },
+    // Done here in one step. The library would first remove each edge of the nodes, as an edit of its own.
+    onBeforeDelete: async ({ nodes }) => {
+      removeEdges(session, session.state.selectedEdges)
+      deleteNodes(session, idsOf(nodes))
+      return false
+    },
+    isValidConnection: (link) => canConnect(session, link),
+    onConnect: (link) => connect(session, link),
+
+    onNodeClick: (event, { id }) => {
+      if (!pressed(event)) return
+      if (session.state.picking) return toggleReference(session, id)
+      focusNode(session, id)
+      if (pressed(event, '.canvas-media-view-button')) session.set({ viewing: id })
+    },
+    onNodeDoubleClick: (event, { id, type }) => {
+      if (session.state.picking || !pressed(event)) return
+      if (type === 'group') session.set({ renaming: id })
+      else if (pressed(event, '.canvas-media-stage')) session.set({ viewing: id })
+    },
+    onNodeContextMenu: (_, { id, selected }) => {
+      if (session.state.picking) return
+      if (selected) focusNode(session, id)
+      else selectOnly(session, id)
+    },
+    onOpenMenu: (menu) => session.set({ menu: session.state.picking ? undefined : menu }),
+    onPaneClick: () => clickPane(session),
+    onSelectionStart: () => session.set({ boxSelecting: true }),
+    onSelectionEnd: () => endBoxSelection(session),
+    onNodeDragStart: ({ altKey }, _, nodes) => dragging.start(idsOf(nodes), altKey),
+    onNodeDragStop: (_, __, nodes) => dragging.stop(idsOf(nodes)),
+
+    onMoveStart: () => session.set({ menu: undefined }),
+    // A move without an event is the first fit's, or another command's.
+    onMoveEnd: (event, viewport) =>
+      session.setViewport(viewport, event ? undefined : session.state.view.fitView),
+    onInitialFit: (viewport) => session.setViewport(viewport, undefined),
+  } satisfies Partial<ComponentProps<typeof FlowCanvas<Node, Edge>>>
+}
+
+function canvasInteraction(session: BoardSession, portsDisabled: boolean): CanvasInteraction {
+  return {
+    hidden: false,
+    portsDisabled,
+    openPort: (nodeId, side, screenPosition, handle) =>
+      openPort(session, { nodeId, side, screenPosition, handle }),
+    canPickReferences: (id) => canPickReferences(session, id),
+    pickReferences: (id, handle) => startPicking(session, id, handle),
+    disconnect: (edgeId) => removeEdges(session, new Set([edgeId])),
+    canDisconnect: (targetId) => !portsDisabled && !session.isBusy(targetId),
+  }
+}
+
+/** Brings a node that was added from a port into view beside the port's node, and gives it the focus. */
+function useFocusPair(session: BoardSession) {
+  const pair = useStore(session.store, ({ focusPair }) =>
+    focusPair?.every(
+      (id) => !session.node(id) || session.node(id)?.measured || drawsOnlyVisible(session.state.nodes),
+    )
+      ? focusPair
+      : undefined,
+  )
+  useEffect(() => {
+    if (!pair) return
+    session.set({ focusPair: undefined })
+    if (!pair.every((id) => session.node(id))) return
+    void session.flow
+      ?.fitView({ nodes: pair.map((id) => ({ id })), maxZoom: 1, padding: PAIR_PADDING, ...viewTransition() })
+      .then(() => focusNodeElement(session, pair[1]))
+  }, [session, pair])
+}
+
+const AddControl = memo(function AddControl({ session }: { session: BoardSession }) {
+  const importing = useStore(session.store, ({ importing }) => importing)
+  const pluginNodes = useStore(session.store, ({ catalogs }) => catalogs.pluginNodes)
+  return (
+    <AddNodeMenu
+      projectId={session.projectId}
+      boardId={session.boardId}
+      pluginNodes={pluginNodes}
+      importing={importing}
+      onAdd={(item, point) => addMenuItem(session, item, point)}
+      onAddAsset={(file, point) => void addLibraryAsset(session, file, point)}
+      onUpload={(files, point) => importFiles(session, files, point)}
+    />
+  )
+})
+
+function SelectionTools({ session }: { session: BoardSession }) {
+  const { nodes, assets, catalogs, onAssetsAdded, groupRun } = useStore(session.store)
+  const selected = nodes.filter((node) => node.selected)
+  const groups = selected.filter(({ type }) => type === 'group')
+  const group = selected.length === 1 ? groups[0] : undefined
+  const canGroup = selected.length > 1 && topLevelSelection(nodes, selectedIds(selected)).length > 1
+  const canRun = group && !groupRun && nodesToRun(session, group.id).length > 0
+  return (
+    <MediaTools
+      projectId={session.projectId}
+      boardId={session.boardId}
+      nodes={nodes}
+      assets={assets}
+      catalogs={catalogs}
+      flush={() => session.flush()}
+      getNodes={() => session.state.nodes}
+      addNodes={(added) => addNodes(session, added)}
+      onAssetsAdded={onAssetsAdded}
+      onError={(text) => session.report(text)}
+      onGroup={canGroup ? () => groupSelection(session) : undefined}
+      onUngroup={groups.length > 0 ? () => ungroupSelection(session) : undefined}
+      onRunGroup={canRun ? () => void runGroup(session, group.id) : undefined}
+    />
+  )
+}

@@ -1,0 +1,137 @@
+import type { NodeTypes } from '@xyflow/react'
+import { createContext, memo, use, type ComponentType } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/shallow'
+import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { useAssetLookupById } from '../../ui/images/project-assets.tsx'
+import { DocumentNode } from '../documents/document-node.tsx'
+import type { EditorNode } from '../model/editor-node.ts'
+import { nodesById } from '../model/node-tree.ts'
+import type { NodeDetails, ResizeRuntime } from '../model/node-views.ts'
+import { NODE_VIEWS } from '../nodes/node-types.tsx'
+import { canRegenerateFrom } from '../rules/chain-offers.ts'
+import { TableNode } from '../tables/table-node.tsx'
+import { cancelGeneration, generateNode, writeText } from './commands/generation.ts'
+import { changeNodeData, finishRename, resetNodeSize } from './commands/nodes.ts'
+import { addPickedReference, uploadReferences } from './commands/reference-images.ts'
+import { drawnReferences } from './drawn-board.ts'
+import { nodeViewData, type NodeControls } from './node-view-data.ts'
+import type { BoardSession } from './state/board-session.ts'
+
+export const BoardSessionContext = createContext<BoardSession | undefined>(undefined)
+
+const VIEWS: Record<CanvasNodeType, unknown> = { ...NODE_VIEWS, document: DocumentNode, table: TableNode }
+const TAKES_UPLOADS: readonly CanvasNodeType[] = ['image', 'video', 'model-3d']
+
+interface BoardNodeProps {
+  id: string
+  selected: boolean
+}
+
+/** Follows its own part of the session, so moving a node or typing into another doesn't draw it again. */
+function BoardNode({ id, selected }: BoardNodeProps) {
+  const session = use(BoardSessionContext)!
+  const assetLookup = useAssetLookupById()
+  const [panelOpen] = useStore(
+    session.store,
+    useShallow(({ boxSelecting, suppressed }) => [
+      selected && !boxSelecting && !suppressed.has(id),
+      ...shownOf(session, id),
+    ]),
+  )
+  const node = session.node(id)
+  if (!node) return null // the surface takes a removed node away one render later
+
+  const View = VIEWS[node.type] as ComponentType<{ data: object; selected: boolean }>
+  const data = {
+    ...node.data,
+    ...nodeViewData(node, session.state, { ...nodeControls(session, node), assetLookup }),
+    panelOpen,
+    nodeDetails: nodeDetails(session, node),
+    resizeRuntime: resizeRuntime(session, node),
+  }
+  return <View data={data} selected={selected} />
+}
+
+const MemoBoardNode = memo(BoardNode, (one, other) => one.id === other.id && one.selected === other.selected)
+
+export const BOARD_NODE_TYPES: NodeTypes = Object.fromEntries(
+  Object.keys(VIEWS).map((type) => [type, MemoBoardNode]),
+)
+
+/** Every value of the session that the node's view depends on. */
+function shownOf(session: BoardSession, id: string): unknown[] {
+  const node = session.node(id)
+  if (!node) return []
+  const { catalogs, assets, documents, tables, listedDocuments, jobs, nodeError, uploading } = session.state
+  const sources = drawnReferences(node).flatMap(({ source }) => {
+    const read = session.node(source)
+    const document = read?.type === 'document' && nodesById(listedDocuments).get(read.data.documentId)
+    return [read?.data, read?.title, document]
+  })
+  const isStale = session.isStale(id)
+  return [
+    node.data,
+    node.title,
+    node.description,
+    catalogs,
+    assets,
+    documents,
+    tables,
+    jobs.get(id),
+    session.isBusy(id),
+    nodeError?.nodeId === id && nodeError,
+    TAKES_UPLOADS.includes(node.type) && uploading,
+    session.state.renaming === id,
+    isStale,
+    isStale && session.state.conflicted,
+    ...sources,
+  ]
+}
+
+function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<NodeControls, 'assetLookup'> {
+  const { jobs, requesting, nodeError, uploading } = session.state
+  const job = jobs.get(id)
+  const running = job?.status === 'running'
+  const requestError = nodeError?.nodeId === id ? nodeError.message : undefined
+  const jobError = job?.status === 'failed' || job?.status === 'cancelled' ? job.error : undefined
+  const onNode = () => {} // the commands show their failures on the node
+  return {
+    boardId: session.boardId,
+    generating: type === 'text' ? requesting.has(id) : running,
+    busy: session.isBusy(id) || (uploading !== undefined && TAKES_UPLOADS.includes(type)),
+    // The request is the later event: an older job's failure must not hide why a new one didn't start.
+    error: requestError ?? jobError,
+    uploading: uploading === id,
+    onCancel: running ? () => void cancelGeneration(session, id) : undefined,
+    change: (patch) => changeNodeData(session, id, patch),
+    generate: () => void generateNode(session, id).catch(onNode),
+    writeText: (model, effort) => void writeText(session, id, { model, effort }).catch(onNode),
+    uploadReferences: (files) => void uploadReferences(session, id, files),
+    addPickedReference: (source) => void addPickedReference(session, id, source),
+    report: (error) => session.report(error),
+  }
+}
+
+function nodeDetails(session: BoardSession, { id, title, description }: EditorNode): NodeDetails {
+  const { renaming, conflicted } = session.state
+  const canRegenerate = () =>
+    !session.isBusy(id) && !conflicted && canRegenerateFrom(session.board().nodes, id)
+  const confirm = () => session.set({ confirmingRegenerate: id })
+  return {
+    title: title?.trim() || undefined,
+    description,
+    edit: () => session.set({ renaming: id }),
+    rename: renaming === id ? (name) => finishRename(session, id, name) : undefined,
+    stale: session.isStale(id) ? { regenerate: canRegenerate() ? confirm : undefined } : undefined,
+  }
+}
+
+function resizeRuntime(session: BoardSession, { id, type }: EditorNode): ResizeRuntime {
+  return {
+    start: session.startGesture,
+    end: session.endGesture,
+    reset: () => resetNodeSize(session, id),
+    open: type === 'text' ? () => session.set({ expandedText: id }) : undefined,
+  }
+}

@@ -1,0 +1,74 @@
+import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { errorText } from '../../../client/api-error.ts'
+import { t } from '../../../i18n/translate.ts'
+import { toPngBlob } from '../../../widgets/media/images/gallery-image.ts'
+import { parentsFirst, reparentNode, withDescendants } from '../../model/node-tree.ts'
+import { toEditorNode } from '../../rules/board-form.ts'
+import {
+  clipboardExtras,
+  nodeClipboardPayload,
+  rememberCopiedNodes,
+  writeNodeClipboard,
+  type ClipboardPayload,
+} from '../../transfer/node-clipboard.ts'
+import { cloneNodesAt } from '../../transfer/node-copies.ts'
+import type { BoardSession } from '../state/board-session.ts'
+import '../texts.ts'
+import { readAsset } from './media-files.ts'
+import { addNodes, hasRoomFor } from './selection.ts'
+
+/** These show a file of their project, which another project doesn't have. */
+const PROJECT_BOUND_TYPES = ['document', 'table', 'file']
+
+/** The nodes with all that is nested in them. One whose group isn't among them leaves it. */
+export function nodesToCopy(session: BoardSession, ids: Iterable<string>): AssetCanvasNode[] {
+  const { nodes } = session.board()
+  const copied = withDescendants(nodes, ids)
+  return parentsFirst(nodes.filter(({ id }) => copied.has(id))).map((node) =>
+    node.parentId === undefined || copied.has(node.parentId) ? node : reparentNode(node, undefined, nodes),
+  )
+}
+
+export async function copyNodes(session: BoardSession, ids: Iterable<string>) {
+  const payload = payloadOf(session, ids)
+  const { text, imageAssetId } = clipboardExtras(payload.nodes) ?? {}
+  rememberCopiedNodes(payload)
+  try {
+    const png = imageAssetId === undefined ? undefined : readAsset(session, imageAssetId).then(toPngBlob)
+    if (!(await writeNodeClipboard(payload, { text, png }))) session.report(t('assetCanvas.copyImageFailed'))
+  } catch (error) {
+    session.report(t('assetCanvas.copyFailed', { error: errorText(error) }))
+  }
+}
+
+export function pasteNodes(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
+  if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
+  const isForeign = payload.projectId !== session.projectId
+  if (isForeign && payload.nodes.some(({ type }) => PROJECT_BOUND_TYPES.includes(type))) {
+    return session.set({ transferError: t('assetCanvas.pasteProject') })
+  }
+  const copies = cloneNodesAt(payload.nodes, payload.edges, point)
+  const { catalogs, edges } = session.state
+  addNodes(
+    session,
+    parentsFirst(copies.nodes).map((node) => toEditorNode(node, catalogs)),
+  )
+  session.set({ edges: [...edges, ...copies.edges], transferError: undefined })
+}
+
+/** Pastes copies this far right of and below the nodes, and leaves the clipboard alone. */
+export function duplicateNodes(session: BoardSession, ids: Iterable<string>, offset: number) {
+  const payload = payloadOf(session, ids)
+  const places = payload.nodes
+    .filter(({ parentId }) => parentId === undefined)
+    .map(({ position }) => position)
+  if (places.length === 0) return
+  pasteNodes(session, payload, {
+    x: Math.min(...places.map(({ x }) => x)) + offset,
+    y: Math.min(...places.map(({ y }) => y)) + offset,
+  })
+}
+
+function payloadOf(session: BoardSession, ids: Iterable<string>) {
+  return nodeClipboardPayload(session.projectId, nodesToCopy(session, ids), session.state.edges)
+}

@@ -1,0 +1,167 @@
+import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { defaultNodeSize, nodeBox, placeBelowOverlaps, snapPosition } from '../../model/board-layout.ts'
+import type { EditorNode } from '../../model/editor-node.ts'
+import {
+  connectionHandleFor,
+  connectNodeReference,
+  disconnectNodeReference,
+  pluginNodeInputIds,
+} from '../../rules/connections.ts'
+import { referenceEdgesOf, type DerivedEdge } from '../../rules/reference-edges.ts'
+import type { BoardSession, BoardState, Port } from '../state/board-session.ts'
+import { makeNode, newNode } from './nodes.ts'
+import { focusNodeElement, focusSurface, hasRoomFor, selectOnly, withSelection } from './selection.ts'
+
+/** Between a node and the one that is added from its port. */
+const PORT_GAP = 120
+/** Room for a new node, and below each node for its settings panel. */
+const NEW_NODE_HEIGHT = 460
+const PANEL_HEIGHT = 160
+
+interface Link {
+  source: string
+  target: string
+  /** Of a plugin node, the input that the person chose. */
+  targetHandle?: string | null
+}
+
+export function connectionFor(
+  { nodes, assets, catalogs }: BoardState,
+  source: EditorNode,
+  target: EditorNode,
+  input?: string | null,
+) {
+  return connectionHandleFor(source, target, { nodes, assets, catalogs }, input)
+}
+
+export function canConnect(session: BoardSession, link: Link): boolean {
+  return resolveLink(session, link) !== undefined
+}
+
+export function connect(session: BoardSession, link: Link) {
+  const connection = resolveLink(session, link)
+  if (connection) session.edit({ nodes: connectNodeReference(session.state.nodes, connection) })
+}
+
+function resolveLink(session: BoardSession, link: Link) {
+  const [source, target] = [session.node(link.source), session.node(link.target)]
+  if (!source || !target || session.isBusy(target.id)) return undefined
+  return connectionBetween(session.state, source, target, link.targetHandle)
+}
+
+function connectionBetween(state: BoardState, source: EditorNode, target: EditorNode, input?: string | null) {
+  const handle = connectionFor(state, source, target, input)
+  const inputIds = pluginNodeInputIds(target, state.catalogs.pluginNodes)
+  return handle && { sourceId: source.id, targetId: target.id, handle, inputIds }
+}
+
+/** Removes references and edges of the board alike. A busy node keeps what it reads. */
+export function removeEdges(session: BoardSession, ids: ReadonlySet<string>) {
+  if (ids.size === 0) return
+  const { nodes, edges } = session.state
+  const references = nodes
+    .flatMap(referenceEdgesOf)
+    .filter(({ id, target }) => ids.has(id) && !session.isBusy(target))
+  session.edit({
+    nodes: references.reduce(withoutReference, nodes),
+    edges: edges.filter(({ id }) => !ids.has(id)),
+    selectedEdges: new Set(),
+  })
+}
+
+function withoutReference(nodes: readonly EditorNode[], { source, target, data }: DerivedEdge) {
+  return disconnectNodeReference(nodes, { sourceId: source, targetId: target, relation: data.relation })
+}
+
+export function arePortsDisabled({ picking, conflicted, resolving }: BoardState): boolean {
+  return picking !== undefined || conflicted || resolving
+}
+
+export function openPort(session: BoardSession, port: Port) {
+  if (session.isBusy(port.nodeId)) return
+  selectOnly(session, port.nodeId)
+  session.set({ portMenu: port })
+}
+
+/** Whether a new node of this type could be connected at the port. */
+export function fitsPort(session: BoardSession, port: Port, type: CanvasNodeType): boolean {
+  const position = { x: 0, y: 0 }
+  const trial: EditorNode =
+    type === 'document'
+      ? { id: crypto.randomUUID(), type, position, data: { documentId: '' } }
+      : newNode(session, type, position)
+  return portConnection(session, port, trial) !== undefined
+}
+
+function portConnection(session: BoardSession, { nodeId, side, handle }: Port, added: EditorNode) {
+  const node = session.node(nodeId)
+  if (!node || session.isBusy(nodeId)) return undefined
+  const state = { ...session.state, nodes: [...session.state.nodes, added] }
+  return side === 'source'
+    ? connectionBetween(state, node, added)
+    : connectionBetween(state, added, node, handle)
+}
+
+/** Adds a node beside the port's node, and connects the two. */
+export async function addFromPort(session: BoardSession, port: Port, type: CanvasNodeType) {
+  if (!session.node(port.nodeId) || session.isBusy(port.nodeId) || !hasRoomFor(session, 1, 'actionError'))
+    return
+  const made = await makeNode(session, type, { x: 0, y: 0 })
+  const connection = made && portConnection(session, port, made)
+  if (!connection || !hasRoomFor(session, 1, 'actionError')) return
+
+  const { nodes } = session.state
+  const from = nodeBox(session.node(port.nodeId)!, nodes)
+  const { width } = defaultNodeSize(made)
+  const x = port.side === 'source' ? from.x + from.width + PORT_GAP : from.x - width - PORT_GAP
+  const obstacles = nodes.map((node) => {
+    const box = nodeBox(node, nodes)
+    return { ...box, height: box.height + PANEL_HEIGHT }
+  })
+  const position = placeBelowOverlaps(
+    snapPosition({ x, y: from.y }),
+    { width, height: NEW_NODE_HEIGHT },
+    obstacles,
+  )
+  session.edit({
+    nodes: connectNodeReference(withSelection([...nodes, { ...made, position }], [made.id]), connection),
+    suppressed: new Set(),
+    focusPair: [port.nodeId, made.id],
+  })
+  focusSurface(session)
+}
+
+export function canPickReferences(session: BoardSession, id: string): boolean {
+  const { conflicted, resolving } = session.state
+  const type = session.node(id)?.type
+  const readsNodes = type !== undefined && !['asset', 'file', 'table'].includes(type)
+  return readsNodes && !session.isBusy(id) && !conflicted && !resolving
+}
+
+export function startPicking(session: BoardSession, nodeId: string, handle?: string) {
+  if (!canPickReferences(session, nodeId)) return
+  selectOnly(session, nodeId)
+  session.set({ portMenu: undefined, picking: { nodeId, handle } })
+  // After a closing menu or dialog has given the focus back.
+  setTimeout(() => focusSurface(session))
+}
+
+export function endPicking(session: BoardSession) {
+  const { picking } = session.state
+  if (!picking) return
+  session.set({ picking: undefined })
+  selectOnly(session, picking.nodeId)
+  focusNodeElement(session, picking.nodeId)
+}
+
+/** While references are picked: connects the node to the target, or disconnects it. */
+export function toggleReference(session: BoardSession, source: string) {
+  const { picking } = session.state
+  const target = session.node(picking?.nodeId)
+  if (!picking || !target || source === target.id) return
+  const held = referenceEdgesOf(target).filter(
+    (edge) => edge.source === source && (!picking.handle || edge.targetHandle === picking.handle),
+  )
+  if (held.length > 0) removeEdges(session, new Set(held.map(({ id }) => id)))
+  else connect(session, { source, target: target.id, targetHandle: picking.handle })
+}

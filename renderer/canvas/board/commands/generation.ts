@@ -1,0 +1,141 @@
+import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
+import { errorText } from '../../../client/api-error.ts'
+import { t } from '../../../i18n/translate.ts'
+import { generateCanvasText } from '../../client/canvas-requests.ts'
+import type { TextEffort } from '../../model/editor-node.ts'
+import type { MediaSource } from '../../model/node-views.ts'
+import { asShown, toEditorNode } from '../../rules/board-form.ts'
+import { batchCopiesForAssets } from '../../transfer/node-copies.ts'
+import type { BoardSession } from '../state/board-session.ts'
+import '../texts.ts'
+import { importLibraryAsset } from './imports.ts'
+import { addNodes, hasRoomFor } from './selection.ts'
+
+/** Starts the node's generation, or gives the job that already runs. A failure also shows on the node. */
+export async function generateNode(
+  session: BoardSession,
+  id: string,
+  signal?: AbortSignal,
+): Promise<CanvasGenerationJob> {
+  const latest = session.state.jobs.get(id)
+  if (latest?.status === 'running') return latest
+  return whileRequesting(session, id, signal, async () => {
+    await saveAsShown(session, [id])
+    signal?.throwIfAborted()
+    return showJob(session, id, await session.storage.generate(id))
+  })
+}
+
+/** Lets a language model write a text node. A failure also shows on the node. */
+export function writeText(
+  session: BoardSession,
+  id: string,
+  { model, effort }: { model: ModelRef; effort: TextEffort },
+  signal?: AbortSignal,
+): Promise<void> {
+  const { projectId, boardId, storage } = session
+  return whileRequesting(session, id, signal, async () => {
+    const node = session.node(id)
+    const instruction = node?.type === 'text' ? node.data.instruction.trim() : ''
+    if (!instruction) throw new Error(t('assetCanvas.instructionRequired'))
+
+    await session.flush()
+    await session.state.flushContent()
+    signal?.throwIfAborted()
+    const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
+    const answer = await generateCanvasText(projectId, request, storage.version)
+    signal?.throwIfAborted()
+    const { reasoningLevel, nativeReasoningLevel } = effort
+    session.history.commit()
+    session.patchData(id, {
+      text: answer.text,
+      textModel: answer.model,
+      reasoningLevel,
+      nativeReasoningLevel,
+    })
+  })
+}
+
+/** The node is busy during the request, and is never asked twice at once. */
+async function whileRequesting<Result>(
+  session: BoardSession,
+  nodeId: string,
+  signal: AbortSignal | undefined,
+  request: () => Promise<Result>,
+) {
+  const own = new Set([nodeId])
+  if (session.state.requesting.has(nodeId)) throw new Error(t('assetCanvas.groupNodeUnavailable'))
+  session.set({ requesting: session.state.requesting.union(own), nodeError: undefined })
+  try {
+    return await request()
+  } catch (error) {
+    if (!signal?.aborted) showNodeError(session, nodeId, error)
+    throw error
+  } finally {
+    session.set({ requesting: session.state.requesting.difference(own) })
+  }
+}
+
+export async function cancelGeneration(session: BoardSession, id: string) {
+  const job = session.state.jobs.get(id)
+  if (job?.status !== 'running') return
+  showJob(session, id, { ...job, status: 'cancelled' })
+  try {
+    showJob(session, id, await session.storage.cancel(job.id))
+  } catch (error) {
+    showNodeError(session, id, error)
+  }
+}
+
+/** Runs the node and those that read it, in order. */
+export async function regenerateFrom(session: BoardSession, id: string) {
+  session.set({ nodeError: undefined })
+  try {
+    await saveAsShown(session, [id, ...canvasDownstream(session.board().nodes, id).map((node) => node.id)])
+    const { job } = await session.storage.regenerate(id)
+    showJob(session, job.context?.nodeId ?? id, job)
+  } catch (error) {
+    showNodeError(session, id, error)
+    session.report(error)
+  }
+}
+
+/** Repeats the chain after the source node for each image, every copy in a group of its own. */
+export async function runBatch(session: BoardSession, sourceId: string, images: readonly MediaSource[]) {
+  try {
+    const assets = await Promise.all(images.map((image) => importLibraryAsset(session, image)))
+    const chosen = assets.map(({ id, name }) => ({ assetId: id, name }))
+    const { nodes, starts } = batchCopiesForAssets(session.board().nodes, sourceId, chosen)
+    if (nodes.length === 0 || !hasRoomFor(session, nodes.length, 'transferError')) return
+
+    session.set({ transferError: undefined })
+    addNodes(
+      session,
+      nodes.map((node) => toEditorNode(node, session.state.catalogs)),
+    )
+    await Promise.all(starts.map((id) => regenerateFrom(session, id)))
+  } catch (error) {
+    session.report(error)
+  }
+}
+
+export function showNodeError(session: BoardSession, nodeId: string, error: unknown) {
+  session.set({ nodeError: { nodeId, message: errorText(error) } })
+}
+
+/** The service generates from the file, so the settings that were only fitted for showing go into it first. */
+function saveAsShown(session: BoardSession, ids: string[]) {
+  session.set({ nodes: session.state.nodes.map((node) => (ids.includes(node.id) ? asShown(node) : node)) })
+  return session.flush()
+}
+
+function showJob(session: BoardSession, nodeId: string, job: CanvasGenerationJob) {
+  const { jobs } = session.state
+  // A quick job may have been listed as finished before the answer that started it arrives.
+  const known = jobs.get(nodeId)
+  if (known?.id === job.id && job.status === 'running') return known
+  session.set({ jobs: new Map(jobs).set(nodeId, job) })
+  return job
+}

@@ -1,0 +1,60 @@
+import { sameJson } from '#shared/core/same-json.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
+import { startCanvasRefreshLoop } from '../../client/canvas-stream.ts'
+import type { BoardSession } from '../state/board-session.ts'
+
+/** Keeps each node's latest job current. Returns the function that stops it. */
+export function followJobs(session: BoardSession): () => void {
+  let active = true
+  const stop = startCanvasRefreshLoop(session.projectId, 'jobs', async () => {
+    const asked = session.state.jobs
+    const listed = await session.storage.jobs()
+    if (!active) return
+
+    const { jobs: shown, upstream: shownUpstream } = session.state
+    const jobs = new Map(
+      [...firstByNode(listed)].map(([id, job]) => [id, sameJson(job, shown.get(id)) ? shown.get(id)! : job]),
+    )
+    // A job that started while the list was on its way is newer than the list.
+    for (const [id, job] of shown) {
+      if (job !== asked.get(id) && !listed.some((each) => each.id === job.id)) jobs.set(id, job)
+    }
+    const succeeded = firstByNode(listed.filter(({ status }) => status === 'succeeded'))
+    const upstream = Object.fromEntries(
+      [...succeeded].flatMap(([id, job]) => (job.upstream ? [[id, job.upstream]] : [])),
+    )
+    session.set({ jobs, upstream: sameJson(upstream, shownUpstream) ? shownUpstream : upstream })
+  })
+  return () => {
+    active = false
+    stop()
+  }
+}
+
+/** The service lists running jobs first, then finished ones from the newest on. */
+function firstByNode(jobs: CanvasGenerationJob[]) {
+  const byNode = Map.groupBy(jobs, ({ context }) => context!.nodeId)
+  return new Map([...byNode].map(([id, [first]]) => [id, first!]))
+}
+
+/** Resolves with the node's latest job once it no longer runs; with `undefined` when it has none any more. */
+export function jobEnd(
+  session: BoardSession,
+  nodeId: string,
+  signal: AbortSignal,
+): Promise<CanvasGenerationJob | undefined> {
+  signal.throwIfAborted()
+  const { promise, resolve, reject } = Promise.withResolvers<CanvasGenerationJob | undefined>()
+  const check = () => {
+    const job = session.state.jobs.get(nodeId)
+    if (job?.status !== 'running') resolve(job)
+  }
+  const abort = () => reject(signal.reason)
+  const unsubscribe = session.store.subscribe(check)
+  signal.addEventListener('abort', abort)
+  check()
+  return promise.finally(() => {
+    unsubscribe()
+    signal.removeEventListener('abort', abort)
+  })
+}

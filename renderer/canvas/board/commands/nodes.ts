@@ -1,0 +1,96 @@
+import type { CanvasNodeType, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { definedOnly } from '#shared/core/record.ts'
+import { sameJson } from '#shared/core/same-json.ts'
+import { t } from '../../../i18n/translate.ts'
+import { snapPosition } from '../../model/board-layout.ts'
+import type { EditorNode } from '../../model/editor-node.ts'
+import { withDescendants } from '../../model/node-tree.ts'
+import { dropReferencesTo } from '../../rules/connections.ts'
+import { applyRememberedSettings, createNewNode, rememberedNodeSettings } from '../../rules/new-node.ts'
+import '../../texts.ts'
+import type { BoardSession } from '../state/board-session.ts'
+import { addNodes, focusSurface, hasRoomFor } from './selection.ts'
+
+export async function addBuiltInNode(session: BoardSession, type: CanvasNodeType, position: CanvasPosition) {
+  if (!hasRoomFor(session, 1, 'actionError')) return
+  const node = await makeNode(session, type, snapPosition(position))
+  if (node) addNodes(session, [node])
+}
+
+export function addPluginNode(session: BoardSession, definitionId: string, position: CanvasPosition) {
+  const isOffered = session.state.catalogs.pluginNodes.some(({ id }) => id === definitionId)
+  if (!isOffered || !hasRoomFor(session, 1, 'actionError')) return
+  const data = { node: definitionId, params: {}, inputs: {} }
+  addNodes(session, [{ id: crypto.randomUUID(), type: 'plugin', position: snapPosition(position), data }])
+}
+
+/** A document or table node gets a new file first; `undefined` when that failed, which the workspace view shows. */
+export async function makeNode(
+  session: BoardSession,
+  type: CanvasNodeType,
+  position: CanvasPosition,
+): Promise<EditorNode | undefined> {
+  const envelope = { id: crypto.randomUUID(), position }
+  if (type === 'document') {
+    const documentId = await session.state.documents.add()
+    return documentId === undefined ? undefined : { ...envelope, type, data: { documentId } }
+  }
+  if (type === 'table') {
+    const tableId = await session.state.tables.add()
+    return tableId === undefined ? undefined : { ...envelope, type, data: { tableId } }
+  }
+  return newNode(session, type, position)
+}
+
+/** With the default model, and the settings of the last edited node of its type. */
+export function newNode(session: BoardSession, type: CanvasNodeType, position: CanvasPosition): EditorNode {
+  const { catalogs } = session.state
+  return applyRememberedSettings(
+    createNewNode(type, position, catalogs),
+    session.remembered.get(type),
+    catalogs,
+  )
+}
+
+/** A change that a node's own view made. */
+export function changeNodeData(session: BoardSession, id: string, patch: object) {
+  const before = session.node(id)
+  if (!before) return
+  if (session.state.nodeError?.nodeId === id) session.set({ nodeError: undefined })
+  session.patchData(id, patch)
+
+  const settings = rememberedNodeSettings(session.node(id)!)
+  if (settings && !sameJson(settings, rememberedNodeSettings(before)))
+    session.remembered.set(before.type, settings)
+}
+
+/** Also removes what is nested in them, and every connection to them. */
+export function deleteNodes(session: BoardSession, ids: Iterable<string>) {
+  const { nodes, edges } = session.state
+  const removed = withDescendants(nodes, ids)
+  if (removed.size === 0) return
+  session.edit({
+    nodes: dropReferencesTo(nodes, removed),
+    edges: edges.filter(({ source, target }) => !removed.has(source) && !removed.has(target)),
+  })
+  focusSurface(session)
+}
+
+/** Without a name, renaming just ends. */
+export function finishRename(session: BoardSession, id: string, name?: string) {
+  if (session.state.renaming === id) session.set({ renaming: undefined })
+  if (name === undefined) return
+  session.changeNode(id, (node) =>
+    node.type === 'group' && !node.title
+      ? { ...node, data: { name: name || t('assetCanvas.groupName') } }
+      : definedOnly({ ...node, title: name || undefined }),
+  )
+}
+
+export function resetNodeSize(session: BoardSession, id: string) {
+  session.history.commit()
+  session.changeNode(id, (node) =>
+    node.type === 'group' ? node : definedOnly({ ...node, width: undefined, height: undefined }),
+  )
+  session.history.commit()
+}

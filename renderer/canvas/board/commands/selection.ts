@@ -1,0 +1,70 @@
+import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
+import { t } from '../../../i18n/translate.ts'
+import type { EditorNode } from '../../model/editor-node.ts'
+import '../../texts.ts'
+import type { BoardSession } from '../state/board-session.ts'
+
+export function selectedIds(nodes: readonly EditorNode[]): Set<string> {
+  return new Set(nodes.filter(({ selected }) => selected).map(({ id }) => id))
+}
+
+/** The same nodes with exactly these selected. */
+export function withSelection(nodes: readonly EditorNode[], ids: Iterable<string>): EditorNode[] {
+  const wanted = new Set(ids)
+  return nodes.map((node) =>
+    Boolean(node.selected) === wanted.has(node.id) ? node : { ...node, selected: !node.selected },
+  )
+}
+
+/** The person turns to this node: its settings panel may open. */
+export function focusNode(session: BoardSession, id: string) {
+  const suppressed = session.state.suppressed.difference(new Set([id]))
+  session.set({ menu: undefined, selectedEdges: new Set(), suppressed })
+}
+
+export function selectOnly(session: BoardSession, id: string) {
+  focusNode(session, id)
+  session.set({ nodes: withSelection(session.state.nodes, [id]) })
+}
+
+export function clickPane(session: BoardSession) {
+  const { picking, nodes } = session.state
+  session.set({ menu: undefined, portMenu: undefined })
+  if (!picking) session.set({ selectedEdges: new Set(), nodes: withSelection(nodes, []) })
+}
+
+export function endBoxSelection(session: BoardSession) {
+  session.set({ boxSelecting: false, suppressed: selectedIds(session.state.nodes) })
+}
+
+/** Whether this many more nodes fit on the board. If not, the person is told in the given notice. */
+export function hasRoomFor(
+  session: BoardSession,
+  count: number,
+  notice: 'actionError' | 'transferError',
+): boolean {
+  const fits = session.state.nodes.length + count <= MAX_ASSET_CANVAS_NODES
+  if (!fits) session.set({ [notice]: t('assetCanvas.nodeLimit') })
+  return fits
+}
+
+/** Adds nodes as one undo step. Those outside a group become the selection; several open no settings panels. */
+export function addNodes(session: BoardSession, added: readonly EditorNode[]) {
+  if (added.length === 0) return
+  const selected = added.filter(({ parentId }) => parentId === undefined).map(({ id }) => id)
+  session.edit({
+    nodes: withSelection([...session.state.nodes, ...added], selected),
+    selectedEdges: new Set(),
+    suppressed: new Set(selected.length > 1 ? selected : []),
+  })
+}
+
+export function focusSurface({ surface }: BoardSession) {
+  surface?.focus({ preventScroll: true })
+}
+
+export function focusNodeElement({ surface }: BoardSession, id: string) {
+  surface
+    ?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(id)}"]`)
+    ?.focus({ preventScroll: true })
+}

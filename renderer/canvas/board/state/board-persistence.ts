@@ -1,0 +1,261 @@
+import type { CanvasBoardDetail } from '#shared/canvas/api.ts'
+import { isAssetCanvasDocument, withoutContentNodeSizes } from '#shared/canvas/asset-canvas.ts'
+import { canvasTextKey } from '#shared/canvas/canvas-chains.ts'
+import { normalizeLegacyCharacterModes } from '#shared/canvas/legacy/canvas-character-tools.ts'
+import { migrateSavedNodes } from '#shared/canvas/legacy/canvas-preset-fields.ts'
+import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
+import { asRecord } from '#shared/core/record.ts'
+import { ApiError } from '../../../client/api-error.ts'
+import { assertWorkspaceVersion, getWorkspaceVersion } from '../../../client/workspace-versions.ts'
+import { t } from '../../../i18n/translate.ts'
+import {
+  cancelCanvasJob,
+  generateNode,
+  getBoard,
+  isRevisionConflict,
+  listCanvasJobs,
+  putBoard,
+  putBoardView,
+  regenerateNode,
+} from '../../client/canvas-requests.ts'
+import { DraftStorage } from '../../client/draft-storage.ts'
+import { boardFingerprint } from '../../rules/board-form.ts'
+import '../texts.ts'
+import { sameContent, sameView, type Board } from './board-content.ts'
+
+const SAVE_ATTEMPTS = 3
+
+export type ConflictChoice = 'local' | 'remote'
+
+interface Stored {
+  board: Board
+  revision: string
+}
+
+interface Draft {
+  base: Board
+  local: Board
+  /** See `#unanswered`. */
+  sent?: string
+}
+
+interface BoardPersistenceNeeds {
+  projectId: string
+  boardId: string
+  onConflict: () => void
+  /** Saves the documents and tables, which a generation may read. */
+  flushContent: () => Promise<unknown>
+}
+
+/** One board's file on the service, and its draft. `save`, `refresh` and `resolveConflict` must not overlap. */
+export class BoardPersistence {
+  readonly version: string
+  readonly #needs: BoardPersistenceNeeds
+  readonly #drafts: DraftStorage<Draft>
+  /** What the editor's board descends from. It moves on only when the editor is handed the merged board. */
+  #stored: Stored | undefined
+  #conflict: { base: Board; remote: Board } | undefined
+  /** The hash of a board that was sent without an answer. Finding it stored later is no foreign change. */
+  #unanswered: string | undefined
+
+  constructor(needs: BoardPersistenceNeeds) {
+    const { projectId, boardId } = needs
+    this.#needs = needs
+    this.version = getWorkspaceVersion(projectId)
+    this.#drafts = new DraftStorage(
+      { kind: 'board', projectId, boardId, version: this.version },
+      { parse: parseDraft, idOf: () => boardId },
+    )
+  }
+
+  /** The stored board, merged with the draft that an earlier editor left. */
+  async load(): Promise<Board> {
+    const { board } = (this.#stored = await this.#read())
+    const [draft] = this.#drafts.takeOver()
+    if (!draft) return board
+
+    this.#unanswered = draft.sent
+    const merged = this.#merge(draft.base, draft.local, board)
+    if (!merged) this.#raiseConflict(draft.base, draft.local, board)
+    return merged ?? draft.local
+  }
+
+  isSaved(board: Board): boolean {
+    return sameContent(board, this.#loaded.board) && sameView(board, this.#loaded.board)
+  }
+
+  /** Writes the draft, or removes it when nothing is unsaved. A pan or zoom alone is not worth one. */
+  keepDraft(local: Board) {
+    const base = this.#conflict?.base ?? this.#loaded.board
+    const isUnsaved = this.#conflict || this.#unanswered || !sameContent(base, local)
+    this.#drafts.write(isUnsaved ? [{ base, local, sent: this.#unanswered }] : [])
+  }
+
+  /** Gives the board as stored: the very same object unless someone else's changes were merged in. */
+  async save(board: Board): Promise<Board> {
+    this.#guard()
+    const base = this.#loaded
+    if (!this.#unanswered && sameContent(board, base.board)) return this.#saveView(board)
+
+    let candidate = { board, revision: base.revision }
+    for (let attempt = 1; attempt <= SAVE_ATTEMPTS; attempt++) {
+      const saved = await this.#send(candidate, board)
+      if (saved) {
+        this.#stored = sameContent(saved.board, board) ? { ...saved, board } : saved
+        return this.#stored.board
+      }
+      const fresh = await this.#read()
+      candidate = { ...fresh, board: this.#mergeOrConflict(base.board, board, fresh.board) }
+    }
+    throw new Error('The board keeps changing. Try saving again.')
+  }
+
+  /** Merges what changed on the service into `latest()`, the board at that moment; `undefined` when nothing did. */
+  async refresh(latest: () => Board): Promise<Board | undefined> {
+    this.#guard()
+    const { projectId, boardId } = this.#needs
+    const base = this.#loaded
+    const detail = await getBoard(projectId, boardId, base.revision)
+    // The answer may have told of a restore, and then belongs to another workspace.
+    assertWorkspaceVersion(projectId, this.version)
+    if (!detail || detail.revision === base.revision) return undefined
+
+    const fresh = toStored(detail)
+    const merged = this.#mergeOrConflict(base.board, latest(), fresh.board)
+    this.#stored = fresh
+    this.#unanswered = undefined
+    return merged
+  }
+
+  /** Folds the edits made during a save into the saved board. */
+  reconcile(sent: Board, latest: Board, saved: Board): Board {
+    return this.#mergeOrConflict(sent, latest, saved)
+  }
+
+  /** "local" keeps only those of the other side's changes that came after the conflict was raised. */
+  async resolveConflict(choice: ConflictChoice, board: Board): Promise<Board> {
+    const { projectId, boardId } = this.#needs
+    assertWorkspaceVersion(projectId, this.version)
+    let stored = await this.#read()
+
+    if (choice === 'local') {
+      const seen = this.#conflict?.remote ?? stored.board
+      const merged = sameContent(seen, stored.board) ? board : mergeCanvasDocument(seen, board, stored.board)
+      if (!merged) {
+        this.#raiseConflict(this.#conflict!.base, board, stored.board)
+        throw new Error('The board changed again. Review the latest version before choosing.')
+      }
+      const detail = { board: { id: boardId, ...merged }, revision: stored.revision }
+      stored = toStored(await putBoard(projectId, detail, this.version))
+    }
+    this.#stored = stored
+    this.#conflict = this.#unanswered = undefined
+    this.keepDraft(stored.board)
+    return stored.board
+  }
+
+  async jobs() {
+    const { projectId, boardId } = this.#needs
+    return (await listCanvasJobs(projectId)).filter(({ context }) => context?.boardId === boardId)
+  }
+
+  async generate(nodeId: string) {
+    await this.#prepareRun()
+    return generateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version)
+  }
+
+  async regenerate(nodeId: string) {
+    await this.#prepareRun()
+    return regenerateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version)
+  }
+
+  cancel(jobId: string) {
+    return cancelCanvasJob(this.#needs.projectId, jobId)
+  }
+
+  get #loaded() {
+    if (!this.#stored) throw new Error(t('canvas.reloadBeforeSaving'))
+    return this.#stored
+  }
+
+  #guard() {
+    assertWorkspaceVersion(this.#needs.projectId, this.version)
+    if (this.#conflict) throw new Error(t('canvas.boardEditedElsewhere'))
+  }
+
+  async #prepareRun() {
+    this.#guard()
+    await this.#needs.flushContent()
+    this.#guard()
+  }
+
+  async #read() {
+    return toStored(await getBoard(this.#needs.projectId, this.#needs.boardId))
+  }
+
+  async #saveView(board: Board) {
+    const stored = this.#loaded
+    if (!sameView(board, stored.board)) {
+      await putBoardView(this.#needs.projectId, this.#needs.boardId, board.editorLayout.viewport)
+    }
+    this.#stored = { ...stored, board }
+    return board
+  }
+
+  /** Gives `undefined` when the revision is no longer current. */
+  async #send({ board, revision }: Stored, edited: Board) {
+    const { projectId, boardId } = this.#needs
+    const before = this.#unanswered
+    // A merged board holds changes that the editor hasn't seen, so it must not pass for the editor's own.
+    if (board === edited) this.#unanswered = contentHash(board)
+    this.keepDraft(edited)
+    try {
+      const saved = await putBoard(projectId, { board: { id: boardId, ...board }, revision }, this.version)
+      this.#unanswered = undefined
+      return toStored(saved)
+    } catch (error) {
+      if (error instanceof ApiError) this.#unanswered = before
+      if (isRevisionConflict(error)) return undefined
+      throw error
+    }
+  }
+
+  #merge(base: Board, local: Board, remote: Board) {
+    const isOwnSave = this.#unanswered !== undefined && this.#unanswered === contentHash(remote)
+    return isOwnSave || sameContent(base, remote) ? local : mergeCanvasDocument(base, local, remote)
+  }
+
+  #mergeOrConflict(base: Board, local: Board, remote: Board) {
+    const merged = this.#merge(base, local, remote)
+    if (merged) return merged
+    this.#raiseConflict(base, local, remote)
+    throw new Error(t('canvas.boardEditedElsewhere'))
+  }
+
+  #raiseConflict(base: Board, local: Board, remote: Board) {
+    this.#conflict = { base, remote }
+    this.keepDraft(local)
+    this.#needs.onConflict()
+  }
+}
+
+function toStored({ board: { id: _id, ...board }, revision }: CanvasBoardDetail): Stored {
+  return { board: normalizeLegacyCharacterModes(board), revision }
+}
+
+function contentHash(board: Board) {
+  return canvasTextKey(boardFingerprint(board))
+}
+
+function parseDraft(entry: unknown): Draft | undefined {
+  const { base, local, sent } = asRecord(entry)
+  const [first, second] = [base, local].map(upgrade)
+  if (!isAssetCanvasDocument(first) || !isAssetCanvasDocument(second)) return undefined
+  return { base: first, local: second, sent: typeof sent === 'string' ? sent : undefined }
+}
+
+/** A draft may be from an older version of the application. Throws on what is no board at all. */
+function upgrade(board: unknown): unknown {
+  const migrated = migrateSavedNodes({ ...asRecord(board), version: 2 }) as Board
+  return withoutContentNodeSizes(normalizeLegacyCharacterModes(migrated))
+}

@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { t } from '../../i18n/translate.ts'
+import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
+import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
+import './texts.ts'
+
+export interface PanelContent {
+  id: WorkspacePanel
+  toolbar?: ReactNode
+  body: ReactNode
+}
+
+interface PanelPortalsProps {
+  panel: PanelContent
+  nodes: WorkspacePaneProps['nodes'][WorkspacePanel]
+  projectId: string
+  children?: ReactNode
+}
+
+/** Draws a panel into the elements that the dock moves. */
+export function PanelPortals({
+  panel: { id, toolbar, body },
+  nodes,
+  projectId,
+  children,
+}: PanelPortalsProps) {
+  return (
+    <>
+      {createPortal(
+        <ErrorBoundary label={panelLabel(id)} resetKey={projectId}>
+          <section
+            className="viewer-pane coding-workspace"
+            data-active-tab={id === 'game' ? 'preview' : id}
+            aria-label={t('workspace.label')}
+          >
+            {body}
+            {children}
+          </section>
+        </ErrorBoundary>,
+        nodes.body,
+      )}
+      {toolbar &&
+        createPortal(
+          <DockToolbarProvider element={nodes.toolbar}>{toolbar}</DockToolbarProvider>,
+          nodes.toolbar,
+        )}
+    </>
+  )
+}
