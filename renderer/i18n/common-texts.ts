@@ -21,6 +21,7 @@ addTexts({
     deleting: ['Deleting…', '正在删除…'],
     details: ['Details', '详情'],
     disabled: ['Disabled', '已停用'],
+    discard: ['Discard', '丢弃'],
     done: ['Done', '完成'],
     duplicate: ['Duplicate', '创建副本'],
     edit: ['Edit', '编辑'],

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { writeDocumentCanvas } from '../support/canvas-files.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 import type { ScriptedStep } from '../support/scripted-model-server.ts'
 
 const app = sharedInterface()
@@ -14,7 +14,7 @@ const SAVED = { timeout: 15_000 }
 async function openDesignPanel(steps: ScriptedStep[] = []) {
   const window = await openProjectWindow(app, { steps })
   const files = await writeDocumentCanvas(window.workspacePath, PLAN)
-  await window.page.getByRole('tab', { name: 'Design' }).click()
+  await showPanel(window.page, 'Design')
   await window.page.getByRole('heading', { name: 'Leap' }).waitFor()
   return { ...window, files, saved: () => files.read(FILE) }
 }

@@ -7,7 +7,7 @@ import { sharedInterface } from '../support/browser.ts'
 import { node } from '../support/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas-service.ts'
 import { testPicture } from '../support/media-providers.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 
 const app = sharedInterface()
 
@@ -18,7 +18,7 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   const sheet = await ask<CanvasAsset>(`${canvas}/assets/media`, { projectId: project.id, path: 'sheet.png' })
   const files = canvasFolder(workspacePath)
   await files.writeBoard([node('sheet', 'asset', { assetId: sheet.id, mediaType: 'image' })])
-  await page.getByRole('tab', { name: 'Canvas' }).click()
+  await showPanel(page, 'Canvas')
 
   const tools = page.getByRole('toolbar', { name: 'Media tools' })
   const nodes = page.locator('.react-flow__node')

@@ -4,7 +4,7 @@ import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-t
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { filledTable, writeTableCanvas } from '../support/canvas-files.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 
 const app = sharedInterface()
 const SAVED = { timeout: 15_000 }
@@ -14,7 +14,7 @@ async function openSpreadsheet(table: CanvasTable) {
     page: { permissions: ['clipboard-read', 'clipboard-write'] },
   })
   const files = await writeTableCanvas(workspacePath, table)
-  await page.getByRole('tab', { name: 'Canvas' }).click()
+  await showPanel(page, 'Canvas')
   await page.getByRole('cell', { name: '1.1', exact: true }).click()
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
   const sheet = page.getByRole('dialog', { name: 'Table' })

@@ -6,7 +6,6 @@ import { useTextModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import type { TextModels } from '../model/node-views.ts'
 import { effortOf, TextComposer } from '../nodes/chrome/text-composer.tsx'
 import { isGenerationBusy, type GenerationEffort, type GenerationState } from './generation-states.ts'
-import '../texts.ts'
 import './file-views.css'
 import './texts.ts'
 
@@ -87,7 +86,7 @@ export function ProposalReview(props: ProposalReviewProps) {
           {t('common.copy')}
         </Button>
         <Button size="sm" variant="ghost" title={texts.discard} disabled={busy} onClick={onDiscard}>
-          {t('canvas.discardUnsaved')}
+          {t('common.discard')}
         </Button>
         <Button
           size="sm"
