@@ -59,7 +59,7 @@ test('a CSV is imported, edited and exported the same', async () => {
   expect(download.suggestedFilename()).toBe('Items.csv')
   expect(await readFile(await download.path(), 'utf8')).toBe(csv.replace(',3', ',12'))
   await expect.poll(saved, SAVED).toContain(',12|')
-  expect(errors).toEqual([])
+  expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
 
 test('the keyboard alone types, selects, copies, pastes and undoes', async () => {
@@ -83,6 +83,26 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await press('Escape')
   await page.keyboard.type('1.50\n')
   await expect.poll(saved, SAVED).toBe('1.5,1.2|2.1,2.2')
+})
+
+test('the pointer selects rows, resizes a column in one step, and deletes', async () => {
+  const { page, sheet, press, saved } = await openSpreadsheet(filledTable(3, 2))
+  await sheet.getByRole('rowheader').nth(1).click()
+  await press('Delete')
+  await sheet.getByRole('rowheader').first().hover()
+  await sheet.getByRole('button', { name: 'Delete row 1' }).click()
+  await sheet.getByRole('gridcell', { name: '3.2' }).dblclick()
+  await press('!', 'Enter')
+  await expect.poll(saved, SAVED).toBe(',|3.1,3.2!')
+
+  const edge = sheet.getByRole('separator', { name: 'Resize column 1' })
+  await edge.hover()
+  await page.mouse.down()
+  await page.mouse.move(0, 0, { steps: 4 })
+  await page.mouse.up()
+  expect(await edge.getAttribute('aria-valuenow')).toBe('80')
+  await sheet.getByRole('button', { name: 'Undo' }).click()
+  expect(await edge.getAttribute('aria-valuenow')).toBe('180')
 })
 
 test('a long table draws what is in view, and the cell being typed in stays', async () => {

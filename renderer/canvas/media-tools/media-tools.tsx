@@ -65,7 +65,7 @@ export function MediaTools(props: MediaToolsProps) {
   const hasRoom = (count: number) => getNodes().length + count <= MAX_ASSET_CANVAS_NODES
   function add({ nodes: added, area }: PlacedNodes) {
     props.addNodes(added)
-    if (added.length > 1) return void flow.fitBounds(area, { padding: 0.15, ...viewTransition() })
+    if (added.length > 1) return void flow.fitBounds(area, { padding: '7%', ...viewTransition() })
     const zoom = Math.min(flow.getZoom(), 1)
     void flow.setCenter(area.x + area.width / 2, area.y + area.height / 2, { zoom, ...viewTransition() })
   }

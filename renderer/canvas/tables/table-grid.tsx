@@ -75,7 +75,9 @@ export function TableGrid(props: TableGridProps) {
         </colgroup>
         <thead>
           <tr aria-rowindex={1}>
-            <th scope="col" aria-label={t('tableNode.rows')} />
+            <th scope="col">
+              <span className="visually-hidden">{t('tableNode.rows')}</span>
+            </th>
             {across(renderHeader, emptyCell)}
           </tr>
         </thead>

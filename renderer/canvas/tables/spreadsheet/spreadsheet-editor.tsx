@@ -94,17 +94,23 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
     return true
   }
 
-  function pressCell(event: MouseEvent, place: CellPlace) {
-    if (event.button !== 0 || (event.target as Element).closest('textarea')) return
+  /** A press on a row's number is a press on its last cell that selects from its first. */
+  function press(event: MouseEvent, place: CellPlace) {
+    if (event.button !== 0 || (event.target as Element).closest('textarea, button')) return
     event.preventDefault() // the field keeps the focus
     if (!editor.current!.finish()) return editor.current!.focus()
     isDragging.current = true
-    select(event.shiftKey ? active : place, place)
+    extend(event.shiftKey ? active : place, place)
   }
 
   function dragOver({ buttons }: MouseEvent, place: CellPlace) {
     isDragging.current &&= buttons === 1
-    if (isDragging.current) select(active, place)
+    if (isDragging.current) extend(active, place)
+  }
+
+  function extend(from: CellPlace, to: CellPlace) {
+    if (to.column === LAST) select({ row: from.row, column: 0 }, to, null)
+    else select(from, to)
   }
 
   function renderCell(row: CanvasTableRow, column: CanvasTableColumn, place: CellPlace) {
@@ -117,7 +123,7 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
         className={classes(`is-${column.type}`, isActive ? 'is-active' : isSelected && 'is-selected')}
         aria-colindex={place.column + 2}
         aria-selected={isSelected}
-        onMouseDown={(event) => pressCell(event, place)}
+        onMouseDown={(event) => press(event, place)}
         onMouseEnter={(event) => dragOver(event, place)}
         onDoubleClick={() => isActive && editor.current!.edit()}
       >
@@ -176,7 +182,13 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
           />
         )}
         renderRowHeader={({ id }, row) => (
-          <th scope="row" className={classes(isRowSelected(row) && 'is-selected')}>
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
+          <th
+            scope="row"
+            className={classes(isRowSelected(row) && 'is-selected')}
+            onMouseDown={(event) => press(event, { row, column: LAST })}
+            onMouseEnter={(event) => dragOver(event, { row, column: LAST })}
+          >
             <span>{row + 1}</span>
             <button
               type="button"
