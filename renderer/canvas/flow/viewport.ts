@@ -6,6 +6,9 @@ export const MIN_ZOOM = 0.1
 export const MAX_ZOOM = 2
 export const FIT_PADDING = '8%'
 const ZOOMED_OUT_BELOW = 0.3
+/** In powers of two. */
+const MARKED_ZOOM_STEP = 0.5
+const ZOOM_REST = 120
 
 /** Zoom exponent per unit of a wheel event, by its `deltaMode`: pixels, lines, pages. */
 const WHEEL_STEPS = [0.002, 0.05, 1]
@@ -61,14 +64,24 @@ export function PinchZoomInNoWheel({ canvas }: { canvas: HTMLElement }) {
 export function ZoomLevelMarker({ canvas }: { canvas: HTMLElement }) {
   const { viewportStore } = useReactFlowStoreApi()
   useEffect(() => {
+    let marked = NaN
+    let settling: ReturnType<typeof setTimeout> | undefined
     const mark = (zoom: number) => {
+      marked = zoom
       canvas.style.setProperty('--canvas-zoom', String(zoom))
       canvas.toggleAttribute('data-zoomed-out', zoom < ZOOMED_OUT_BELOW)
     }
     mark(viewportStore.getState().transform[2])
-    return viewportStore.subscribe(({ transform }, before) => {
-      if (transform[2] !== before.transform[2]) mark(transform[2])
+    // A new value restyles every element of every node, so a pinch follows in steps and is exact once it rests.
+    const unsubscribe = viewportStore.subscribe(({ transform: [, , zoom] }) => {
+      clearTimeout(settling)
+      if (Math.abs(Math.log2(zoom / marked)) > MARKED_ZOOM_STEP) mark(zoom)
+      else if (zoom !== marked) settling = setTimeout(() => mark(zoom), ZOOM_REST)
     })
+    return () => {
+      clearTimeout(settling)
+      unsubscribe()
+    }
   }, [canvas, viewportStore])
   return null
 }

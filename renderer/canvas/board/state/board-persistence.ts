@@ -4,7 +4,8 @@ import { canvasTextKey } from '#shared/canvas/canvas-chains.ts'
 import { normalizeLegacyCharacterModes } from '#shared/canvas/legacy/canvas-character-tools.ts'
 import { migrateSavedNodes } from '#shared/canvas/legacy/canvas-preset-fields.ts'
 import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
-import { asRecord } from '#shared/core/record.ts'
+import { asList, asRecord } from '#shared/core/record.ts'
+import { sameJson } from '#shared/core/same-json.ts'
 import { ApiError } from '../../../client/api-error.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from '../../../client/workspace-versions.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -36,7 +37,7 @@ interface Draft {
   base: Board
   local: Board
   /** See `#unanswered`. */
-  sent?: string
+  sent: readonly unknown[]
 }
 
 interface BoardPersistenceNeeds {
@@ -55,8 +56,8 @@ export class BoardPersistence {
   /** What the editor's board descends from. It moves on only when the editor is handed the merged board. */
   #stored: Stored | undefined
   #conflict: { base: Board; remote: Board } | undefined
-  /** The hash of a board that was sent without an answer. Finding it stored later is no foreign change. */
-  #unanswered: string | undefined
+  /** The hashes of the boards that were sent without an answer. Finding one stored later is no foreign change. */
+  #unanswered: readonly unknown[] = []
 
   constructor(needs: BoardPersistenceNeeds) {
     const { projectId, boardId } = needs
@@ -76,6 +77,7 @@ export class BoardPersistence {
 
     this.#unanswered = draft.sent
     const merged = this.#merge(draft.base, draft.local, board)
+    this.#unanswered = []
     if (!merged) this.#raiseConflict(draft.base, draft.local, board)
     return merged ?? draft.local
   }
@@ -87,7 +89,7 @@ export class BoardPersistence {
   /** Writes the draft, or removes it when nothing is unsaved. A pan or zoom alone is not worth one. */
   keepDraft(local: Board) {
     const base = this.#conflict?.base ?? this.#loaded.board
-    const isUnsaved = this.#conflict || this.#unanswered || !sameContent(base, local)
+    const isUnsaved = this.#conflict || this.#unanswered.length > 0 || !sameContent(base, local)
     this.#drafts.write(isUnsaved ? [{ base, local, sent: this.#unanswered }] : [])
   }
 
@@ -95,7 +97,7 @@ export class BoardPersistence {
   async save(board: Board): Promise<Board> {
     this.#guard()
     const base = this.#loaded
-    if (!this.#unanswered && sameContent(board, base.board)) return this.#saveView(board)
+    if (this.#unanswered.length === 0 && sameContent(board, base.board)) return this.#saveView(board)
 
     let candidate = { board, revision: base.revision }
     for (let attempt = 1; attempt <= SAVE_ATTEMPTS; attempt++) {
@@ -123,7 +125,7 @@ export class BoardPersistence {
     const fresh = toStored(detail)
     const merged = this.#mergeOrConflict(base.board, latest(), fresh.board)
     this.#stored = fresh
-    this.#unanswered = undefined
+    this.#unanswered = []
     return merged
   }
 
@@ -149,7 +151,8 @@ export class BoardPersistence {
       stored = toStored(await putBoard(projectId, detail, this.version))
     }
     this.#stored = stored
-    this.#conflict = this.#unanswered = undefined
+    this.#conflict = undefined
+    this.#unanswered = []
     this.keepDraft(stored.board)
     return stored.board
   }
@@ -207,11 +210,12 @@ export class BoardPersistence {
     const { projectId, boardId } = this.#needs
     const before = this.#unanswered
     // A merged board holds changes that the editor hasn't seen, so it must not pass for the editor's own.
-    if (board === edited) this.#unanswered = contentHash(board)
+    if (board === edited) this.#unanswered = [...new Set([...before, changeHash(this.#loaded.board, board)])]
     this.keepDraft(edited)
+    await globalThis.scheduler?.yield() // the draft and the request each serialise the whole board
     try {
       const saved = await putBoard(projectId, { board: { id: boardId, ...board }, revision }, this.version)
-      this.#unanswered = undefined
+      this.#unanswered = []
       return toStored(saved)
     } catch (error) {
       if (error instanceof ApiError) this.#unanswered = before
@@ -221,7 +225,7 @@ export class BoardPersistence {
   }
 
   #merge(base: Board, local: Board, remote: Board) {
-    const isOwnSave = this.#unanswered !== undefined && this.#unanswered === contentHash(remote)
+    const isOwnSave = this.#unanswered.length > 0 && this.#unanswered.includes(changeHash(base, remote))
     return isOwnSave || sameContent(base, remote) ? local : mergeCanvasDocument(base, local, remote)
   }
 
@@ -243,15 +247,20 @@ function toStored({ board: { id: _id, ...board }, revision }: CanvasBoardDetail)
   return { board: normalizeLegacyCharacterModes(board), revision }
 }
 
-function contentHash(board: Board) {
-  return canvasTextKey(boardFingerprint(board))
+/** Tells apart the boards that descend from `base`. It hashes only what differs: all 2,000 nodes would cost frames. */
+function changeHash(base: Board, { nodes, edges, viewport }: Board) {
+  const kept = nodes.map((node, at) => sameJson(node, base.nodes[at]))
+  const changed = nodes.filter((_, at) => !kept[at])
+  const keepsEdges = sameJson(edges, base.edges)
+  const fingerprint = boardFingerprint({ nodes: changed, edges: keepsEdges ? [] : edges, viewport })
+  return canvasTextKey([...kept, keepsEdges].map(Number).join('') + fingerprint)
 }
 
 function parseDraft(entry: unknown): Draft | undefined {
   const { base, local, sent } = asRecord(entry)
   const [first, second] = [base, local].map(upgrade)
   if (!isAssetCanvasDocument(first) || !isAssetCanvasDocument(second)) return undefined
-  return { base: first, local: second, sent: typeof sent === 'string' ? sent : undefined }
+  return { base: first, local: second, sent: asList(sent) }
 }
 
 /** A draft may be from an older version of the application. Throws on what is no board at all. */

@@ -104,6 +104,19 @@ test('another’s change survives a save that fails after merging it, and the sa
   expect(textsOf(disk.board)).toEqual(['mine, longer', 'theirs'])
 })
 
+test('a save that landed without an answer is no conflict, even after more saves have failed and the page was reloaded', async () => {
+  const { sync, type } = await openEditor()
+  vi.mocked(putBoard)
+    .mockImplementationOnce((_, detail) => save(detail).then(() => Promise.reject(new Error('No answer'))))
+    .mockRejectedValueOnce(new Error('No answer'))
+  for (const text of ['The', 'The fox']) {
+    type(text)
+    await expect(sync.flush()).rejects.toThrow('No answer')
+  }
+  await (await openEditor()).sync.flush()
+  expect(textsOf(disk.board)).toEqual(['The fox', ''])
+})
+
 test('a board that keeps changing is given up after three attempts, and stays a draft', async () => {
   const { sync, type } = await openEditor()
   vi.mocked(putBoard).mockRejectedValue(new ApiError('The board changed.', 409))
