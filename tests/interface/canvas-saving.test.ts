@@ -95,8 +95,10 @@ test('the service is killed and the page reloaded in mid-sentence, and the text 
   await page.route(BOARD_ROUTE, async (route) => {
     if (route.request().method() !== 'PUT') return route.fallback()
     const path = new URL(route.request().url()).pathname.replace('/api', '')
-    await doomed.ask(path, route.request().postDataJSON(), 'PUT')
-    resolve()
+    await doomed.ask(path, route.request().postDataJSON(), 'PUT').then(
+      () => resolve(),
+      () => route.abort(),
+    )
   })
   await (await startTyping(nodeOf('a'))).pressSequentially(' fox')
   await landed
@@ -110,8 +112,8 @@ test('the service is killed and the page reloaded in mid-sentence, and the text 
     return route.continue({ url: url + pathname.replace('/api', '') + search, headers })
   })
   await page.reload()
-  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox jumps ov'])
   expect(await nodeOf('a').getByRole('textbox').inputValue()).toBe('The fox jumps ov')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox jumps ov'])
 })
 
 test.for([

@@ -196,9 +196,9 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
 
   const target = press === undefined ? undefined : controls.get(press)
   if (target) {
-    target.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    target.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerId: 1 }))
     target.focus()
-    target.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+    target.dispatchEvent(new PointerEvent('pointerup', { bubbles: true, pointerId: 1 }))
     target.click()
   }
 

@@ -103,7 +103,7 @@ function BoardContextMenu({ session, menu }: { session: BoardSession; menu: Canv
       onClose={() => session.set({ menu: undefined })}
       onUndo={() => session.undo()}
       onRedo={() => session.redo()}
-      onPaste={() => copied && pasteNodes(session, copied, menu.flowPosition)}
+      onPaste={() => copied && void pasteNodes(session, copied, menu.flowPosition)}
       onAdd={(item) => addMenuItem(session, item, menu.flowPosition)}
       onUpload={(files) => importFiles(session, files, menu.flowPosition)}
       onUngroup={() => ungroupSelection(session)}

@@ -52,6 +52,10 @@ addTexts({
       'The clipboard holds no files or nodes that a board can take.',
       '剪贴板中没有可放入画板的文件或节点。',
     ],
+    pasteMediaMissing: [
+      'A media file of the copied nodes no longer exists.',
+      '所复制节点的某个媒体文件已不存在。',
+    ],
     pasteProject: [
       'Documents, tables and files can only be pasted within their own project.',
       '文档、表格和文件只能在所属项目内粘贴。',

@@ -156,7 +156,7 @@ function listenToClipboard(
     const pasted = JSON.stringify(payload)
     lastPaste = { text: pasted, repeats: lastPaste?.text === pasted ? lastPaste.repeats + 1 : 0 }
     const offset = lastPaste.repeats * COPY_OFFSET
-    pasteNodes(session, payload, { x: x + offset, y: y + offset })
+    await pasteNodes(session, payload, { x: x + offset, y: y + offset })
   }
   document.addEventListener('copy', copy, { signal })
   document.addEventListener('cut', copy, { signal })

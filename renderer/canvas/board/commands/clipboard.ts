@@ -1,8 +1,10 @@
+import { canvasNodeAssetIds } from '#shared/canvas/canvas-assets.ts'
 import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { toPngBlob } from '../../../widgets/media/images/gallery-image.ts'
-import { parentsFirst, reparentNode, withDescendants } from '../../model/node-tree.ts'
+import { getCanvasWorkspace } from '../../client/canvas-requests.ts'
+import { nodesById, parentsFirst, reparentNode, withDescendants } from '../../model/node-tree.ts'
 import { toEditorNode } from '../../rules/board-form.ts'
 import {
   clipboardExtras,
@@ -14,6 +16,7 @@ import {
 import { cloneNodesAt } from '../../transfer/node-copies.ts'
 import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
+import { importLibraryAsset } from './imports.ts'
 import { readAsset } from './media-files.ts'
 import { addNodes, hasRoomFor } from './selection.ts'
 
@@ -41,12 +44,41 @@ export async function copyNodes(session: BoardSession, ids: Iterable<string>) {
   }
 }
 
-export function pasteNodes(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
+export async function pasteNodes(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
   if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
   const isForeign = payload.projectId !== session.projectId
   if (isForeign && payload.nodes.some(({ type }) => PROJECT_BOUND_TYPES.includes(type))) {
     return session.set({ transferError: t('assetCanvas.pasteProject') })
   }
+  try {
+    placeCopies(session, { ...payload, nodes: await withOwnAssets(session, payload) }, point)
+  } catch (error) {
+    session.set({ transferError: errorText(error) })
+  }
+}
+
+/** The service refuses a board that names an asset of another project, so such files are copied into this one. */
+async function withOwnAssets(session: BoardSession, { projectId, nodes }: ClipboardPayload) {
+  const { assets, unavailableAssets } = session.state.documents.store.state.getState().workspace!
+  const known = new Set([...assets, ...unavailableAssets].map(({ id }) => id))
+  const foreign = canvasNodeAssetIds(nodes).filter((id) => !known.has(id))
+  if (foreign.length === 0) return nodes
+
+  const offered = nodesById((await getCanvasWorkspace(projectId))!.assets)
+  if (!foreign.every((id) => offered.has(id))) throw new Error(t('assetCanvas.pasteMediaMissing'))
+  const ownIds = new Map<unknown, string>()
+  for (const id of foreign) {
+    ownIds.set(id, (await importLibraryAsset(session, { projectId, path: offered.get(id)!.path })).id)
+  }
+  const replaced = JSON.stringify(
+    nodes,
+    (key, value: unknown) => (key === 'assetId' && ownIds.get(value)) || value,
+  )
+  return JSON.parse(replaced) as AssetCanvasNode[]
+}
+
+function placeCopies(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
+  if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
   const copies = cloneNodesAt(payload.nodes, payload.edges, point)
   const { catalogs, edges } = session.state
   addNodes(
@@ -63,7 +95,7 @@ export function duplicateNodes(session: BoardSession, ids: Iterable<string>, off
     .filter(({ parentId }) => parentId === undefined)
     .map(({ position }) => position)
   if (places.length === 0) return
-  pasteNodes(session, payload, {
+  placeCopies(session, payload, {
     x: Math.min(...places.map(({ x }) => x)) + offset,
     y: Math.min(...places.map(({ y }) => y)) + offset,
   })
