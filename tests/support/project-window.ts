@@ -13,20 +13,22 @@ interface ProjectWindowOptions {
   files?: Record<string, string | Uint8Array>
   /** The model's answers. */
   steps?: ScriptedStep[]
+  /** Added to the service's variables. */
+  environment?: NodeJS.ProcessEnv
   page?: Parameters<Interface['openPage']>[1]
 }
 
 /** The window of a project of the real service, whose agent runs on a scripted model. */
 export async function openProjectWindow(
   app: Pick<Interface, 'openPage'>,
-  { files = {}, steps = [], page: pageOptions }: ProjectWindowOptions = {},
+  { files = {}, steps = [], environment, page: pageOptions }: ProjectWindowOptions = {},
 ) {
   const model = await startScriptedModelServer({
     steps,
     aside: 'Leap',
   })
   onTestFinished(() => model.close())
-  const service = await startTestService()
+  const service = await startTestService({ environment })
   const { ask } = service
   await ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
   await ask('/settings/models/providers/custom', model.provider)

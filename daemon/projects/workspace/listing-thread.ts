@@ -1,21 +1,5 @@
-import { lstatSync, readdirSync, statSync } from 'node:fs'
-import { join } from 'node:path'
-import { mediaFileInfo } from '#shared/media/media-files.ts'
-import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
-import {
-  isExcludedDirectory,
-  isOnTheWay,
-  isShownData,
-  shownDataFolders,
-} from '../../../shared/projects/shown-folders.ts'
-import { isMissing } from '../../core/files/if-missing.ts'
 import { serveThread } from '../../core/threads.ts'
-
-export interface ShownFolder {
-  path: string
-  files: WorkspaceFile[]
-  folders: string[]
-}
+import { readFolder, type ShownFolder } from './read-folder.ts'
 
 const work = {
   /** What shows in some folders of a workspace; a folder that went meanwhile is empty. */
@@ -24,43 +8,5 @@ const work = {
 }
 
 export type ListingWork = typeof work
-
-function readFolder(root: string, path: string): ShownFolder {
-  const shown: ShownFolder = { path, files: [], folders: [] }
-  const isWay = isOnTheWay(path)
-  for (const entry of entriesOf(root, path)) {
-    const entryPath = path ? `${path}/${entry.name}` : entry.name
-    if (entry.isFile() && !isWay) {
-      const file = describeFile(root, entryPath, entry.name)
-      if (file) shown.files.push(file)
-    } else if (entry.isDirectory() && isFolderShown(root, entryPath, isWay)) shown.folders.push(entryPath)
-  }
-  return shown
-}
-
-function entriesOf(root: string, path: string) {
-  try {
-    return readdirSync(join(root, path), { withFileTypes: true })
-  } catch (error) {
-    if (path !== '' && isMissing(error)) return []
-    throw error
-  }
-}
-
-function describeFile(root: string, path: string, name: string): WorkspaceFile | undefined {
-  const status = lstatSync(`${root}/${path}`, { throwIfNoEntry: false })
-  if (!status) return undefined // deleted meanwhile
-  const media = mediaFileInfo(name)
-  if (!media) return { path, size: status.size }
-  return { path, size: status.size, mediaType: media.mediaType, modifiedAt: status.mtime.toISOString() }
-}
-
-function isFolderShown(root: string, path: string, parentIsWay: boolean) {
-  const data = shownDataFolders(path)
-  if (!isShownData(path) && data.length > 0) {
-    return data.some((folder) => statSync(join(root, folder), { throwIfNoEntry: false })?.isDirectory())
-  }
-  return (!parentIsWay || isShownData(path)) && !isExcludedDirectory(path)
-}
 
 serveThread(work)

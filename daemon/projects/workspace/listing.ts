@@ -1,13 +1,17 @@
-import { realpath } from 'node:fs/promises'
+import { readdir, realpath } from 'node:fs/promises'
+import { isExcludedDirectory } from '#shared/projects/shown-folders.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
-import { isExcludedDirectory } from '../../../shared/projects/shown-folders.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { Threads } from '../../core/threads.ts'
 import { readProjectAssets } from '../asset-registry/index.ts'
-import type { ListingWork, ShownFolder } from './listing-thread.ts'
+import type { ListingWork } from './listing-thread.ts'
+import { readFolder, type ShownFolder } from './read-folder.ts'
 import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
 
 /** Folders that a thread reads at a time. */
 const BATCH = 16
+/** Entries of a folder that are read in about a millisecond. Starting a thread for them would take 200. */
+const SMALL_FOLDER = 200
 const threads = new Threads<ListingWork>(new URL('listing-thread.ts', import.meta.url))
 const { compare } = new Intl.Collator()
 
@@ -30,7 +34,10 @@ async function listFolder(workspace: string, path: string): Promise<WorkspaceFil
   const root = await realpath(workspace)
   const folder = await resolveWorkspaceDirectory(workspace, path)
   const relativePath = folder.slice(root.length + 1).replaceAll('\\', '/')
-  const [shown] = await threads.run('readFolders', { root, paths: [relativePath] })
+  const isSmall = (await readdir(folder).catch(ifMissing([]))).length <= SMALL_FOLDER
+  const [shown] = isSmall
+    ? [readFolder(root, relativePath)]
+    : await threads.run('readFolders', { root, paths: [relativePath] })
   for (const file of shown!.files) delete file.modifiedAt
   return [...shown!.files, ...shown!.folders.map(folderEntry)]
 }

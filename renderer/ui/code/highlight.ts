@@ -1,11 +1,20 @@
 /** A stretch of code and what it is: "keyword", "string" and so on. */
 export type CodePiece = [text: string, kind?: string]
 
+/** The pieces of a whole text. Typed arrays, since receiving 80,000 small arrays from the worker blocks the page for 50 ms. */
+export interface Highlighting {
+  /** Where each piece ends in the text. */
+  ends: Uint32Array
+  /** Each piece's index in `names`. */
+  kinds: Uint8Array
+  names: (string | undefined)[]
+}
+
 export interface HighlightRequest {
   code: string
   language: string
 }
-export type HighlightAnswer = 'started' | { pieces?: CodePiece[] }
+export type HighlightAnswer = 'started' | { highlighting?: Highlighting }
 
 /** Some inputs take highlight.js quadratic time: 40,000 letters in a row need two seconds. */
 const JOB_TIMEOUT = 3000
@@ -17,7 +26,7 @@ export class Highlighter {
   #abandon: (() => void) | undefined
 
   /** Resolves to `undefined` when the code stays plain: an unknown language, a timeout, or an aborted signal. */
-  highlight(code: string, language: string, signal?: AbortSignal): Promise<CodePiece[] | undefined> {
+  highlight(code: string, language: string, signal?: AbortSignal): Promise<Highlighting | undefined> {
     const job = this.#queue.then(() => (signal?.aborted ? undefined : this.#run({ code, language })))
     this.#queue = job
     return job
@@ -31,7 +40,7 @@ export class Highlighter {
   }
 
   #run(request: HighlightRequest) {
-    const { promise, resolve } = Promise.withResolvers<CodePiece[] | undefined>()
+    const { promise, resolve } = Promise.withResolvers<Highlighting | undefined>()
     let timer: ReturnType<typeof setTimeout> | undefined
     this.#worker ??= new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' })
     this.#abandon = () => resolve(undefined)
@@ -39,9 +48,21 @@ export class Highlighter {
     this.#worker.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => {
       // The time that the worker takes to load doesn't count against the job.
       if (data === 'started') timer = setTimeout(() => this.close(), JOB_TIMEOUT)
-      else resolve(data.pieces)
+      else resolve(data.highlighting)
     }
     this.#worker.postMessage(request)
     return promise.finally(() => clearTimeout(timer))
   }
+}
+
+/** The pieces of `text`, which begins at `offset` of the highlighted code. */
+export function codePieces({ ends, kinds, names }: Highlighting, text: string, offset = 0): CodePiece[] {
+  const pieces: CodePiece[] = []
+  let at = ends.findIndex((end) => end > offset)
+  for (let start = 0; start < text.length; at++) {
+    const end = (ends[at] ?? Infinity) - offset
+    pieces.push([text.slice(start, end), names[kinds[at] ?? 0]])
+    start = end
+  }
+  return pieces
 }

@@ -1,5 +1,5 @@
 import { memo, useEffect, useState } from 'react'
-import { Highlighter, type CodePiece } from './highlight.ts'
+import { codePieces, Highlighter, type Highlighting } from './highlight.ts'
 import './highlighted-code.css'
 
 /** Streaming code is highlighted once it has been unchanged for this long. */
@@ -14,13 +14,13 @@ interface HighlightedCodeProps {
 
 /** Highlighted code. Text that isn't highlighted yet is shown plain. */
 export function HighlightedCode({ code, language }: HighlightedCodeProps) {
-  const [colored, setColored] = useState<{ code: string; language: string; pieces: CodePiece[] }>()
+  const [colored, setColored] = useState<{ code: string; language: string; highlighting: Highlighting }>()
   useEffect(() => {
     if (!language) return
     const leave = new AbortController()
     const timer = setTimeout(async () => {
-      const pieces = await highlighter.highlight(code, language, leave.signal)
-      if (!leave.signal.aborted && pieces) setColored({ code, language, pieces })
+      const highlighting = await highlighter.highlight(code, language, leave.signal)
+      if (!leave.signal.aborted && highlighting) setColored({ code, language, highlighting })
     }, REST_TIME)
     return () => {
       leave.abort()
@@ -32,14 +32,21 @@ export function HighlightedCode({ code, language }: HighlightedCodeProps) {
     colored && colored.language === language && code.startsWith(colored.code) ? colored : undefined
   return (
     <code>
-      {known && <CodePieces pieces={known.pieces} />}
+      {known && <CodePieces highlighting={known.highlighting} text={known.code} />}
       {code.slice(known?.code.length ?? 0)}
     </code>
   )
 }
 
-export const CodePieces = memo(function CodePieces({ pieces }: { pieces: CodePiece[] }) {
-  return pieces.map(([text, kind], at) =>
+interface CodePiecesProps {
+  highlighting: Highlighting
+  text: string
+  /** Where the text begins in the highlighted code. */
+  offset?: number
+}
+
+export const CodePieces = memo(function CodePieces({ highlighting, text: code, offset }: CodePiecesProps) {
+  return codePieces(highlighting, code, offset).map(([text, kind], at) =>
     kind ? (
       <span key={at} className={`code-${kind}`}>
         {text}

@@ -1,45 +1,45 @@
 import { memo, useEffect, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react'
-import { Highlighter, type CodePiece } from '../../../ui/code/highlight.ts'
+import { Highlighter, type Highlighting } from '../../../ui/code/highlight.ts'
 import { CodePieces } from '../../../ui/code/highlighted-code.tsx'
 import { highlightLanguageOf } from './file-kinds.ts'
 
 const BLOCK_LINES = 40
-/** A block with more pieces is minified code. It stays plain: its spans would freeze the page. */
-const MAX_BLOCK_PIECES = 4000
+/** A longer block is minified code or data. It stays plain: its spans would freeze the page. */
+const MAX_COLORED_BLOCK = 20_000
+const SEGMENT_LENGTH = 1000
+const SEGMENT = new RegExp(`[^\\n]{1,${SEGMENT_LENGTH}}|\\n+`, 'gu')
 
 /**
  * A text with line numbers, plain at first and coloured when its worker answers. All of the text is in the document, so
  * it can be selected and copied; it is cut into blocks, and only those near the screen are laid out and coloured.
  */
 export function CodeHighlightView({ path, content }: { path: string; content: string }) {
-  const { blocks, lineCount } = useMemo(() => splitIntoBlocks(content), [content])
-  const pieces = useBlockPieces(blocks, highlightLanguageOf(path))
+  const code = useMemo(() => content.replace(/\r?\n$/, ''), [content])
+  const blocks = useMemo(() => splitIntoBlocks(code), [code])
+  const highlighting = useHighlighting(code, highlightLanguageOf(path))
+  const { firstLine, lines } = blocks.at(-1)!
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex, jsx-a11y/no-static-element-interactions -- it scrolls by keyboard
     <div className="code-text" tabIndex={0} onKeyDown={selectOnlyCode}>
-      <pre style={{ '--gutter-digits': String(lineCount).length } as CSSProperties}>
-        {blocks.map((text, at) => (
-          <CodeBlock
-            key={at}
-            text={text}
-            pieces={pieces?.[at]}
-            firstLine={at * BLOCK_LINES + 1}
-            lines={Math.min(BLOCK_LINES, lineCount - at * BLOCK_LINES)}
-          />
+      <pre style={{ '--gutter-digits': String(firstLine + lines - 1).length } as CSSProperties}>
+        {blocks.map((block) => (
+          <CodeBlock key={block.firstLine} {...block} highlighting={highlighting} />
         ))}
       </pre>
     </div>
   )
 }
 
-interface CodeBlockProps {
+interface Block {
   text: string
-  pieces: CodePiece[] | undefined
+  /** Where the text begins in the file. */
+  offset: number
   firstLine: number
   lines: number
 }
 
-const CodeBlock = memo(function CodeBlock({ text, pieces, firstLine, lines }: CodeBlockProps) {
+const CodeBlock = memo(function CodeBlock(props: Block & { highlighting: Highlighting | undefined }) {
+  const { text, offset, firstLine, lines, highlighting } = props
   const [wasSeen, setSeen] = useState(false)
   const [watch] = useState(() => (block: HTMLElement | null) => {
     block?.addEventListener('contentvisibilityautostatechange', (event) => {
@@ -49,56 +49,59 @@ const CodeBlock = memo(function CodeBlock({ text, pieces, firstLine, lines }: Co
   const numbers = Array.from({ length: lines }, (_, at) => firstLine + at).join('\n')
   return (
     <code ref={watch} data-numbers={numbers} style={{ height: `${lines}lh` }}>
-      {wasSeen && pieces && pieces.length <= MAX_BLOCK_PIECES ? <CodePieces pieces={pieces} /> : text}
+      {text.length > MAX_COLORED_BLOCK ? (
+        <LongLines text={text} />
+      ) : wasSeen && highlighting ? (
+        <CodePieces {...{ highlighting, text, offset }} />
+      ) : (
+        text
+      )}
     </code>
   )
 })
 
-/** Joined, the blocks are the content without its final line break. */
-function splitIntoBlocks(content: string) {
-  const lines = content.replace(/\r?\n$/, '').split('\n')
-  const blocks: string[] = []
-  for (let at = 0; at < lines.length; at += BLOCK_LINES) {
-    const end = at + BLOCK_LINES
-    blocks.push(lines.slice(at, end).join('\n') + (end < lines.length ? '\n' : ''))
+/** Cuts very long lines into segments, which like blocks are laid out only near the screen. */
+function LongLines({ text }: { text: string }) {
+  return text.match(SEGMENT)!.map((part, at) =>
+    part.length < SEGMENT_LENGTH ? (
+      part
+    ) : (
+      <span key={at} className="code-segment" style={{ containIntrinsicWidth: `auto ${SEGMENT_LENGTH}ch` }}>
+        {part}
+      </span>
+    ),
+  )
+}
+
+function splitIntoBlocks(code: string): Block[] {
+  const lines = code.split('\n')
+  const blocks: Block[] = []
+  for (let at = 0, offset = 0; at < lines.length; at += BLOCK_LINES) {
+    const own = lines.slice(at, at + BLOCK_LINES)
+    const text = own.join('\n') + (at + BLOCK_LINES < lines.length ? '\n' : '')
+    blocks.push({ text, offset, firstLine: at + 1, lines: own.length })
+    offset += text.length
   }
-  return { blocks, lineCount: lines.length }
+  return blocks
 }
 
 /** Each text has a worker of its own, so that a slow file never holds up the chat's colours. */
-function useBlockPieces(blocks: string[], language: string | undefined) {
-  const [colored, setColored] = useState<{ blocks: string[]; pieces: CodePiece[][] }>()
+function useHighlighting(code: string, language: string | undefined) {
+  const [colored, setColored] = useState<{ code: string; highlighting: Highlighting }>()
   useEffect(() => {
-    if (!language || !blocks[0]) return
+    if (!language || !code) return
     const highlighter = new Highlighter()
     const leave = new AbortController()
-    void highlighter.highlight(blocks.join(''), language, leave.signal).then((pieces) => {
+    void highlighter.highlight(code, language, leave.signal).then((highlighting) => {
       highlighter.close()
-      if (pieces) setColored({ blocks, pieces: piecesByBlock(pieces, blocks) })
+      if (highlighting) setColored({ code, highlighting })
     })
     return () => {
       leave.abort()
       highlighter.close()
     }
-  }, [blocks, language])
-  return colored?.blocks === blocks ? colored.pieces : undefined
-}
-
-/** A piece that crosses the end of a block, such as a long comment, is cut there. */
-function piecesByBlock(pieces: CodePiece[], blocks: string[]): CodePiece[][] {
-  let next = 0
-  let carried: CodePiece | undefined
-  return blocks.map(({ length }) => {
-    const own: CodePiece[] = []
-    for (let room = length; room > 0 && (carried || next < pieces.length);) {
-      const piece = carried ?? pieces[next++]!
-      const [text, kind] = piece
-      carried = text.length > room ? [text.slice(room), kind] : undefined
-      own.push(carried ? [text.slice(0, room), kind] : piece)
-      room -= text.length
-    }
-    return own
-  })
+  }, [code, language])
+  return colored?.code === code ? colored.highlighting : undefined
 }
 
 function selectOnlyCode(event: KeyboardEvent<HTMLElement>) {

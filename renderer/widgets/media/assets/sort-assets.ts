@@ -46,11 +46,17 @@ export function assetSortDetail(asset: Asset, order: AssetSortOrder): string | u
   return order === 'largest' || order === 'smallest' ? formatFileSize(asset.size) : shortAssetDate(asset)
 }
 
+/** Creating a format takes longer than rendering a tile. */
+const dateFormats = new Map<string, Intl.DateTimeFormat>()
+
 /** Month and day, with the year unless it is the current one. */
 export function shortAssetDate(asset: Asset, now = Date.now()): string | undefined {
   const time = assetTime(asset)
   if (time === undefined) return undefined
   const date = new Date(time)
   const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : 'numeric'
-  return date.toLocaleDateString(currentLanguage, { year, month: 'short', day: 'numeric' })
+  const key = `${currentLanguage} ${year}`
+  if (!dateFormats.has(key))
+    dateFormats.set(key, new Intl.DateTimeFormat(currentLanguage, { year, month: 'short', day: 'numeric' }))
+  return dateFormats.get(key)!.format(date)
 }
