@@ -59,17 +59,17 @@ async function codePanel(page: Page, projectId: string): Promise<Measurement[]> 
   await findInPalette(page, 'Show Code')
   const tree = await timeUntil(page, click('[role="option"]'), '[role="treeitem"]')
 
-  await page.locator('.code-text').waitFor()
+  await page.getByRole('button', { name: /^Changes/ }).waitFor()
   await page.getByRole('tree').press('End')
+  const oneLine = await longestTask(page, async () => {
+    await timeUntil(page, click('[aria-label="line.js"]'), '[aria-label="line.js"] .code-text')
+    await page.waitForTimeout(2000)
+  })
   let readable = 0
   const reading = await longestTask(page, async () => {
     readable = await timeUntil(page, click('[aria-label="large.js"]'), '[aria-label="large.js"] .code-text')
     await page.locator('.code-keyword').first().waitFor()
     await scrollThrough(page, '.code-text')
-  })
-  const oneLine = await longestTask(page, async () => {
-    await timeUntil(page, click('[aria-label="line.js"]'), '[aria-label="line.js"] .code-text')
-    await page.waitForTimeout(2000)
   })
 
   // The same work as the filter's first step. The first of the two warms the service up.

@@ -2,6 +2,7 @@ import { useRef, useState, type CSSProperties } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { FolderOpenIcon } from '../../../ui/icons/icon-set.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
+import { useLastWhile } from '../../../ui/kit/use-last-while.ts'
 import { PanelStatusCard } from '../panel-status-card.tsx'
 import { RefreshButton } from '../refresh-button.tsx'
 import './code-view.css'
@@ -40,7 +41,9 @@ export function CodeView(props: CodeViewProps) {
   const view = useRef<HTMLDivElement>(null)
   const [width, setWidth] = useState(240)
   const actions = useFileActions(projectId, props.onFilesChanged)
-  const git = useGitChanges(projectId, revision, enabled)
+  // Starting git slows the service's other answers, so it is asked after the tree and the file have loaded.
+  const hasLoaded = useLastWhile(!loading, loading)
+  const git = useGitChanges(projectId, useLastWhile(revision, loading), enabled && hasLoaded)
 
   // The changes view lasts until the next request to open a file.
   const [changesChosen, setChangesChosen] = useState<{ atRequest: number | undefined }>()
