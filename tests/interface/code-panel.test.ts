@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { openCanvasWindow } from '../support/canvas-window.ts'
 import { openProjectWindow, showPanel } from '../support/project-window.ts'
 import { solidImage } from '../support/sample-media.ts'
 
@@ -206,4 +207,28 @@ test('hidden panels request nothing, and catch up when they are shown', async ()
   expect(requests).toEqual([])
   await showPanel(page, 'Code')
   await row(page, 'src').waitFor()
+})
+
+test('an asset canvas has both panels, and the desktop opens a file outside', async () => {
+  const { page } = await openCanvasWindow(app)
+  await showPanel(page, 'Assets')
+  await page.getByText('No assets yet').waitFor()
+  await page.evaluate(`globalThis.brivaltoDesktop = {
+    platform: 'win32',
+    installedEditors: async () => ['zed'],
+    async openProjectFile(projectId, path, mode) {
+      if (mode === 'default') throw new Error('No application for ' + path)
+    },
+  }`)
+  await showPanel(page, 'Code')
+  await page.locator('.code-header').getByRole('button', { name: 'Open the file in the default app' }).click()
+  await page.getByRole('alert').getByText('No application for').waitFor()
+  expect(await page.getByRole('menuitem').allInnerTexts()).toEqual([
+    'Open in the default app',
+    'Show in folder',
+    'Open in Zed',
+    'Open in Notepad',
+  ])
+  await page.getByRole('menuitem', { name: 'Open in Zed' }).click()
+  await page.getByRole('menu').waitFor({ state: 'detached' })
 })

@@ -68,6 +68,7 @@ test.for(['Pacific/Auckland', 'America/Los_Angeles'])(
     expect(bytes).toBe(preview.bytes - preview.removableBytes)
     await page.reload()
     await page.locator('.turn-changes').nth(2).getByRole('button', { name: 'Undo' }).waitFor()
-    expect(await page.getByRole('button', { name: 'Undo', disabled: false }).count()).toBe(1)
+    const undoable = page.getByRole('button', { name: 'Undo', disabled: false })
+    await expect.poll(() => undoable.count(), { timeout: 15_000 }).toBe(1)
   },
 )

@@ -1,15 +1,10 @@
-import { useEffect, useReducer, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
-import { t } from '../../i18n/translate.ts'
-import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { useEffect, useReducer } from 'react'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { useLastWhile } from '../../ui/kit/use-last-while.ts'
-import { panelLabel } from '../../widgets/panel-layout/panels.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import type { WorkspacePaneProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
-import './coding-workspace-pane.css'
-import './texts.ts'
+import { PanelPortals, type PanelContent } from './panel-portals.tsx'
 
 const CodeViewHost = lazyPart(async () => (await import('./files/code-view-host.tsx')).CodeViewHost)
 const AssetsPane = lazyPart(async () => (await import('./assets/assets-pane.tsx')).AssetsPane)
@@ -76,24 +71,14 @@ export function StandaloneFilePanels({ project, nodes, visible }: StandaloneFile
       Promise.resolve(projectWindow.savePanel?.()).then(raise, (error) => projectWindow.report(error))
   }, [isCanvas, isCodeVisible, projectWindow, raise])
 
-  const mount = (id: 'code' | 'assets', label: string, body: ReactNode) =>
-    createPortal(
-      <ErrorBoundary label={panelLabel(id)} resetKey={project.id}>
-        <section className="coding-workspace" aria-label={label}>
-          {body}
-        </section>
-      </ErrorBoundary>,
-      nodes[id].body,
-    )
-  return (
-    <>
-      {isCodeVisible && mount('code', panelLabel('code'), <CodePanel visible changedFiles={changedFiles} />)}
-      {wasAssetsShown &&
-        mount(
-          'assets',
-          t('workspace.label'),
-          <AssetsPanel visible={visible.has('assets')} changedFiles={changedFiles} />,
-        )}
-    </>
-  )
+  const panels: PanelContent[] = []
+  if (isCodeVisible) panels.push({ id: 'code', body: <CodePanel visible changedFiles={changedFiles} /> })
+  if (wasAssetsShown)
+    panels.push({
+      id: 'assets',
+      body: <AssetsPanel visible={visible.has('assets')} changedFiles={changedFiles} />,
+    })
+  return panels.map((panel) => (
+    <PanelPortals key={panel.id} panel={panel} nodes={nodes[panel.id]} projectId={project.id} />
+  ))
 }

@@ -5,6 +5,7 @@ import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
 import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
 import { panelLabel } from '../../widgets/panel-layout/panels.ts'
 import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
+import './panel-portals.css'
 import './texts.ts'
 
 export interface PanelContent {
