@@ -79,8 +79,20 @@ export function checkCanvasJson<T>(value: unknown, name: string, validator: Sche
   throw canvasFileError(name, issues.map(({ pointer, message }) => `${pointer}: ${message}`).join('; '))
 }
 
-export async function writeCanvasFile(workspace: string, name: string, text: string): Promise<void> {
-  await writeFileAtomic(await canvasPath(workspace, name, true), text, { mode: 0o666 })
+/**
+ * Throws when a file is no longer what a change was made from. The canvas lock doesn't hold off other programs, so it
+ * runs just before the file is replaced.
+ */
+export type UnchangedCheck = () => Promise<unknown>
+
+export async function writeCanvasFile(
+  workspace: string,
+  name: string,
+  text: string,
+  requireUnchanged?: UnchangedCheck,
+): Promise<void> {
+  const path = await canvasPath(workspace, name, true)
+  await writeFileAtomic(path, text, { mode: 0o666, beforeReplace: requireUnchanged })
 }
 
 export function writeCanvasJson(workspace: string, name: string, value: unknown): Promise<void> {

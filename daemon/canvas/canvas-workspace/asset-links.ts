@@ -14,7 +14,7 @@ import { CanvasError, writeCanvasFile } from '../../projects/canvas-files.ts'
 import { heldBoard } from './board-forms.ts'
 import { documentFile, MAX_DOCUMENT_BYTES, readCanvasDocuments, readCanvasIndex } from './files.ts'
 import { inspectListedBoard, migrateLegacyBoard } from './opening.ts'
-import { writeCanvasBoard } from './writes.ts'
+import { retryIfBoardChanged, writeCanvasBoard } from './writes.ts'
 
 /** Appends the image as a paragraph of its own. */
 export function withImageLink(markdown: string, { name, path }: ProjectAsset): string {
@@ -49,10 +49,12 @@ export async function removeCanvasAssetReferences(project: ProjectRecord, assetI
     )
   }
   const removed = new Set(assetIds)
-  for (const inspection of boards) {
-    if (!canvasNodeAssetIds(inspection.detail.board.nodes).some((id) => removed.has(id))) continue
-    const { detail } = await migrateLegacyBoard(project, inspection)
-    await writeCanvasBoard(workspacePath, withoutAssets(detail.board, removed))
+  for (const { board } of boards.map(({ detail }) => detail)) {
+    if (!canvasNodeAssetIds(board.nodes).some((id) => removed.has(id))) continue
+    await retryIfBoardChanged(async () => {
+      const stored = await migrateLegacyBoard(project, await inspectListedBoard(workspacePath, board.id))
+      await writeCanvasBoard(workspacePath, withoutAssets(stored.detail.board, removed), stored)
+    })
   }
 }
 

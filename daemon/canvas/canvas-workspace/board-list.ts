@@ -24,7 +24,7 @@ export async function changeBoardList(project: ProjectRecord, action: BoardListA
   const text = formatCanvasIndex(index)
 
   if (action.type === 'create')
-    await writeCanvasBoard(workspacePath, createCanvasBoard(index.boards.at(-1)!.id))
+    await writeCanvasBoard(workspacePath, createCanvasBoard(index.boards.at(-1)!.id), undefined)
   await writeCanvasFile(workspacePath, INDEX_FILE, text)
   if (action.type === 'delete') await removeBoardFiles(project, action.boardId)
   return index

@@ -20,7 +20,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { addCanvasAsset } from '../../media/files/project-media.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
-import { CanvasError, writeCanvasFile } from '../../projects/canvas-files.ts'
+import { CanvasError, writeCanvasFile, type UnchangedCheck } from '../../projects/canvas-files.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
 import type { MediaOptions, MediaSource } from '../../projects/project-manager/media.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
@@ -36,8 +36,10 @@ import { INDEX_FILE, readCanvasDocument, readCanvasIndex, readCanvasTable } from
 import { listCanvasWorkspace } from './listing.ts'
 import { boardPosition, openStoredBoard, withStoredView, type MediaMigrations } from './opening.ts'
 import {
+  BoardChangedError,
   formatCanvasIndex,
   prepareCanvasBoard,
+  retryIfBoardChanged,
   writeCanvasDocument,
   writeCanvasDocuments,
   writeCanvasTable,
@@ -49,11 +51,14 @@ export const UNTITLED_DOCUMENT = 'Untitled document'
 type Projects = Pick<ProjectManager, 'get' | 'touch' | 'addMedia'>
 type OpsListener = (event: CanvasOpsEvent) => void
 
-/**
- * Works the operations out from the board as it is on disk. It runs under the lock, so it may call only lock-free
- * functions. `documents` are new ones that added nodes show; they are written once the whole change is known to apply.
- */
-type BoardChange = (content: CanvasBoardFile) => Promise<{ ops: CanvasOp[]; documents: CanvasDocument[] }>
+interface BoardPlan {
+  ops: CanvasOp[]
+  /** New ones that added nodes show. They are written once the whole change is known to apply. */
+  documents: CanvasDocument[]
+}
+
+/** Works a change out from the board as it is on disk. It runs under the lock, so it may call only lock-free functions. */
+type BoardChange = (content: CanvasBoardFile) => Promise<BoardPlan>
 
 /** The one way in which the service reads and changes a canvas. `expected` is the revision that a save was made from. */
 export class CanvasStore {
@@ -105,11 +110,10 @@ export class CanvasStore {
   /** Saves over the main document when no `documentId` is given, and never creates one. */
   save(id: string, { document, revision: expected }: CanvasDocumentDetail, documentId?: string) {
     return this.locked(id, async (project) => {
-      const stored = await requireDocument(project, documentId)
-      if (stored.revision !== expected)
-        throw new CanvasError('The document changed. Review the latest version before saving.', 409)
+      const requireUnchanged = () => requireDocumentAt(project, documentId, expected)
+      const stored = await requireUnchanged()
       if (stored.document.id !== document.id) throw new CanvasError('The document ID must stay unchanged')
-      return writeDocument(project, document)
+      return writeDocument(project, document, requireUnchanged)
     })
   }
 
@@ -128,8 +132,9 @@ export class CanvasStore {
     return this.locked(id, async (project) => {
       const asset = await this.asset(id, assetId)
       if (asset.mediaType !== 'image') throw new CanvasError('Choose an image asset')
-      const { document } = await requireDocument(project, documentId)
-      return writeDocument(project, { ...document, markdown: withImageLink(document.markdown, asset) })
+      const { document, revision } = await requireDocument(project, documentId)
+      const changed = { ...document, markdown: withImageLink(document.markdown, asset) }
+      return writeDocument(project, changed, () => requireDocumentAt(project, documentId, revision))
     })
   }
 
@@ -146,26 +151,30 @@ export class CanvasStore {
 
   saveTable(id: string, table: CanvasTable, expected: string): Promise<CanvasTableDetail> {
     return this.locked(id, async ({ workspacePath }) => {
-      if ((await this.table(id, table.id)).revision !== expected)
-        throw new CanvasError('The table changed. Review the latest version before saving.', 409)
-      return writeCanvasTable(workspacePath, table)
+      const requireUnchanged = async () => {
+        if ((await this.table(id, table.id)).revision !== expected)
+          throw new CanvasError('The table changed. Review the latest version before saving.', 409)
+      }
+      await requireUnchanged()
+      return writeCanvasTable(workspacePath, table, requireUnchanged)
     })
   }
 
   board(id: string, boardId: string): Promise<CanvasBoardDetail> {
-    return this.locked(id, (project) => this.openBoard(project, boardId))
+    return this.locked(id, async (project) =>
+      withStoredView(project, (await this.openBoard(project, boardId)).detail),
+    )
   }
 
-  /** `board`, for a caller that holds the lock. */
-  async openBoard(project: ProjectRecord, boardId: string): Promise<CanvasBoardDetail> {
-    return withStoredView(project, (await openStoredBoard(project, boardId, this.#mediaMigrations)).detail)
+  /** The board without this computer's view, for a caller that holds the lock. */
+  openBoard(project: ProjectRecord, boardId: string): Promise<BoardInspection> {
+    return openStoredBoard(project, boardId, this.#mediaMigrations)
   }
 
   saveBoard(id: string, board: CanvasBoard, expected: string): Promise<CanvasBoardDetail> {
     return this.locked(id, async (project) => {
-      const stored = await openStoredBoard(project, board.id, this.#mediaMigrations)
-      if (stored.detail.revision !== expected)
-        throw new CanvasError('The board changed. Reload the latest board before saving.', 409)
+      const stored = await this.openBoard(project, board.id)
+      if (stored.detail.revision !== expected) throw new BoardChangedError()
       if (!isCanvasBoard(board)) throw new CanvasError('Invalid canvas board')
 
       const written = await this.#writeBoard(project, stored, {
@@ -188,13 +197,20 @@ export class CanvasStore {
   /** Applies all operations or none to the board as it is on disk, and tells the project's listeners. */
   applyOps(id: string, boardId: string, change: CanvasOp[] | BoardChange, batch?: string) {
     return this.locked(id, async (project) => {
-      const stored = await openStoredBoard(project, boardId, this.#mediaMigrations)
-      const before = contentOf(stored.detail)
-      const { ops, documents } = Array.isArray(change) ? { ops: change, documents: [] } : await change(before)
-      const content = applyOrRefuse(before, ops)
-      const { board, revision } = await this.#writeBoard(project, stored, { content, documents })
+      let plan: BoardPlan | undefined
+      const { from, revision, board, ops } = await retryIfBoardChanged(async () => {
+        const stored = await this.openBoard(project, boardId)
+        const before = contentOf(stored.detail)
+        // Planned once: a second plan would give its documents new ids, and the first ones are on disk already.
+        plan ??= Array.isArray(change) ? { ops: change, documents: [] } : await change(before)
+        const { ops, documents } = plan
+        const written = await this.#writeBoard(project, stored, {
+          content: applyOrRefuse(before, ops),
+          documents,
+        })
+        return { ...written, from: stored.detail.revision, ops }
+      })
 
-      const from = stored.detail.revision
       // Inside the lock, so that listeners hear batches in the order in which they were applied.
       const event = { boardId, from, revision, ops, ...(batch !== undefined && { batch }) }
       for (const listener of this.#listeners.get(id) ?? []) listener(event)
@@ -253,8 +269,9 @@ export class CanvasStore {
     if (sameJson(content, stored.file.json)) return stored.detail
 
     const prepared = await prepareCanvasBoard(workspacePath, heldBoard(content, board.editorLayout))
-    if (documents.length > 0) await writeCanvasDocuments(workspacePath, documents, hasMainDocument(project))
-    const written = await writePreparedBoard(workspacePath, prepared)
+    if (documents.length > 0)
+      await writeCanvasDocuments(workspacePath, documents, { selectMain: hasMainDocument(project) })
+    const written = await writePreparedBoard(workspacePath, prepared, stored)
     if (!sameJson(content, contentOf(stored.detail))) await this.#projects.touch(project.id)
     return written
   }
@@ -265,8 +282,16 @@ export function hasMainDocument({ type }: ProjectRecord): boolean {
   return type !== 'asset-canvas'
 }
 
-function writeDocument(project: ProjectRecord, document: CanvasDocument) {
-  return writeCanvasDocument(project.workspacePath, document, hasMainDocument(project))
+function writeDocument(project: ProjectRecord, document: CanvasDocument, requireUnchanged?: UnchangedCheck) {
+  const selectMain = hasMainDocument(project)
+  return writeCanvasDocument(project.workspacePath, document, { selectMain, requireUnchanged })
+}
+
+async function requireDocumentAt(project: ProjectRecord, documentId: string | undefined, revision: string) {
+  const detail = await requireDocument(project, documentId)
+  if (detail.revision !== revision)
+    throw new CanvasError('The document changed. Review the latest version before saving.', 409)
+  return detail
 }
 
 async function requireDocument({ workspacePath }: ProjectRecord, documentId: string | undefined) {

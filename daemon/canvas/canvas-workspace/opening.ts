@@ -7,6 +7,7 @@ import {
   MAX_CANVAS_FILE_BYTES,
   readCanvasFile,
   removeCanvasFile,
+  writeCanvasFile,
 } from '../../projects/canvas-files.ts'
 import { readCanvasView, saveCanvasView } from '../canvas-views.ts'
 import {
@@ -77,7 +78,7 @@ export async function migrateLegacyBoard(
   // The lock doesn't hold off an agent or an editor that writes the files itself.
   if ((await readCanvasBoard(workspacePath, id))?.revision !== detail.revision)
     throw new CanvasError('The board changed while it was being updated. Open it again.', 409)
-  await writePreparedBoard(workspacePath, migrated)
+  await writePreparedBoard(workspacePath, migrated, inspection)
   await removeCanvasFile(workspacePath, layoutFile(id))
   return migrated
 }
@@ -92,8 +93,9 @@ async function moveRetiredModels(workspace: string, stored: BoardInspection, mig
   if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES)
     throw new CanvasError('The board is too large to migrate its model selections', 409)
   const migrated = await inspectCanvasBoardText(workspace, id, text)
-  if ((await readCanvasFile(workspace, boardFile(id))) !== stored.file.text)
-    throw new CanvasError('The board changed during model migration. Reload it before continuing.', 409)
-  await writePreparedBoard(workspace, migrated)
+  await writeCanvasFile(workspace, boardFile(id), text, async () => {
+    if ((await readCanvasFile(workspace, boardFile(id))) !== stored.file.text)
+      throw new CanvasError('The board changed during model migration. Reload it before continuing.', 409)
+  })
   return migrated
 }

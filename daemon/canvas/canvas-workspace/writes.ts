@@ -15,7 +15,9 @@ import {
   checkCanvasJson,
   formatCanvasJson,
   MAX_CANVAS_FILE_BYTES,
+  readCanvasFile,
   writeCanvasFile,
+  type UnchangedCheck,
 } from '../../projects/canvas-files.ts'
 import { canvasBoardContent } from './board-forms.ts'
 import { inspectCanvasBoardText, type BoardInspection } from './board-loader.ts'
@@ -31,22 +33,29 @@ import {
   tableFile,
 } from './files.ts'
 
+const MAX_BOARD_ATTEMPTS = 3
+
 type TitledEntry = CanvasIndex['documents'][number]
 
-/** With `selectMain`, the document becomes the main one of a canvas that has none. */
+interface DocumentWrite {
+  /** The first document becomes the main one of a canvas that has none. */
+  selectMain: boolean
+  requireUnchanged?: UnchangedCheck
+}
+
 export async function writeCanvasDocument(
   workspace: string,
   document: CanvasDocument,
-  selectMain = true,
+  options: DocumentWrite,
 ): Promise<CanvasDocumentDetail> {
-  await writeCanvasDocuments(workspace, [document], selectMain)
+  await writeCanvasDocuments(workspace, [document], options)
   return documentDetail(document)
 }
 
 export async function writeCanvasDocuments(
   workspace: string,
   documents: readonly CanvasDocument[],
-  selectMain: boolean,
+  { selectMain, requireUnchanged }: DocumentWrite,
 ): Promise<void> {
   documents.forEach(checkDocument)
   const index = await ensureCanvasIndex(workspace)
@@ -54,10 +63,11 @@ export async function writeCanvasDocuments(
   if (entries.length > MAX_CANVAS_DOCUMENTS)
     throw new CanvasError(`The workspace supports up to ${MAX_CANVAS_DOCUMENTS} documents`)
   const mainDocumentId = index.mainDocumentId ?? (selectMain ? documents[0]?.id : undefined)
-  const indexText = formatCanvasIndex({ ...index, documents: entries, mainDocumentId })
+  const writeIndex = prepareIndex(workspace, index, { documents: entries, mainDocumentId })
 
-  for (const { id, markdown } of documents) await writeCanvasFile(workspace, documentFile(id), markdown)
-  await writeCanvasFile(workspace, INDEX_FILE, indexText)
+  for (const { id, markdown } of documents)
+    await writeCanvasFile(workspace, documentFile(id), markdown, requireUnchanged)
+  await writeIndex()
 }
 
 function checkDocument(document: CanvasDocument) {
@@ -65,7 +75,11 @@ function checkDocument(document: CanvasDocument) {
     throw new CanvasError('Invalid or oversized canvas document')
 }
 
-export async function writeCanvasTable(workspace: string, table: CanvasTable): Promise<CanvasTableDetail> {
+export async function writeCanvasTable(
+  workspace: string,
+  table: CanvasTable,
+  requireUnchanged?: UnchangedCheck,
+): Promise<CanvasTableDetail> {
   if (!isCanvasTable(table)) throw new CanvasError('Invalid canvas table')
   const text = formatCanvasJson(table)
   if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES) throw new CanvasError('Canvas table is too large')
@@ -73,10 +87,10 @@ export async function writeCanvasTable(workspace: string, table: CanvasTable): P
   const tables = withEntry(index.tables ?? [], table)
   if (tables.length > MAX_CANVAS_TABLES)
     throw new CanvasError(`The workspace supports up to ${MAX_CANVAS_TABLES} tables`)
-  const indexText = formatCanvasIndex({ ...index, tables })
+  const writeIndex = prepareIndex(workspace, index, { tables })
 
-  await writeCanvasFile(workspace, tableFile(table.id), text)
-  await writeCanvasFile(workspace, INDEX_FILE, indexText)
+  await writeCanvasFile(workspace, tableFile(table.id), text, requireUnchanged)
+  await writeIndex()
   return { table, revision: revision(text) }
 }
 
@@ -85,15 +99,50 @@ function withEntry(entries: TitledEntry[], { id, title }: TitledEntry) {
   return position < 0 ? [...entries, { id, title }] : entries.with(position, { id, title })
 }
 
+/**
+ * Checks the changed index and returns its write. Most saves change no entry; rewriting the index for them would
+ * overwrite an entry that an agent or an editor adds meanwhile.
+ */
+function prepareIndex(workspace: string, index: CanvasIndex, changes: Partial<CanvasIndex>) {
+  const text = formatCanvasIndex({ ...index, ...changes })
+  return async () => {
+    if (text !== formatCanvasJson(index)) await writeCanvasFile(workspace, INDEX_FILE, text)
+  }
+}
+
 export function formatCanvasIndex(index: CanvasIndex): string {
   const text = formatCanvasJson(checkCanvasJson(index, INDEX_FILE, indexValidator))
   if (Buffer.byteLength(text) > MAX_INDEX_BYTES) throw canvasFileError(INDEX_FILE, 'file is too large')
   return text
 }
 
-/** Leaves the index alone, and returns the board as the next read gives it. */
-export async function writeCanvasBoard(workspace: string, board: CanvasBoard): Promise<CanvasBoardDetail> {
-  return writePreparedBoard(workspace, await prepareCanvasBoard(workspace, board))
+export class BoardChangedError extends CanvasError {
+  constructor() {
+    super('The board changed. Reload the latest board before saving.', 409)
+  }
+}
+
+/** Repeats a read, change and write of a board when another program wrote its file in between. */
+export async function retryIfBoardChanged<T>(change: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await change()
+    } catch (error) {
+      if (!(error instanceof BoardChangedError) || attempt === MAX_BOARD_ATTEMPTS) throw error
+    }
+  }
+}
+
+/**
+ * Leaves the index alone, and returns the board as the next read gives it. `stored` is what the board was made from,
+ * `undefined` for a new one; when the file no longer holds that, it fails with `BoardChangedError`.
+ */
+export async function writeCanvasBoard(
+  workspace: string,
+  board: CanvasBoard,
+  stored: BoardInspection | undefined,
+): Promise<CanvasBoardDetail> {
+  return writePreparedBoard(workspace, await prepareCanvasBoard(workspace, board), stored)
 }
 
 /** Makes the checks of `writeCanvasBoard`, for a caller that has other files to write before the board. */
@@ -104,7 +153,14 @@ export async function prepareCanvasBoard(workspace: string, board: CanvasBoard):
   return inspectCanvasBoardText(workspace, board.id, text)
 }
 
-export async function writePreparedBoard(workspace: string, { detail, file }: BoardInspection) {
-  await writeCanvasFile(workspace, boardFile(detail.board.id), file.text)
+export async function writePreparedBoard(
+  workspace: string,
+  { detail, file }: BoardInspection,
+  stored: BoardInspection | undefined,
+) {
+  const name = boardFile(detail.board.id)
+  await writeCanvasFile(workspace, name, file.text, async () => {
+    if ((await readCanvasFile(workspace, name)) !== stored?.file.text) throw new BoardChangedError()
+  })
   return detail
 }

@@ -92,7 +92,8 @@ export class CanvasGeneration implements GenerationCanvas {
     return store.locked(projectId, async (project) => {
       const index = await readCanvasIndex(project.workspacePath)
       const listed = index?.boards.find(({ id }) => boardId === undefined || id === boardId)
-      return listed && (await store.openBoard(project, listed.id)).board.nodes.find(({ id }) => id === nodeId)
+      const stored = listed && (await store.openBoard(project, listed.id))
+      return stored?.detail.board.nodes.find(({ id }) => id === nodeId)
     })
   }
 

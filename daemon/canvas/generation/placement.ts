@@ -16,10 +16,11 @@ import { CanvasError } from '../../projects/canvas-files.ts'
 import type { GenerationNodeType, NodeSettings, Placement } from '../../tools/media-tools/canvas-run.ts'
 import { projectMedia } from '../../tools/runner/media-generation.ts'
 import { registerCanvasAsset } from '../canvas-assets.ts'
+import type { BoardInspection } from '../canvas-workspace/board-loader.ts'
 import { ensureCanvasContract } from '../canvas-workspace/contract.ts'
 import { ensureCanvasIndex } from '../canvas-workspace/creation.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
-import { writeCanvasBoard } from '../canvas-workspace/writes.ts'
+import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
 import type { JobHistory } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 import { alreadyGenerating, type CanvasRuns } from './runs.ts'
@@ -36,6 +37,7 @@ interface Target extends Placement {
 
 /** The board, and the node that is redone. */
 interface Opened {
+  stored: BoardInspection
   board: CanvasBoard
   existing: AssetCanvasNode<GenerationNodeType> | undefined
 }
@@ -67,15 +69,16 @@ export async function placeGeneration<Type extends GenerationNodeType>(
   ]
 
   const boardId = seen.board.id
-  const placed = await runs.withHistory(projectId, async (history, project) => {
+  const place = async (history: JobHistory, project: ProjectRecord) => {
     const now = await open(store, project, history, { ...target, boardId })
     if (!sameJson(basis(now), basis(seen))) return undefined
     const node = placedNode(target, data as CanvasNodeData<GenerationNodeType>, now.existing)
     checkNode(now.board, node)
-    const { board } = await writeCanvasBoard(project.workspacePath, withNode(now, node))
+    const { board } = await writeCanvasBoard(project.workspacePath, withNode(now, node), now.stored)
     await projects.touch(projectId)
     return { boardId, nodeId: node.id, reads: nodeReads(board.nodes, node.id) }
-  })
+  }
+  const placed = await retryIfBoardChanged(() => runs.withHistory(projectId, place))
   return placed ?? placeGeneration(needs, projectId, target, settings)
 }
 
@@ -90,15 +93,16 @@ async function open(
   await ensureCanvasContract(project.workspacePath)
   const boardId = target.boardId ?? index.boards[0]?.id
   if (boardId === undefined) throw new CanvasError('The canvas has no board. Create one first.', 409)
-  const { board } = await store.openBoard(project, boardId)
-  if (nodeId === undefined) return { board, existing: undefined }
+  const stored = await store.openBoard(project, boardId)
+  const { board } = stored.detail
+  if (nodeId === undefined) return { stored, board, existing: undefined }
 
   const existing = board.nodes.find(({ id }) => id === nodeId)
   if (!existing) throw new CanvasError(`Node ${nodeId} is not on board ${boardId}`, 404)
   if (existing.type !== type)
     throw new CanvasError(`Node ${nodeId} is a ${existing.type} node; this tool makes ${type} nodes`, 409)
   if (history.runningOn({ projectId: project.id, boardId, nodeId })) throw alreadyGenerating()
-  return { board, existing: existing as Opened['existing'] }
+  return { stored, board, existing: existing as Opened['existing'] }
 }
 
 /** The node that shows the file, so that the board draws the link. A node can't read itself or a plugin's node. */

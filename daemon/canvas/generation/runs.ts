@@ -8,10 +8,10 @@ import { untilAborted } from '../../core/until-aborted.ts'
 import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
-import { readCanvasBoard } from '../canvas-workspace/board-loader.ts'
+import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
-import { writeCanvasBoard } from '../canvas-workspace/writes.ts'
+import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
 import { INTERRUPTED, JobHistory, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
@@ -82,7 +82,7 @@ export class CanvasRuns {
     const run = await prepare()
 
     return this.withHistory(node.projectId, async (history, project) => {
-      const { board } = await this.#needs.store.openBoard(project, node.boardId)
+      const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
       if (nodeReads(board.nodes, node.nodeId) !== reads)
         throw new CanvasError(
           'The node settings changed before generation. Read the current board and try again.',
@@ -195,8 +195,8 @@ export class CanvasRuns {
       signal.throwIfAborted()
       const output = await saveOutput()
       // The result is paid for and in the project: it stays among the node's versions when the board can't take it.
-      await showOnBoard(project.workspacePath, node, output).catch((error: unknown) =>
-        warn('Could not put a generated output on its board', error),
+      await retryIfBoardChanged(() => showOnBoard(project.workspacePath, node, output)).catch(
+        (error: unknown) => warn('Could not put a generated output on its board', error),
       )
       Object.assign(job, output.job, { status: 'succeeded' })
       await history.save(job).catch(this.#unsaved)
@@ -260,12 +260,12 @@ async function currentOutput(
 
 async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {
   const isListed = (await readCanvasIndex(workspace))?.boards.some(({ id }) => id === boardId)
-  const board = isListed ? (await readCanvasBoard(workspace, boardId))?.board : undefined
-  const node = board?.nodes.find(({ id }) => id === nodeId)
+  const stored = isListed && (await inspectCanvasBoard(workspace, boardId))
+  if (!stored) return
+  const { board } = stored.detail
+  const node = board.nodes.find(({ id }) => id === nodeId)
   const shown = node && output.show(node)
-  if (!board || !shown) return
-  await writeCanvasBoard(workspace, {
-    ...board,
-    nodes: board.nodes.map((each) => (each === node ? shown : each)),
-  })
+  if (!shown) return
+  const nodes = board.nodes.map((each) => (each === node ? shown : each))
+  await writeCanvasBoard(workspace, { ...board, nodes }, stored)
 }

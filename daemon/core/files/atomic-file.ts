@@ -8,6 +8,13 @@ const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
 /** A name takes 255 bytes at most, and a character up to three. */
 const KEPT_NAME_LENGTH = 60
 
+interface WriteOptions {
+  mode?: number
+  temporary?: string
+  /** Runs once the data is on the disk, just before the move. When it throws, the old file stays. */
+  beforeReplace?: () => Promise<unknown>
+}
+
 /**
  * Replaces a file whole or not at all, also over a power cut: the data is on the disk before the old file goes.
  * Missing folders are made.
@@ -15,7 +22,7 @@ const KEPT_NAME_LENGTH = 60
 export async function writeFileAtomic(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600, temporary = pathBeside(path, 'tmp') }: { mode?: number; temporary?: string } = {},
+  { mode = 0o600, temporary = pathBeside(path, 'tmp'), beforeReplace }: WriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   try {
@@ -26,6 +33,7 @@ export async function writeFileAtomic(
     } finally {
       await file.close()
     }
+    await beforeReplace?.()
     await replaceFile(temporary, path)
   } finally {
     await rm(temporary, { force: true })
