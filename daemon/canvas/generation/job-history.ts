@@ -24,6 +24,7 @@ export class JobHistory {
     const jobs = await readMediaJobs(workspacePath)
     for (const job of jobs) {
       if (job.context) job.context.projectId = id // a copied folder has the id of its source
+      if (typeof job.error !== 'string') delete job.error // the reader doesn't check it
       if (job.status !== 'running') continue
       // The process that ran it is gone.
       job.status = 'cancelled'

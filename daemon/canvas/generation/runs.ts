@@ -79,7 +79,9 @@ export class CanvasRuns {
   ): Promise<StartedJob> {
     const going = await this.withHistory(node.projectId, (history) => this.#goingRun(history, node, reuse))
     if (going) return going
-    const run = await prepare()
+    signal?.throwIfAborted()
+    // A removal waits for its chains while it holds the write gate, where a plugin's hook may be waiting.
+    const run = await (signal ? untilAborted(prepare(), signal) : prepare())
 
     return this.withHistory(node.projectId, async (history, project) => {
       const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
