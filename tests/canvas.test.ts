@@ -3,13 +3,14 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Ajv2020 } from 'ajv/dist/2020.js'
 import { expect, onTestFinished, test } from 'vitest'
-import type { CanvasAsset, CanvasEvent } from '#shared/canvas/api.ts'
+import type { CanvasAsset, CanvasEvent, CanvasWorkspace } from '#shared/canvas/api.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { boardFile, node } from './support/canvas-boards.ts'
 import { canvasFolder } from './support/canvas-service.ts'
 import { follow } from './support/follow-stream.ts'
+import { startMediaProviders } from './support/media-providers.ts'
 import { solidImage } from './support/sample-media.ts'
 import { startScriptedModelServer, type ScriptedStep } from './support/scripted-model-server.ts'
 import { logShownOnFailure, startTestService, type TestService } from './support/test-service.ts'
@@ -103,6 +104,35 @@ test('the agent designs a game: a stream hears it, the next turn knows it, and u
   expect(existsSync(path(''))).toBe(false) // an empty folder would be refused for its missing index
   await service.ask(`${checkpoint}/reapply`, {})
   expect(await filesIn(path(''))).toEqual(written)
+})
+
+test('undo and reapply of a turn that generated a picture restore the board, the records and the picture', async () => {
+  const { service, params, url, workspace, path } = await startWithProject()
+  const { turn } = await startConversation(service, params.projectId)
+  const { customProvider } = await startMediaProviders()
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    customProvider,
+  )
+  await service.ask('/image-models/default', { provider, id: 'openai-images' }, 'PUT')
+  await service.ask(`${url}/workspace`)
+  const state = async () => {
+    const { assets, unavailableAssets } = await service.ask<CanvasWorkspace>(`${url}/workspace`)
+    const pictures = assets.map(async ({ id, path }) => [id, await readFile(join(workspace, path), 'base64')])
+    return { files: await filesIn(path('')), pictures: await Promise.all(pictures), unavailableAssets }
+  }
+
+  const before = await state()
+  const checkpoint = await turn({ prompt: 'Draw a fox' }, [
+    { calls: [{ name: 'generate_image', args: { prompt: 'A fox' } }] },
+    { text: 'Done.' },
+  ])
+  const after = await state()
+  expect(after.pictures).toHaveLength(1)
+  await service.ask(`${checkpoint}/undo`, {})
+  expect(await state()).toEqual(before)
+  await service.ask(`${checkpoint}/reapply`, {})
+  expect(await state()).toEqual(after)
 })
 
 test('a person, the agent and an editor change one board, and nothing is lost', async () => {
