@@ -42,14 +42,14 @@ export function AudioVoiceSettings(props: VoiceProps) {
       aria-label={t('audioStudio.options')}
       disabled={disabled}
     >
-      <h3>
+      <header>
         {t('audioStudio.options')}
         {needsSpeechOptionsModel(value, can) && (
           <Button size="sm" onClick={() => onChange({ ...NO_SPEECH_OPTIONS, output })}>
             {t('audioStudio.clearUnsupported')}
           </Button>
         )}
-      </h3>
+      </header>
       {can.supportsSpeaker && listsVoices && (
         <ProviderVoicePicker
           provider={model.provider}

@@ -161,7 +161,7 @@ export function RunButton({ label, disabled, running, onRun, cancel }: RunButton
       disabled={!stop && disabled}
       onClick={() => (stop ? stop.onCancel() : onRun())}
     >
-      {stop ? <StopIcon size="xs" fill="currentColor" /> : running ? <SpinnerIcon /> : <SendIcon />}
+      {stop ? <StopIcon size="xs" className="is-filled" /> : running ? <SpinnerIcon /> : <SendIcon />}
     </IconButton>
   )
 }

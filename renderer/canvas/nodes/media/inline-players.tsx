@@ -111,7 +111,7 @@ export function InlineMediaControls({ label, playing, muted, disabled, ...player
         disabled={disabled}
         onClick={player.onToggle}
       >
-        {playing ? <PauseIcon size="sm" fill="currentColor" /> : <PlayIcon size="sm" fill="currentColor" />}
+        {playing ? <PauseIcon size="sm" /> : <PlayIcon size="sm" />}
       </IconButton>
       <span>{formatPlayTime(position)}</span>
       <input
