@@ -71,6 +71,12 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
       await canvasFolder(workspacePath).writeBoard(nodes)
     },
   })
+  const panTo = async (id: string) => {
+    const { y } = (await nodeOf(id).boundingBox())!
+    await surface.hover()
+    await page.mouse.wheel(0, y - 300)
+  }
+  await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
   await nodeOf('damaged').getByText('The file is damaged').waitFor()
   const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
@@ -78,7 +84,6 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
     expect.stringContaining('near.png'),
   ])
 
-  await surface.hover()
-  await page.mouse.wheel(0, 30_000)
+  await panTo('far')
   await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()
 })

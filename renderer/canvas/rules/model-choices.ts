@@ -15,10 +15,9 @@ import type { ImageGenerationOption, ImageModel } from '#shared/media/image-mode
 import type { MediaCatalogEntry, MediaProviderStatus } from '#shared/media/media-catalog.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { audioUsageCatalog, type ChipNote } from '../../widgets/media/media-choices.ts'
-import { isSameModel as isSameModelRef } from '../../widgets/models/recent-models.ts'
 import type { EditorNode, EditorData } from '../model/editor-node.ts'
 import './texts.ts'
 
@@ -27,13 +26,8 @@ type Typed = { [T in EditorNode['type']]: Pick<EditorNode<T>, 'type' | 'data'> }
 const VENDOR_PREFIX = /^[^:]{1,40}:\s+/
 const TRANSLATED_VIEWS = ['Front', 'Left', 'Back', 'Right']
 
-/** A catalog entry as a node stores it. The shared function of this name would load TypeBox into the page. */
-export function modelRef({ provider, id }: ModelRef): ModelRef {
-  return { provider, id }
-}
-
 export function findModel<Model extends ModelRef>(models: readonly Model[], wanted: ModelRef | undefined) {
-  return models.find((model) => isSameModelRef(model, wanted))
+  return models.find((model) => isSameModel(model, wanted))
 }
 
 /** The value if it is on offer, else the first offer; without any offer the value stays. */

@@ -7,11 +7,12 @@ import {
   DEFAULT_CHARACTER_HEIGHT_METERS,
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorData, EditorNode } from '../model/editor-node.ts'
 import { asShown, toEditorNode } from './board-form.ts'
-import { defaultAudioModel, findModel, imageOptionFor, modelRef, offered } from './model-choices.ts'
+import { defaultAudioModel, findModel, imageOptionFor, offered } from './model-choices.ts'
 
 /** The settings of the last edited node of a type, which the next new one starts from. */
 export type RememberedSettings = Partial<

@@ -16,9 +16,10 @@ import {
 } from '#shared/media/generation-config.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import { videoReferenceAspectRatios } from '#shared/media/video-references.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode, EditorData } from '../model/editor-node.ts'
-import { findModel, imageOptionFor, model3DSettingsOf, modelRef, offered } from './model-choices.ts'
+import { findModel, imageOptionFor, model3DSettingsOf, offered } from './model-choices.ts'
 
 export function boardNodeToEditorData(node: AssetCanvasNode, catalogs: CanvasCatalogs): EditorData {
   switch (node.type) {

@@ -14,14 +14,8 @@ export type DerivedEdge = {
   data: { relation: ReferenceRelation; referenceId: string }
 }
 
-const PREFIX = 'asset:'
-
 export function referenceEdgeId(kind: ReferenceKind, nodeId: string, source: string): string {
-  return `${PREFIX}${kind}:${nodeId}:${source}`
-}
-
-export function isReferenceEdgeId(id: string): boolean {
-  return id.startsWith(PREFIX)
+  return `asset:${kind}:${nodeId}:${source}`
 }
 
 /** The edges that end at this node. */

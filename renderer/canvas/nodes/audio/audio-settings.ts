@@ -3,10 +3,11 @@ import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio-c
 import type { AudioKind } from '#shared/media/audio-kinds.ts'
 import type { AudioOutputFormat } from '#shared/media/audio.ts'
 import { findVolcengineTtsVoice } from '#shared/media/doubao-voices.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { EditorData } from '../../model/editor-node.ts'
 import type { AudioRuntime } from '../../model/node-views.ts'
-import { audioModelsFor, defaultAudioModel, findModel, modelRef } from '../../rules/model-choices.ts'
+import { audioModelsFor, defaultAudioModel, findModel } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import './texts.ts'
 

@@ -1,16 +1,14 @@
 import type { ReactNode } from 'react'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ModelSelector } from '../../../widgets/models/model-selector.tsx'
 import type { TextEffort } from '../../model/editor-node.ts'
 import type { TextModels } from '../../model/node-views.ts'
-import { findModel, modelRef } from '../../rules/model-choices.ts'
+import { findModel } from '../../rules/model-choices.ts'
 import { composerEffort } from '../../rules/text-effort.ts'
 import { ImeTextArea } from './ime-text.tsx'
 import { ComposerAlert, ComposerControls, PromptComposer, RunButton } from './prompt-composer.tsx'
 import './texts.ts'
-
-export { composerEffort, effortOf } from '../../rules/text-effort.ts'
 
 interface TextComposerProps extends TextModels {
   /** Without one, the default model. */

@@ -4,10 +4,11 @@ import {
   type PluginParamView,
 } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { ownEntry } from '#shared/core/record.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ChipSelect } from '../../../widgets/media/choices/chip-select.tsx'
 import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
-import { findModel, modelRef, providerNotes } from '../../rules/model-choices.ts'
+import { findModel, providerNotes } from '../../rules/model-choices.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
 import { ParamField } from '../chrome/setting-field.tsx'
 import { ModelChip, modelPlaceholder, ValueChip } from './chips.tsx'

@@ -5,9 +5,10 @@ import {
 } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { preferredImageOption } from '#shared/canvas/generation-nodes.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import type { EditorData } from '../../model/editor-node.ts'
 import type { ImageRuntime } from '../../model/node-views.ts'
-import { imageOptionFor, modelRef, validModelParams } from '../../rules/model-choices.ts'
+import { imageOptionFor, validModelParams } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 
 type Data = EditorData<'image'>

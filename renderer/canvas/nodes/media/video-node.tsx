@@ -8,11 +8,12 @@ import {
   videoReferenceLimit,
   videoReferenceMode,
 } from '#shared/media/video-references.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { EditorData } from '../../model/editor-node.ts'
 import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
-import { modelRef, offered, providerNotes, videoModelOf } from '../../rules/model-choices.ts'
+import { offered, providerNotes, videoModelOf } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import '../../rules/texts.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'

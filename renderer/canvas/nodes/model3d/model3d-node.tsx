@@ -2,19 +2,14 @@ import { definedOnly } from '#shared/core/record.ts'
 import { normalizeModel3DConfig, type Model3DConfig } from '#shared/media/generation-config.ts'
 import type { Model3DCatalogEntry, Model3DOptions } from '#shared/media/model3d-catalog.ts'
 import { MODEL3D_CONNECTION_ID, remeshPolycountFor } from '#shared/media/model3d-operations.ts'
+import { modelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import { useOptionalAuth } from '../../../shell/account/auth-context.ts'
 import { ChipSelect, type ChipOption } from '../../../widgets/media/choices/chip-select.tsx'
 import { CloudQuotaSummary } from '../../../widgets/media/cloud-quota-view.tsx'
 import { cloudConnectionForAccount, hasEnoughCloudCredits } from '../../../widgets/media/cloud-quota.ts'
 import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
-import {
-  isProcessing3D,
-  model3DOf,
-  model3DSettingsOf,
-  modelRef,
-  providerNotes,
-} from '../../rules/model-choices.ts'
+import { isProcessing3D, model3DOf, model3DSettingsOf, providerNotes } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
 import { ModelChip, modelPlaceholder, ToggleChip, ValueChip, withCurrent } from '../media/chips.tsx'
