@@ -71,10 +71,15 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
       await canvasFolder(workspacePath).writeBoard(nodes)
     },
   })
+  // A turn of the wheel moves the board by only a part of its distance.
   const panTo = async (id: string) => {
-    const { y } = (await nodeOf(id).boundingBox())!
     await surface.hover()
-    await page.mouse.wheel(0, y - 300)
+    const turnWheel = async () => {
+      const distance = (await nodeOf(id).boundingBox())!.y - 300
+      await page.mouse.wheel(0, distance)
+      return Math.abs(distance)
+    }
+    await expect.poll(turnWheel, { timeout: 20_000 }).toBeLessThan(100)
   }
   await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
