@@ -12,6 +12,7 @@ import {
   type NativeCanvasNodes,
 } from '../../daemon/canvas/generation/canvas-plugin-runner.ts'
 import { CanvasGeneration } from '../../daemon/canvas/generation/index.ts'
+import type { RunNeeds } from '../../daemon/canvas/generation/runs.ts'
 import { ProviderAudio, type AudioAdapter } from '../../daemon/media/audio/audio-generation.ts'
 import { projectToolMedia } from '../../daemon/media/files/project-media.ts'
 import { generationInputs } from '../../daemon/media/generation-inputs.ts'
@@ -102,12 +103,13 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     defaults: () => ({}),
     off: (usage) => off.has(usage),
   })
+  const writes: RunNeeds['writes'] = { write: (_projectId, operation) => operation() }
   const newGeneration = () =>
     new CanvasGeneration({
       store,
       projects,
       tools: runner,
-      writes: { write: (_projectId, operation) => operation() },
+      writes,
       warn() {},
       plugins: native && canvasPluginRunner({ native, projects }),
       mediaMigrations: undefined,
@@ -129,6 +131,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     models,
     generation,
     newGeneration,
+    writes,
     storedRuns: () => readdir(join(dataDirectory, 'tools', 'runs')),
     /** The next picture arrives when `arrive` is called. `asked` resolves once it was requested. */
     holdPicture: () => {

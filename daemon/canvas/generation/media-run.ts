@@ -1,4 +1,5 @@
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { ToolRun } from '#shared/media/tool-run.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { MediaProjects } from '../../media/files/project-media.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
@@ -12,7 +13,7 @@ import type { NodeRun } from './runs.ts'
 
 export interface MediaRunNeeds {
   projects: MediaProjects
-  tools: Pick<ToolRunner, 'prepare' | 'runPrepared' | 'locate' | 'keptFailure' | 'removeRun'>
+  tools: Pick<ToolRunner, 'prepare' | 'runPrepared' | 'locate' | 'keptSentence' | 'keptFailure' | 'removeRun'>
 }
 
 /** A node of a board, with the nodes that it may read. */
@@ -33,6 +34,7 @@ export async function prepareMediaRun(
   const { toolId, request: asked } = await mediaRequest(project.workspacePath, recipe)
   const request = await tools.prepare(toolId, asked, project.id)
   const { prompt } = request
+  let waiting: ToolRun | undefined
 
   return {
     job: {
@@ -44,10 +46,13 @@ export async function prepareMediaRun(
       by,
     },
     isShown: (job) => node.data.assetId !== undefined && jobAssetId(job) === node.data.assetId,
+    unsavedNote: () => waiting && tools.keptSentence(waiting),
 
     async generate(recoveryId, signal) {
       const run = await tools.runPrepared(toolId, request, signal, { recoveryId, projectId: project.id })
+      waiting = run
       return async () => {
+        waiting = undefined // a save that fails names the file itself
         const { id: assetId } = await saveGeneratedMedia(project, needs, { run, prompt })
         await tools.removeRun(run.id).catch(() => {}) // the file is in the project; a leftover run only takes up space
         return {

@@ -32,6 +32,8 @@ export interface NodeRun {
   isShown(job: MediaJob): boolean
   /** The slow part. The function that it returns saves the result, under the write gate and the canvas lock. */
   generate(recoveryId: string, signal: AbortSignal): Promise<() => Promise<SavedOutput>>
+  /** Says where a paid result is, from its arrival until its save begins. */
+  unsavedNote?(): string | undefined
 }
 
 export interface SavedOutput {
@@ -176,7 +178,7 @@ export class CanvasRuns {
     this.#live.set(job.id, live)
     const { signal } = live.controller
     const execution = this.#execute(place, job, run, signal).catch((error: unknown) =>
-      this.#fail(place, job, signal.aborted ? signal.reason : error),
+      this.#fail(place, job, signal.aborted ? signal.reason : error, run.unsavedNote?.()),
     )
     this.track(
       place.project.id,
@@ -206,12 +208,15 @@ export class CanvasRuns {
     await writes.write(project.id, () => store.withCanvasLock(project.workspacePath, save), signal)
   }
 
-  #fail({ project, history }: Place, job: MediaJob, reason: unknown) {
+  #fail({ project, history }: Place, job: MediaJob, reason: unknown, unsavedNote: string | undefined) {
     return this.#needs.store.withCanvasLock(project.workspacePath, async () => {
-      if (job.status !== 'running') return // it was cancelled, and keeps that message
-      const isShutdown = reason instanceof GenerationShutdown
-      job.status = isShutdown ? 'cancelled' : 'failed'
-      job.error = isShutdown ? INTERRUPTED : errorMessage(reason)
+      // A job that was cancelled keeps that message.
+      if (job.status === 'running') {
+        const isShutdown = reason instanceof GenerationShutdown
+        job.status = isShutdown ? 'cancelled' : 'failed'
+        job.error = isShutdown ? INTERRUPTED : errorMessage(reason)
+      } else if (!unsavedNote) return
+      if (unsavedNote) job.error += `\n${unsavedNote}`
       await history.save(job).catch(this.#unsaved)
     })
   }

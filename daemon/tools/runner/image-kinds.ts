@@ -16,7 +16,7 @@ import {
 } from '../../media/image/image-generation.ts'
 import type { ProviderImages } from '../../media/image/provider-images.ts'
 import { RefusedImageError } from '../../media/media-error.ts'
-import { mediaName, type MediaBytes, type RunContent } from './run-store.ts'
+import { mediaName, PartialRunError, type MediaBytes, type RunContent } from './run-store.ts'
 import { isPromptImage, isText, refuse, type Execution, type ToolRequest } from './tool-request.ts'
 
 const MAX_BACKGROUND_BASE64_LENGTH = Math.ceil(BACKGROUND_IMAGE_MAX_BYTES / 3) * 4
@@ -29,16 +29,6 @@ const EXTENSIONS = {
 }
 
 export type ImageGenerator = Pick<ProviderImages, 'generate' | 'removeBackground' | 'backgroundRemovalModels'>
-
-/** A request failed, but some of its pictures arrived and were paid for. `cause` is the first failure. */
-export class PartialRunError extends Error {
-  readonly arrived: RunContent
-
-  constructor(arrived: RunContent, cause: unknown) {
-    super('Not every image was generated', { cause })
-    this.arrived = arrived
-  }
-}
 
 export async function generateImages(
   generator: ImageGenerator,

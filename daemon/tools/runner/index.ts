@@ -16,14 +16,14 @@ import { model3DJournal } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { generateAudio, type AudioGenerator } from './audio-kind.ts'
-import { generateImages, PartialRunError, removeBackground, type ImageGenerator } from './image-kinds.ts'
+import { generateImages, removeBackground, type ImageGenerator } from './image-kinds.ts'
 import {
   animateModel3D,
   generateModel3D,
   type Model3DExecution,
   type Model3DGenerator,
 } from './model3d-kinds.ts'
-import { RunStore, type RunContent } from './run-store.ts'
+import { PartialRunError, RunStore, type RunContent } from './run-store.ts'
 import {
   projectFiles,
   refuse,
@@ -151,12 +151,16 @@ export class ToolRunner {
     return this.#runs.locate(runId, name)
   }
 
-  /** The failure of a run that was paid for, with a sentence that says where its files are. */
-  keptFailure({ id, files }: ToolRun, cause: unknown): ToolRunError {
+  /** Says where the files of a run are that was paid for and never reached a project. */
+  keptSentence({ id, files }: ToolRun): string {
     const paths = files.filter(({ role }) => role !== 'metadata').map(({ name }) => this.#runs.path(id, name))
+    return `What was generated is kept at ${paths.join(', ')}`
+  }
+
+  /** The failure of a run that was paid for, followed by its `keptSentence`. */
+  keptFailure(run: ToolRun, cause: unknown): ToolRunError {
     const status = (cause as { statusCode?: number } | undefined)?.statusCode ?? 500
-    const message = `${errorMessage(cause)}\nWhat was generated is kept at ${paths.join(', ')}`
-    return new ToolRunError(message, status, { cause })
+    return new ToolRunError(`${errorMessage(cause)}\n${this.keptSentence(run)}`, status, { cause })
   }
 
   removeRun(runId: string): Promise<void> {

@@ -11,7 +11,7 @@ import { inspectModel3D } from '../../media/model3d/glb/index.ts'
 import type { GeneratedModel3D } from '../../media/model3d/model3d.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { validate3DOptions, validateOperationOptions } from './model3d-options.ts'
-import type { RunContent } from './run-store.ts'
+import { PartialRunError, type RunContent } from './run-store.ts'
 import {
   isIntegerWithin,
   isPromptImage,
@@ -142,8 +142,12 @@ async function modelFile(
   origin: Pick<ProjectModel3D, 'provider' | 'operation'>,
 ) {
   const forwardAxis = metadata?.forwardAxis ?? source?.forwardAxis
-  const model3d = definedOnly({ forwardAxis, ...origin, ...(await inspectModel3D(bytes)) })
-  return { name: 'model.glb', mediaType, model3d, bytes }
+  const file = { name: 'model.glb', mediaType, bytes }
+  // Another program may well open a model that the glTF library refuses, and it is paid for.
+  const inspection = await inspectModel3D(bytes).catch((cause: unknown) => {
+    throw new PartialRunError({ files: [file] }, cause)
+  })
+  return { ...file, model3d: definedOnly({ forwardAxis, ...origin, ...inspection }) }
 }
 
 function isActionList(ids: unknown): ids is (number | string)[] {

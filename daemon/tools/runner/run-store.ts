@@ -45,6 +45,16 @@ export interface RunContent extends Pick<ToolRun, 'model' | 'prompt' | 'requeste
   preview?: MediaBytes
 }
 
+/** A request failed after files arrived that were paid for. The runner stores them and reports `cause`. */
+export class PartialRunError extends Error {
+  readonly arrived: RunContent
+
+  constructor(arrived: RunContent, cause: unknown) {
+    super('The generation failed after files arrived', { cause })
+    this.arrived = arrived
+  }
+}
+
 /** Keeps each run in a folder of its own, which appears complete or not at all. */
 export class RunStore {
   #folder: string

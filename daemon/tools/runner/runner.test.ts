@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import type { ToolId } from '#shared/core/contracts.ts'
 import { libraryRef, node } from '../../../tests/support/canvas-boards.ts'
 import { startGeneration } from '../../../tests/support/generation-fixture.ts'
+import { makeGlb, withGlbJson } from '../../../tests/support/glb.ts'
 import { solidImage } from '../../../tests/support/sample-media.ts'
 import { ImageGenerationError, ToolRunError } from '../../media/media-error.ts'
 import { mediaRequest, nodeRecipe } from './media-generation.ts'
@@ -131,6 +132,16 @@ test('pictures that arrived are kept when another of the request fails', async (
   const [reason, kept] = failure.message.split('\nWhat was generated is kept at ')
   expect([failure.statusCode, reason]).toEqual([429, 'Too many requests'])
   expect(await readFile(kept)).toEqual(picture)
+})
+
+test('a paid model that fails inspection is kept', async () => {
+  const { runner, models3D } = await startGeneration()
+  const bytes = withGlbJson(await makeGlb(), (json) => (json.extensionsRequired = ['VENDOR_unknown']))
+  models3D.generate.mockResolvedValueOnce({ bytes, mediaType: 'model/gltf-binary' })
+  const failure = await runner.run('image-to-3d', { images: [PICTURE] }).catch((error) => error)
+  const [reason, kept] = failure.message.split('\nWhat was generated is kept at ')
+  expect([failure.statusCode, reason]).toEqual([400, expect.stringMatching(/^Invalid GLB model: /)])
+  expect(await readFile(kept)).toEqual(bytes)
 })
 
 test('a cancelled run stores nothing, and a broken log costs no result', async () => {
