@@ -90,7 +90,7 @@ export class MeshyProvider implements Model3DClient {
         taskIds.push(taskId)
         files.push(await downloadGlb(run, taskId, asRecord(task.result).animation_glb_url))
       }
-      const bytes = await mergeAnimationClips(files)
+      const bytes = await run.following(taskIds.join(', '), () => mergeAnimationClips(files))
       return { bytes, mediaType: GLB, requestId: taskIds.join(), metadata: { forwardAxis: '+Z' } }
     })
   }
