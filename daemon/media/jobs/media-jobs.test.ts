@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import { canvasFolder } from '../../../tests/support/canvas-service.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { inspectMediaJobs, pruneMediaJobs, readMediaJobs, writeMediaJob } from './media-jobs.ts'
+import { pruneMediaJobs, readMediaJobs, writeMediaJob } from './media-jobs.ts'
 
 const context = { projectId: 'p', boardId: 'main', nodeId: 'n' }
 const job = (id: string, fields: object = {}): MediaJob => ({
@@ -35,7 +35,6 @@ test('jobs are read newest first, and a foreign file stops nothing but the inspe
   if (process.platform !== 'win32') execFileSync('mkfifo', [path('pipe.json')])
 
   expect(await readMediaJobs(workspace)).toEqual(jobs)
-  await expect(inspectMediaJobs(workspace)).rejects.toThrow(/^\.brivalto\/jobs\/\w+\.json can't be read$/)
 })
 
 test('a linked folder is refused', async () => {
@@ -66,7 +65,6 @@ test("an older history moves into the folder once, and one that isn't understood
   await writeMediaJob(workspace, job('a'))
   const music = job('b', { toolId: 'generate-music', input: { prompt: 'A theme' }, resuming: true })
   await write('jobs.json', [job('a', { status: 'failed' }), music])
-  expect(await inspectMediaJobs(workspace)).toEqual([job('a'), music])
   expect(await readMediaJobs(workspace)).toEqual([job('a'), job('b', { toolId: 'generate-audio' })])
   expect(existsSync(path('jobs.json'))).toBe(false)
 })

@@ -46,18 +46,7 @@ const checkOlderHistory = jsonCheck(
 /** Newest first. A file that isn't a job is skipped and left as it is. */
 export async function readMediaJobs(workspace: string): Promise<MediaJob[]> {
   await moveOlderHistory(workspace)
-  return newestFirst((await readJobFiles(workspace)).flatMap(({ job }) => job ?? []))
-}
-
-/** Every job, those of an older history included. It changes nothing, and refuses a file that it can't read. */
-export async function inspectMediaJobs(workspace: string): Promise<MediaJob[]> {
-  const jobs = (await readJobFiles(workspace)).map(({ name, job }) => {
-    if (!job) throw new CanvasError(`${MEDIA_JOBS_DIRECTORY}/${name} can't be read`, 409)
-    return job
-  })
-  const ids = new Set(jobs.map(({ id }) => id))
-  const older = (await readOlderHistory(workspace)) ?? []
-  return [...newestFirst(jobs), ...(older.filter(({ id }) => !ids.has(id)) as MediaJob[])]
+  return newestFirst(await readJobFiles(workspace))
 }
 
 export async function writeMediaJob(workspace: string, job: MediaJob): Promise<void> {
@@ -79,10 +68,11 @@ async function readJobFiles(workspace: string) {
   const folder = await findJobsFolder(workspace)
   if (!folder) return []
   const names = (await readdir(folder)).filter((name) => name.endsWith('.json'))
-  return mapConcurrent(names, MAX_OPEN_FILES, async (name) => {
+  const jobs = await mapConcurrent(names, MAX_OPEN_FILES, async (name) => {
     const job = await readJob(join(folder, name)).catch(() => undefined)
-    return { name, job: job && fileName(job) === name ? job : undefined }
+    return job && fileName(job) === name ? [job] : []
   })
+  return jobs.flat()
 }
 
 async function readJob(path: string) {

@@ -8,7 +8,6 @@ import {
   hashJson,
   MAX_RESPONSE_BYTES,
   MAX_SUBMISSIONS,
-  peekRecord,
   readRecord,
   REFERENCE_ID,
   TASK_ID,
@@ -51,20 +50,8 @@ const leases = new Set<string>()
 
 /** Reads and creates nothing yet. Call `release` after `begin`, whatever its outcome. */
 export function mediaTaskJournal(directory: string, id: string): MediaTaskJournal {
-  return new MediaTaskJournal(receiptStem(directory, id))
-}
-
-/** A read-only look that takes no lease. A recorded task or result may still have expired at the vendor. */
-export async function inspectMediaTaskJournal(directory: string, id: string) {
-  const record = await peekRecord(`${receiptStem(directory, id)}.json`)
-  if (!record) return 'missing'
-  if ('outputs' in record) return 'result-recorded'
-  return 'task' in record ? 'task-recorded' : 'unconfirmed'
-}
-
-function receiptStem(directory: string, id: string) {
   if (!TASK_ID.test(id)) throw new Error('Invalid task recovery id')
-  return resolve(directory, id)
+  return new MediaTaskJournal(resolve(directory, id))
 }
 
 export class MediaTaskJournal {

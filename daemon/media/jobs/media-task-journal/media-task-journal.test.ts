@@ -3,7 +3,7 @@ import { link, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promi
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
-import { inspectMediaTaskJournal, MediaTaskBusyError, mediaTaskJournal, type SaveOutput } from './index.ts'
+import { MediaTaskBusyError, mediaTaskJournal, type SaveOutput } from './index.ts'
 import { hashJson, MAX_RESPONSE_BYTES } from './record.ts'
 
 const REQUEST = { prompt: 'A fox' }
@@ -25,28 +25,24 @@ async function begun(receipt?: object) {
 }
 
 test.each([
-  { receipt: undefined, start: { state: 'new' }, look: 'missing' },
-  { receipt: { version: 1, fingerprint }, start: { state: 'unconfirmed' }, look: 'unconfirmed' },
-  { receipt: { version: 1, fingerprint, ...staged }, start: { state: 'new' }, look: 'unconfirmed' },
+  { receipt: undefined, start: { state: 'new' } },
+  { receipt: { version: 1, fingerprint }, start: { state: 'unconfirmed' } },
+  { receipt: { version: 1, fingerprint, ...staged }, start: { state: 'new' } },
   {
     receipt: { version: 1, fingerprint, ...staged, unsafeStart: true },
     start: { state: 'unconfirmed' },
-    look: 'unconfirmed',
   },
-  { receipt: { fingerprint, task: 0 }, start: { state: 'resume', task: 0 }, look: 'task-recorded' },
+  { receipt: { fingerprint, task: 0 }, start: { state: 'resume', task: 0 } },
   {
     receipt: { version: 1, fingerprint, outputs: null },
     start: { state: 'done', outputs: null },
-    look: 'result-recorded',
   },
   {
     receipt: { version: 1, fingerprint: hashJson('other'), task: 1 },
     start: { state: 'changed' },
-    look: 'task-recorded',
   },
-])('$receipt begins as $start', async ({ receipt, start, look }) => {
+])('$receipt begins as $start', async ({ receipt, start }) => {
   const { folder, path, journal } = await setUp(receipt)
-  expect(await inspectMediaTaskJournal(folder, 'run')).toBe(look)
   expect(await journal.begin(REQUEST)).toEqual(start)
   expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({ version: 1, fingerprint, ...receipt })
 })

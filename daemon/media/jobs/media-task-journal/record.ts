@@ -60,23 +60,18 @@ export function hasOnlyFields(value: object, fields: string[]): boolean {
   return Object.keys(value).every((field) => fields.includes(field))
 }
 
-/** Reads a receipt that may be changed afterwards, so everything in it must be understood. */
+/** A receipt is rewritten after it is read, so everything in it must be understood. */
 export async function readRecord(path: string): Promise<MediaTaskRecord | undefined> {
   const status = await receiptStatus(path)
   if (!status) return undefined
   if (status.nlink !== 1) throw new Error('Invalid task file')
-  return parseRecord(await readFile(path, 'utf8'), 'refuse')
-}
-
-/** Reads a receipt only to report its state, which unknown fields don't change. */
-export async function peekRecord(path: string): Promise<MediaTaskRecord | undefined> {
-  return (await receiptStatus(path)) && parseRecord(await readFile(path, 'utf8'), 'allow')
+  return parseRecord(await readFile(path, 'utf8'))
 }
 
 /** Returns the record as a later read would give it. */
 export async function writeRecord(path: string, record: MediaTaskRecord): Promise<MediaTaskRecord> {
   const text = JSON.stringify(record)
-  const written = parseRecord(text, 'refuse')
+  const written = parseRecord(text)
   const current = await readRecord(path)
   if (current && current.fingerprint !== record.fingerprint) throw new Error('Task ownership changed')
   await writeFileAtomic(path, text)
@@ -94,13 +89,13 @@ async function receiptStatus(path: string) {
   return status
 }
 
-function parseRecord(text: string, unknownFields: 'refuse' | 'allow'): MediaTaskRecord {
+function parseRecord(text: string): MediaTaskRecord {
   const value = parseJson(text)
   if (!isRecord(value) || !isHash(value.fingerprint) || ('task' in value && 'outputs' in value))
     throw new Error('Invalid task record')
   const isSupported =
     'version' in value
-      ? value.version === 1 && (unknownFields === 'allow' || hasOnlyFields(value, FIELDS))
+      ? value.version === 1 && hasOnlyFields(value, FIELDS)
       : hasOnlyFields(value, UNVERSIONED_FIELDS)
   if (!isSupported) throw new Error('Unsupported task record')
   if ('unsafeStart' in value && value.unsafeStart !== true) throw new Error('Invalid task record')
