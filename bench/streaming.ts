@@ -1,22 +1,29 @@
 import { fork, type ChildProcess } from 'node:child_process'
 import { on, once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { glob, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { MAX_MODEL_BYTES } from '../daemon/media/model3d/model3d.ts'
 import { startDaemon } from '../desktop/service/start-daemon.ts'
+import { CLOUD_SESSION, serveCloud } from '../tests/support/cloud-server.ts'
+import { largeGlb } from '../tests/support/glb.ts'
+import { solidImage } from '../tests/support/sample-media.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
 
 const TOKEN = 'bench'
 const CONVERSATIONS = 20
 const RUNS = 5
+const MAX_TURNS_PER_MODEL = 30
 
 /** How soon the text that a model writes reaches whoever follows the conversation. */
 const bench: Bench = async () => {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
   const model = fork(fileURLToPath(new URL('support/timed-model.ts', import.meta.url)))
   const [{ baseUrl }] = (await once(model, 'message')) as [{ baseUrl: string }]
+  using cloud = await serveCloud()
   using isolated = isolatedEnvironment()
   // The service runs in its own process, as in production.
   const service = await startDaemon({
@@ -24,7 +31,7 @@ const bench: Bench = async () => {
     token: TOKEN,
     dataDirectory: folder,
     allowedOrigins: [],
-    environment: isolated.environment,
+    environment: { ...isolated.environment, CLOUD_API_URL: cloud.url },
     echo: false,
   }).catch((error: unknown) => {
     model.kill()
@@ -43,6 +50,11 @@ const bench: Bench = async () => {
     const alone = await deltaDelays(model, projects.slice(0, 1))
     const slowest: number[] = []
     for (let run = 0; run < RUNS; run++) slowest.push((await deltaDelays(model, projects)).at(-1)!)
+
+    cloud.model = await largeGlb(MAX_MODEL_BYTES)
+    await post(`${url}/cloud/session`, CLOUD_SESSION, 'PUT')
+    const besideModel: number[] = []
+    for (let run = 0; run < RUNS; run++) besideModel.push(await slowestBesideModel(model, url, projects[0]!))
     return [
       {
         what: 'A piece of text reaches an open event stream',
@@ -51,8 +63,12 @@ const bench: Bench = async () => {
       },
       {
         what: `The slowest piece while ${CONVERSATIONS} conversations run`,
-        // The median of several runs: machine load can delay any single delta.
-        ours: slowest.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!,
+        ours: median(slowest),
+        limit: 50,
+      },
+      {
+        what: 'The slowest piece while a 100 MiB model is downloaded, inspected and saved',
+        ours: median(besideModel),
         limit: 50,
       },
     ]
@@ -82,11 +98,32 @@ async function deltaDelays(model: ChildProcess, projects: string[]): Promise<num
   return delays.toSorted((a, b) => a - b)
 }
 
-async function post(url: string, body: object): Promise<{ id: string }> {
+/** Streams text in `talking` until another project's agent has generated a 3D model. */
+async function slowestBesideModel(model: ChildProcess, url: string, talking: string): Promise<number> {
+  const { id, workspacePath } = await post<ProjectRecord>(`${url}/projects`, { name: 'Fox' })
+  await writeFile(join(workspacePath, 'fox.png'), await solidImage(8, 8).png().toBuffer())
+  const conversations = `${url}/projects/${id}/conversations`
+  await post(`${conversations}/${(await post(conversations, {})).id}/turns`, { prompt: 'Make a 3D model' })
+
+  let slowest = 0
+  for (let turn = 0; turn < MAX_TURNS_PER_MODEL; turn++) {
+    slowest = Math.max(slowest, ...(await deltaDelays(model, [talking])))
+    const saved = await Array.fromAsync(glob('.brivalto/media/generated/*.glb', { cwd: workspacePath }))
+    if (saved.length > 0) return slowest
+  }
+  throw new Error('The 3D model was not saved')
+}
+
+/** Machine load can delay any single delta, so a row is the median of several runs. */
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+}
+
+async function post<Answer = { id: string }>(url: string, body: object, method = 'POST'): Promise<Answer> {
   const headers = { authorization: `Bearer ${TOKEN}`, 'content-type': 'application/json' }
-  const response = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body) })
+  const response = await fetch(url, { method, headers, body: JSON.stringify(body) })
   if (!response.ok) throw new Error(`${url} answered ${response.status}: ${await response.text()}`)
-  return (await response.json()) as { id: string }
+  return (response.status === 204 ? undefined : await response.json()) as Answer
 }
 
 function timedProvider(baseUrl: string) {

@@ -1,5 +1,5 @@
 // A model server process. It puts a timestamp into every text delta and measures how late each arrives on the service's
-// event streams.
+// event streams. The prompt "Make a 3D model" gets a tool call instead.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
@@ -13,12 +13,18 @@ const now = () => performance.timeOrigin + performance.now()
 const server = createServer((request, response) => void answer(request, response))
 
 async function answer(request: IncomingMessage, response: ServerResponse) {
-  const { tools } = (await json(request)) as { tools?: unknown[] }
+  const { tools, messages } = (await json(request)) as { tools?: unknown[]; messages: unknown[] }
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   const send = (choice: object) =>
     response.write(
       `data: ${JSON.stringify({ id: 'a', object: 'chat.completion.chunk', choices: [choice] })}\n\n`,
     )
+  if (tools?.length && JSON.stringify(messages.at(-1)).includes('Make a 3D model')) {
+    const call = { name: 'generate_3d_asset', arguments: '{"imagePath":"fox.png"}' }
+    const delta = { tool_calls: [{ index: 0, id: 'call', type: 'function', function: call }] }
+    send({ index: 0, delta, finish_reason: 'tool_calls' })
+    return response.end('data: [DONE]\n\n')
+  }
   // A request without tools is the title request.
   for (let piece = 0; piece < (tools?.length ? PIECES : 1); piece++) {
     send({ index: 0, delta: { content: `${now().toFixed(2)} ` }, finish_reason: null })

@@ -20,6 +20,13 @@ export type CloudServer = Awaited<ReturnType<typeof startCloudServer>>
  * `states` says otherwise. A submission is paid for when it arrives, also when a fault loses its answer.
  */
 export async function startCloudServer() {
+  const cloud = await serveCloud()
+  onTestFinished(() => cloud[Symbol.dispose]())
+  return cloud
+}
+
+/** The same server outside a test. Close it with `using`. */
+export async function serveCloud() {
   const cloud = {
     url: '',
     model: await makeGlb(),
@@ -85,9 +92,8 @@ export async function startCloudServer() {
 
   const server = createServer((request, response) => void handle(request, response)).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  onTestFinished(() => server.close().closeAllConnections())
   cloud.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return cloud
+  return Object.assign(cloud, { [Symbol.dispose]: () => server.close().closeAllConnections() })
 }
 
 function stepOf({ method, url = '' }: IncomingMessage): Step | undefined {

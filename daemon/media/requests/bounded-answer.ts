@@ -1,5 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { networkErrorDetail } from '#shared/core/network-errors.ts'
 import { MediaError } from '../media-error.ts'
+
+const JOIN_SLICE_BYTES = 512 * 1024
 
 /** The request couldn't be made, broke off or timed out. Whether the provider received it is unknown. */
 export class NoAnswerError extends MediaError {
@@ -42,9 +45,22 @@ export async function readAnswer(
       filled = size
     }
   }
-  return further.length === 0
-    ? start.subarray(0, size)
-    : Buffer.concat([start.subarray(0, filled), ...further], size)
+  if (further.length === 0) return start.subarray(0, size)
+  return joinInSlices([start.subarray(0, filled), ...further], allocate(size))
+}
+
+/** `Buffer.concat` would hold up the event loop for as long as 100 MiB of new memory take to fill. */
+async function joinInSlices(chunks: Uint8Array[], whole: Buffer): Promise<Buffer> {
+  let filled = 0
+  let yieldAt = JOIN_SLICE_BYTES
+  for (const chunk of chunks) {
+    whole.set(chunk, filled)
+    filled += chunk.length
+    if (filled < yieldAt) continue
+    yieldAt = filled + JOIN_SLICE_BYTES
+    await nextTurn()
+  }
+  return whole
 }
 
 /** Runs one request and the reading of its answer, and tells a cancel from a lost answer. */
