@@ -25,8 +25,11 @@ test('a prompt becomes a picture that the conversation shows and the game loads'
 
   await page.getByText('The fox is in the game.').waitFor()
   await page.frameLocator('iframe').getByText('The fox is 96 wide').waitFor()
-  await page.getByText(/^Worked for/).click()
+  await page.getByText(/^Worked for/).waitFor()
   const shown = page.getByTitle('An-orange-fox.png').locator('img')
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(96)
+  await page.getByText(/^Worked for/).click()
+  await page.locator('.tool-group').getByTitle('An-orange-fox.png').waitFor()
+  expect(await page.getByTitle('An-orange-fox.png').count()).toBe(1)
   expect(providers.paid()).toHaveLength(1)
 })

@@ -11,10 +11,13 @@ import { ModelThumbnail } from '../../widgets/media/models3d/model-thumbnail.tsx
 import { PreviewDialogFrame } from '../../widgets/media/preview-dialog.tsx'
 import { useNearViewport } from '../../widgets/media/use-near-viewport.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
+import type { ToolCall } from '../timeline/turn-display.ts'
 import '../../widgets/media/texts.ts'
 import './texts.ts'
 import '../../widgets/media/images/texts.ts'
 import '../../widgets/media/models3d/texts.ts'
+
+const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
 
 interface ToolArtifactStripProps {
   artifacts: readonly ToolArtifact[]
@@ -42,6 +45,18 @@ export function ToolArtifactStrip({ artifacts, pending }: ToolArtifactStripProps
       ))}
     </div>
   )
+}
+
+export function isGeneration(call: ToolCall) {
+  return call.type === 'dynamicToolCall' && GENERATING_TOOLS.includes(call.tool)
+}
+
+export function distinctArtifacts(tools: readonly ToolCall[]) {
+  const byPath = new Map<string, ToolArtifact>()
+  for (const { artifact } of tools) {
+    if (artifact && !byPath.has(artifact.path)) byPath.set(artifact.path, artifact)
+  }
+  return [...byPath.values()]
 }
 
 function ModelArtifactTile({ path }: { path: string }) {

@@ -1,12 +1,11 @@
 import { memo } from 'react'
-import type { ToolArtifact } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
 import { isOpenCall, type ToolCall } from '../timeline/turn-display.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { ToolActivityRow } from './tool-activity-row.tsx'
-import { ToolArtifactStrip } from './tool-artifacts.tsx'
+import { distinctArtifacts, isGeneration, ToolArtifactStrip } from './tool-artifacts.tsx'
 import { toolGroupSummary } from './tool-group-summary.ts'
 import { toolGroupIcon, ToolPresentationIcon } from './tool-icon.tsx'
 import { isQueuedToolCall, runningToolPresentation, toolGroupLabel } from './tool-labels.ts'
@@ -17,8 +16,6 @@ interface ToolGroupProps {
   /** The agent thinks after the last call. */
   thinking: boolean
 }
-
-const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
 
 /** Consecutive tool calls: one collapsible line, with the media that they made below it. */
 export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupProps) {
@@ -33,9 +30,7 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupP
     : { icon: toolGroupIcon(tools), label: toolGroupSummary(tools, plugins) }
   const label = running ? toolGroupLabel(running, look.label, plugins) : look.label
   const text = thinkingOnly ? t('timeline.thinking') : label
-  const pending = tools.filter(
-    (item) => item.type === 'dynamicToolCall' && GENERATING_TOOLS.includes(item.tool) && isOpenCall(item),
-  )
+  const pending = tools.filter((item) => isGeneration(item) && isOpenCall(item))
   return (
     <div className="tool-group">
       <LazyDetails
@@ -76,12 +71,4 @@ function isSameGroup(before: ToolGroupProps, after: ToolGroupProps) {
     before.tools.length === after.tools.length &&
     before.tools.every((tool, at) => tool === after.tools[at])
   )
-}
-
-function distinctArtifacts(tools: readonly ToolCall[]) {
-  const byPath = new Map<string, ToolArtifact>()
-  for (const { artifact } of tools) {
-    if (artifact && !byPath.has(artifact.path)) byPath.set(artifact.path, artifact)
-  }
-  return [...byPath.values()]
 }

@@ -3,6 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import type { TurnDisplay } from '../timeline/turn-display.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
+import { distinctArtifacts, isGeneration, ToolArtifactStrip } from './tool-artifacts.tsx'
 import { WorkItems } from './work-items.tsx'
 import './texts.ts'
 
@@ -82,10 +83,21 @@ export function WorkSummary({ display }: { display: TurnDisplay }) {
     )
   }
   return (
-    <LazyDetails className="work" summary={t('timeline.workedFor', { duration })}>
+    <LazyDetails
+      className="work"
+      summary={t('timeline.workedFor', { duration })}
+      whileClosed={<ToolArtifactStrip artifacts={generatedArtifacts(display)} pending={0} />}
+    >
       {items}
     </LazyDetails>
   )
+}
+
+/** What a turn generated is part of its answer, so it stays in view. An undo removes the files. */
+function generatedArtifacts({ user, work }: TurnDisplay) {
+  if (user?.changes?.undone) return []
+  const calls = work.flatMap((entry) => (entry.kind === 'tool-group' ? entry.tools : []))
+  return distinctArtifacts(calls.filter(isGeneration))
 }
 
 export function formatDuration(seconds: number): string {
