@@ -49,6 +49,38 @@ test(
   },
 )
 
+test('undo and reapply of a generation restore every byte and pay nothing', { timeout: 90_000 }, async () => {
+  const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
+  const { call, saved, lastCheckpoint, project } = await startMediaAgent(service)
+  await service.ask('/settings/models/providers/custom', providers.customProvider)
+  // No checkpoint covers the job history, or the .gitignore that the service adds beside it.
+  const files = async () => {
+    const entries = await readdir(project.workspacePath, { recursive: true, withFileTypes: true })
+    const paths = entries
+      .filter(
+        (entry) => entry.isFile() && basename(entry.parentPath) !== 'jobs' && entry.name !== '.gitignore',
+      )
+      .map(({ parentPath, name }) => join(parentPath, name))
+    return new Map(
+      await Promise.all(paths.map(async (path) => [path, await readFile(path, 'base64')] as const)),
+    )
+  }
+
+  const nodeId = /node ([^,]+),/.exec(await call('generate_image', { prompt: 'A fox' }))![1]
+  await lastCheckpoint()
+  const before = await files()
+  providers.results.image = await testPicture({ width: 96, height: 64 })
+  const redone = await call('generate_image', { prompt: 'A wide fox', nodeId })
+  const checkpoint = await lastCheckpoint()
+  const after = await files()
+
+  await service.ask(`${checkpoint}/undo`, {})
+  expect(await files()).toEqual(before)
+  await service.ask(`${checkpoint}/reapply`, {})
+  expect(await files()).toEqual(after)
+  expect([(await saved(redone)).bytes, providers.paid().length]).toEqual([providers.results.image, 2])
+})
+
 test('a paid picture that is refused is kept, and the agent is told where', { timeout: 90_000 }, async () => {
   const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
   const { call } = await startMediaAgent(service)

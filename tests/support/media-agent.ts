@@ -16,6 +16,14 @@ export async function startMediaAgent(service: TestService) {
   const project = await service.ask<ProjectRecord>('/projects', { name: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const events = await follow(service, `/projects/${project.id}/events`)
+  let checkpoint = ''
+
+  async function nextEvent() {
+    const { data: event } = await events.next<RuntimeEvent | undefined>()
+    if (event?.type === 'checkpoint.completed')
+      checkpoint = `/projects/${project.id}/conversations/${id}/checkpoints/${event.data.checkpointId}`
+    return event
+  }
 
   return {
     project,
@@ -23,10 +31,17 @@ export async function startMediaAgent(service: TestService) {
 
     /** Runs a turn with this call, and returns what the model was told of it. */
     call: async (name: string, args: object): Promise<string> => {
+      checkpoint = ''
       model.reply({ calls: [{ name, args }] }, { text: 'Done.' })
       await service.ask(`/projects/${project.id}/conversations/${id}/turns`, { prompt: `Call ${name}` })
-      while ((await events.next<RuntimeEvent | undefined>()).data?.type !== 'agent.completed');
+      while ((await nextEvent())?.type !== 'agent.completed');
       return model.requests.findLast(({ body }) => body.tools)!.body.messages.at(-1).content
+    },
+
+    /** The address of the last turn's checkpoint. */
+    lastCheckpoint: async () => {
+      while (!checkpoint) await nextEvent()
+      return checkpoint
     },
 
     /** The record and the bytes of the file that a tool's answer names. */
