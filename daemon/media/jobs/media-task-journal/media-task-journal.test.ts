@@ -42,7 +42,7 @@ test.each([
     start: { state: 'changed' },
   },
 ])('$receipt begins as $start', async ({ receipt, start }) => {
-  const { folder, path, journal } = await setUp(receipt)
+  const { path, journal } = await setUp(receipt)
   expect(await journal.begin(REQUEST)).toEqual(start)
   expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({ version: 1, fingerprint, ...receipt })
 })
