@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
 import { sharedInterface } from '../support/browser.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { writeDocumentCanvas } from '../support/canvas-files.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 import { startTestService } from '../support/test-service.ts'
 import { tour } from './tour.ts'
 
@@ -26,6 +27,12 @@ const PLACES: Place[] = [
   { name: 'a project’s window', address: '#/projects/:project', prepare: playOneTurn, reaches: 'Show Game' },
   { name: 'a canvas', address: '#/projects/:project/design', reaches: 'New board' },
   {
+    name: 'the design panel',
+    address: '#/projects/:project',
+    prepare: showDesignDocument,
+    reaches: 'Document options',
+  },
+  {
     name: 'the first set-up',
     address: '#/',
     prepare: ({ ask }) => ask('/settings/onboarding', { status: 'pending', step: 'welcome' }, 'PUT'),
@@ -45,6 +52,12 @@ async function playOneTurn({ page, prompt }: Window) {
   await prompt.fill('Make it jump')
   await prompt.press('Enter')
   await page.getByText('It jumps.').waitFor()
+}
+
+async function showDesignDocument({ page, workspacePath }: Window) {
+  await writeDocumentCanvas(workspacePath, '# Leap\n\n## Goal\n\nReach the top.\n')
+  await showPanel(page, 'Design')
+  await page.getByText('Reach the top.').waitFor()
 }
 
 test.for(PLACES)(

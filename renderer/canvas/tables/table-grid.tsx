@@ -1,5 +1,13 @@
 import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
-import { Fragment, useCallback, type ComponentProps, type ReactNode, type RefObject } from 'react'
+import {
+  Fragment,
+  memo,
+  useCallback,
+  useMemo,
+  type ComponentProps,
+  type ReactNode,
+  type RefObject,
+} from 'react'
 import { canvasCell, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import type { CanvasTableColumn, CanvasTableRow } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { t } from '../../i18n/translate.ts'
@@ -46,7 +54,6 @@ export function TableGrid(props: TableGridProps) {
     draw: (column: CanvasTableColumn, at: number) => ReactNode,
     gap: (size: number) => ReactNode,
   ) => withGaps(columns, shownColumns, columnWidth, draw, gap)
-  const emptyCell = () => <td aria-hidden />
   return (
     <div
       ref={scroller}
@@ -78,7 +85,12 @@ export function TableGrid(props: TableGridProps) {
             <th scope="col">
               <span className="visually-hidden">{t('tableNode.rows')}</span>
             </th>
-            {across(renderHeader, emptyCell)}
+            {across(
+              (column, at) => (
+                <GridHeader {...{ column, at, renderHeader }} />
+              ),
+              emptyCell,
+            )}
           </tr>
         </thead>
         <tbody>
@@ -87,10 +99,7 @@ export function TableGrid(props: TableGridProps) {
             shownRows,
             () => ROW_HEIGHT,
             (row, at) => (
-              <tr aria-rowindex={at + 2} data-index={at} data-row-id={row.id}>
-                {renderRowHeader(row, at)}
-                {across((column, index) => renderCell(row, column, { row: at, column: index }), emptyCell)}
-              </tr>
+              <GridRow {...{ row, at, columns, shownColumns, renderRowHeader, renderCell }} />
             ),
             (height) => (
               <tr aria-hidden style={{ height }} />
@@ -101,6 +110,57 @@ export function TableGrid(props: TableGridProps) {
       {rows.length === 0 && <p className="canvas-table-empty">{t('tableNode.noRows')}</p>}
     </div>
   )
+}
+
+// Scrolling renders only `TableGrid` again, with the same props, so these three draw just what comes into view.
+
+type Renderers<Name extends keyof TableGridProps> = Pick<TableGridProps, Name> & { at: number }
+
+const GridHeader = memo(function GridHeader({
+  column,
+  at,
+  renderHeader,
+}: Renderers<'renderHeader'> & { column: CanvasTableColumn }) {
+  return renderHeader(column, at)
+})
+
+interface GridRowProps extends Renderers<'renderRowHeader' | 'renderCell'> {
+  row: CanvasTableRow
+  columns: readonly CanvasTableColumn[]
+  shownColumns: readonly number[]
+}
+
+const GridRow = memo(function GridRow({
+  row,
+  at,
+  columns,
+  shownColumns,
+  renderRowHeader,
+  renderCell,
+}: GridRowProps) {
+  const drawCell = (column: CanvasTableColumn, index: number) => (
+    <GridCell {...{ row, at, column, index, renderCell }} />
+  )
+  return (
+    <tr aria-rowindex={at + 2} data-index={at} data-row-id={row.id}>
+      {renderRowHeader(row, at)}
+      {withGaps(columns, shownColumns, columnWidth, drawCell, emptyCell)}
+    </tr>
+  )
+})
+
+interface GridCellProps extends Renderers<'renderCell'> {
+  row: CanvasTableRow
+  column: CanvasTableColumn
+  index: number
+}
+
+const GridCell = memo(function GridCell({ row, at, column, index, renderCell }: GridCellProps) {
+  return renderCell(row, column, { row: at, column: index })
+})
+
+function emptyCell() {
+  return <td aria-hidden />
 }
 
 export function cellText(row: CanvasTableRow | undefined, columnId: string): string {
@@ -143,7 +203,8 @@ function useShownItems(
     overscan: horizontal ? 2 : 6,
     rangeExtractor: useCallback((range: Range) => withKept(defaultRangeExtractor(range), kept), [kept]),
   })
-  return enabled ? virtualizer.getVirtualIndexes() : [...items.keys()]
+  const all = useMemo(() => [...items.keys()], [items])
+  return enabled ? virtualizer.getVirtualIndexes() : all
 }
 
 function withKept(indices: number[], kept: number | undefined) {
