@@ -29,7 +29,7 @@ import { isDirty, isValidEdit, newSession, rebased, withLocal, type TableSession
 import './texts.ts'
 
 const MAX_UNDO_STEPS = 100
-/** Serialising more cells than this on every keystroke would make typing lag, so their draft waits a moment. */
+/** Serialising more cells than this on every keystroke would make typing lag, so their draft waits for a pause. */
 const MAX_CELLS_DRAFTED_AT_ONCE = 5000
 const LARGE_DRAFT_DELAY = 800
 
@@ -341,7 +341,8 @@ export class CanvasTableStore {
     this.error = undefined
     const { rows, columns } = session.local
     if (rows.length * columns.length <= MAX_CELLS_DRAFTED_AT_ONCE) return this.#persist()
-    this.#draftTimer ??= setTimeout(this.writeDrafts, LARGE_DRAFT_DELAY)
+    clearTimeout(this.#draftTimer)
+    this.#draftTimer = setTimeout(this.writeDrafts, LARGE_DRAFT_DELAY)
     this.#notify()
   }
 

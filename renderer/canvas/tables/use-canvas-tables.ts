@@ -31,8 +31,9 @@ export function useCanvasTables(projectId: string, listing: TableListing | undef
       return later(AUTOSAVE_DELAY, () => store.flush())
   }, [store, changes, closing])
   useEffect(() => {
-    addEventListener('pagehide', store.writeDrafts)
-    return () => removeEventListener('pagehide', store.writeDrafts)
+    // Also fired when the page is reloaded or closed.
+    document.addEventListener('visibilitychange', store.writeDrafts)
+    return () => document.removeEventListener('visibilitychange', store.writeDrafts)
   }, [store])
   return store
 }
