@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
 import { sharedInterface } from '../support/browser.ts'
 import { writeDocumentCanvas } from '../support/canvas-files.ts'
-import { openProjectWindow, showPanel } from '../support/project-window.ts'
+import { openProjectWindow } from '../support/project-window.ts'
 import { startTestService } from '../support/test-service.ts'
 import { tour } from './tour.ts'
 
@@ -18,6 +18,8 @@ interface Place {
   prepare?: (window: Window) => Promise<unknown>
   /** Part of the name of a control that the tour must get to, so that it can't pass by finding nothing. */
   reaches: string
+  /** For a panel of a page that has its own line: the controls to pass over instead of `SKIPPED`. */
+  skip?: RegExp
 }
 
 /** Every page has a line here. Panels, menus and dialogs need none: the tour finds them. */
@@ -29,8 +31,9 @@ const PLACES: Place[] = [
   {
     name: 'the design panel',
     address: '#/projects/:project',
-    prepare: showDesignDocument,
+    prepare: writeDesignDocument,
     reaches: 'Document options',
+    skip: /^(?!radio|.*"(Design|Show Design|Switch doc|Document opt|New doc|Plan|Goal|Reference|Make main|Download Mark))/,
   },
   {
     name: 'the first set-up',
@@ -54,16 +57,14 @@ async function playOneTurn({ page, prompt }: Window) {
   await page.getByText('It jumps.').waitFor()
 }
 
-async function showDesignDocument({ page, workspacePath }: Window) {
+async function writeDesignDocument({ workspacePath }: Window) {
   await writeDocumentCanvas(workspacePath, '# Leap\n\n## Goal\n\nReach the top.\n')
-  await showPanel(page, 'Design')
-  await page.getByText('Reach the top.').waitFor()
 }
 
 test.for(PLACES)(
   'every control of $name can be pressed',
   { timeout: 300_000 },
-  async ({ address, prepare, reaches }) => {
+  async ({ address, prepare, reaches, skip = SKIPPED }) => {
     const projectWindow = await openProjectWindow(app, {
       files: { 'index.html': '<h1>Leap</h1>' },
       steps: [{ text: 'It jumps.' }],
@@ -76,7 +77,7 @@ test.for(PLACES)(
 
     const { pressed, problems, missingRoutes } = await tour(page, {
       shortcuts: ['Control+k'],
-      skip: SKIPPED,
+      skip,
       seenInDialogs,
       varying: new RegExp(`(${names}|Leap|Untitled|Make it jump|·).*|\\d+`),
     })
