@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -14,8 +14,8 @@ const PROGRAMS = {
 const DAY = 24 * 60 * 60 * 1000
 
 /**
- * The service, or a platform's shell, as a few files of plain JavaScript, made anew when a source is newer. Node needs three times as long for
- * the thousand modules that they are made of, and memory for the compiler.
+ * The service, or a platform's shell, bundled into a few JavaScript files, and rebuilt when a source has changed. From
+ * its thousand TypeScript modules it would take three times as long to start, and keep the compiler in memory.
  */
 export function builtProgram(program) {
   const entry = join(root, 'dist', program, `main-${sourceState(PROGRAMS[program].sources)}.js`)
@@ -67,7 +67,7 @@ async function build(program, entry) {
     dir: staging,
     format: 'esm',
     sourcemap: true,
-    // Node parses every map at start and keeps it in memory. Stack traces need only the positions.
+    // Stack traces need only the positions.
     sourcemapExcludeSources: true,
     // The output moves up one folder once it is complete.
     sourcemapPathTransform: (source) => source.replace('../', ''),
@@ -81,7 +81,7 @@ async function build(program, entry) {
     if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
   await rename(join(staging, 'main.js'), entry)
   await rm(staging, { recursive: true })
-  await removeOldBuilds(folder)
+  await removeOldBuilds(entry)
 }
 
 /**
@@ -102,12 +102,13 @@ const keepSourceAddresses = (folder) => ({
 })
 
 /** A running service may still import its lazy chunks, so old builds are deleted only after a day. */
-async function removeOldBuilds(folder) {
-  await mkdir(folder, { recursive: true })
+async function removeOldBuilds(newest) {
+  const folder = dirname(newest)
+  const { mtimeMs: now } = await stat(newest) // the file system's clock, which may differ from this process's
   for (const name of await readdir(folder)) {
     const path = join(folder, name)
     const status = await stat(path).catch(() => undefined)
-    if (status && Date.now() - status.mtimeMs > DAY) await rm(path, { recursive: true, force: true })
+    if (status && now - status.mtimeMs > DAY) await rm(path, { recursive: true, force: true })
   }
 }
 
