@@ -1,17 +1,14 @@
-import type { Edge, Node } from '@xyflow/react'
-import { memo, useEffect, useMemo, type ComponentProps, type MouseEvent } from 'react'
+import type { Edge, Node, NodeTypes } from '@xyflow/react'
+import { memo, useMemo, type ComponentProps, type ComponentType, type MouseEvent } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { t } from '../../i18n/translate.ts'
 import { FlowCanvas } from '../flow/flow-canvas.tsx'
 import { CanvasInteractionContext, type CanvasInteraction } from '../flow/interaction-context.ts'
-import { viewTransition } from '../flow/viewport.ts'
-import { MediaTools } from '../media-tools/media-tools.tsx'
 import { AddNodeMenu } from '../menus/add-node-menu.tsx'
-import { topLevelSelection } from '../model/node-tree.ts'
 import { EDGE_TYPES } from '../nodes/node-types.tsx'
 import { addMenuItem } from './board-menus.tsx'
-import { BOARD_NODE_TYPES, BoardSessionContext } from './board-node.tsx'
+import { BoardSessionContext } from './board-node.tsx'
 import {
   arePortsDisabled,
   canConnect,
@@ -22,39 +19,39 @@ import {
   startPicking,
   toggleReference,
 } from './commands/connections.ts'
-import { NodeDragging } from './commands/dragging.ts'
-import { nodesToRun, runGroup } from './commands/group-run.ts'
-import { groupSelection, ungroupSelection } from './commands/groups.ts'
+import type { NodeDragging } from './commands/dragging.ts'
 import { addLibraryAsset, importFiles } from './commands/imports.ts'
 import { deleteNodes } from './commands/nodes.ts'
-import {
-  addNodes,
-  clickPane,
-  endBoxSelection,
-  focusNode,
-  focusNodeElement,
-  selectedIds,
-  selectOnly,
-} from './commands/selection.ts'
+import { clickPane, endBoxSelection, focusNode, selectOnly } from './commands/selection.ts'
 import { drawnEdges, drawnNodes, drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
 
 const DELETE_KEYS = ['Backspace', 'Delete']
-/** Below the pair there is room for the new node's settings panel. */
-const PAIR_PADDING = { top: '60px', bottom: '240px', x: '60px' } as const
+
+/** What each editor does in its own way. */
+export interface FlowParts {
+  nodeTypes: NodeTypes
+  Dragging: typeof NodeDragging
+  /** Drawn on the surface, except while references are picked. */
+  Tools: ComponentType<{ session: BoardSession }>
+}
 
 /** The loaded board on its surface. */
-export const BoardFlow = memo(function BoardFlow({ session }: { session: BoardSession }) {
+export const BoardFlow = memo(function BoardFlow({
+  session,
+  nodeTypes,
+  Dragging,
+  Tools,
+}: FlowParts & { session: BoardSession }) {
   const nodes = useStore(session.store, ({ nodes }) => nodes)
   const picking = useStore(session.store, ({ picking }) => picking)
   const view = useStore(session.store, ({ view }) => view)
   const portsDisabled = useStore(session.store, arePortsDisabled)
   const edges = useStore(session.store, useShallow(drawnEdges))
   const flowNodes = useMemo(() => drawnNodes({ ...session.state, nodes, picking }), [session, nodes, picking])
-  const handlers = useMemo(() => flowHandlers(session), [session])
+  const handlers = useMemo(() => flowHandlers(session, new Dragging(session)), [session, Dragging])
   const interaction = useMemo(() => canvasInteraction(session, portsDisabled), [session, portsDisabled])
-  useFocusPair(session)
 
   return (
     <BoardSessionContext value={session}>
@@ -63,7 +60,7 @@ export const BoardFlow = memo(function BoardFlow({ session }: { session: BoardSe
           {...handlers}
           nodes={flowNodes}
           edges={edges}
-          nodeTypes={BOARD_NODE_TYPES}
+          nodeTypes={nodeTypes}
           edgeTypes={EDGE_TYPES}
           onlyRenderVisibleElements={drawsOnlyVisible(nodes)}
           defaultViewport={view.viewport}
@@ -77,15 +74,14 @@ export const BoardFlow = memo(function BoardFlow({ session }: { session: BoardSe
           emptyHint={{ title: t('assetCanvas.emptyTitle'), description: t('assetCanvas.emptyHint') }}
           addControl={<AddControl session={session} />}
         >
-          {!picking && <SelectionTools session={session} />}
+          {!picking && <Tools session={session} />}
         </FlowCanvas>
       </CanvasInteractionContext>
     </BoardSessionContext>
   )
 })
 
-function flowHandlers(session: BoardSession) {
-  const dragging = new NodeDragging(session)
+function flowHandlers(session: BoardSession, dragging: NodeDragging) {
   const idsOf = (items: { id: string }[]) => new Set(items.map(({ id }) => id))
   /** React also bubbles the events of a node's dialogs and menus to it, through their portals. */
   const pressed = ({ target, currentTarget }: MouseEvent, selector = '*') =>
@@ -149,27 +145,8 @@ function canvasInteraction(session: BoardSession, portsDisabled: boolean): Canva
     canPickReferences: (id) => canPickReferences(session, id),
     pickReferences: (id, handle) => startPicking(session, id, handle),
     disconnect: (edgeId) => removeEdges(session, new Set([edgeId])),
-    canDisconnect: (targetId) => !portsDisabled && !session.isBusy(targetId),
+    canDisconnect: (targetId) => !portsDisabled && !session.isLocked(targetId),
   }
-}
-
-/** Brings a node that was added from a port into view beside the port's node, and gives it the focus. */
-function useFocusPair(session: BoardSession) {
-  const pair = useStore(session.store, ({ focusPair }) =>
-    focusPair?.every(
-      (id) => !session.node(id) || session.node(id)?.measured || drawsOnlyVisible(session.state.nodes),
-    )
-      ? focusPair
-      : undefined,
-  )
-  useEffect(() => {
-    if (!pair) return
-    session.set({ focusPair: undefined })
-    if (!pair.every((id) => session.node(id))) return
-    void session.flow
-      ?.fitView({ nodes: pair.map((id) => ({ id })), maxZoom: 1, padding: PAIR_PADDING, ...viewTransition() })
-      .then(() => focusNodeElement(session, pair[1]))
-  }, [session, pair])
 }
 
 const AddControl = memo(function AddControl({ session }: { session: BoardSession }) {
@@ -187,29 +164,3 @@ const AddControl = memo(function AddControl({ session }: { session: BoardSession
     />
   )
 })
-
-function SelectionTools({ session }: { session: BoardSession }) {
-  const { nodes, assets, catalogs, onAssetsAdded, groupRun } = useStore(session.store)
-  const selected = nodes.filter((node) => node.selected)
-  const groups = selected.filter(({ type }) => type === 'group')
-  const group = selected.length === 1 ? groups[0] : undefined
-  const canGroup = selected.length > 1 && topLevelSelection(nodes, selectedIds(selected)).length > 1
-  const canRun = group && !groupRun && nodesToRun(session, group.id).length > 0
-  return (
-    <MediaTools
-      projectId={session.projectId}
-      boardId={session.boardId}
-      nodes={nodes}
-      assets={assets}
-      catalogs={catalogs}
-      flush={() => session.flush()}
-      getNodes={() => session.state.nodes}
-      addNodes={(added) => addNodes(session, added)}
-      onAssetsAdded={onAssetsAdded}
-      onError={(text) => session.report(text)}
-      onGroup={canGroup ? () => groupSelection(session) : undefined}
-      onUngroup={groups.length > 0 ? () => ungroupSelection(session) : undefined}
-      onRunGroup={canRun ? () => void runGroup(session, group.id) : undefined}
-    />
-  )
-}

@@ -12,7 +12,7 @@ import {
   pluginNodeCommandInput,
   type AddNodeActionItem,
 } from '../menus/add-node-catalog.tsx'
-import { NodeContextMenu } from '../menus/node-context-menu.tsx'
+import { NodeContextMenu, type NodeContextMenuProps } from '../menus/node-context-menu.tsx'
 import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import '../nodes/chrome/texts.ts'
 import { toBoardNode } from '../rules/board-form.ts'
@@ -30,15 +30,24 @@ import './texts.ts'
 
 const DUPLICATE_OFFSET = 20
 
-export function BoardMenus({ session }: { session: BoardSession }) {
+interface BoardMenusProps {
+  session: BoardSession
+  /** What the menu of a port may offer. */
+  portItems?: readonly AddNodeActionItem[]
+  /** Replaces entries of the context menu. */
+  entries?: (node: EditorNode) => Partial<NodeContextMenuProps>
+}
+
+export function BoardMenus(props: BoardMenusProps) {
+  const { session } = props
   const menu = useStore(session.store, ({ menu }) => menu)
   const port = useStore(session.store, ({ portMenu }) =>
     session.node(portMenu?.nodeId) ? portMenu : undefined,
   )
   return (
     <>
-      {port && <PortMenu session={session} port={port} />}
-      {menu && <BoardContextMenu session={session} menu={menu} />}
+      {port && <PortMenu {...props} port={port} />}
+      {menu && <BoardContextMenu {...props} menu={menu} />}
     </>
   )
 }
@@ -49,7 +58,11 @@ export function addMenuItem(session: BoardSession, { action }: AddNodeActionItem
 }
 
 /** The kinds of node that can be added at a port, already connected. */
-function PortMenu({ session, port }: { session: BoardSession; port: Port }) {
+function PortMenu({
+  session,
+  port,
+  portItems = ADD_NODE_CATALOG.filter(isCatalogAction),
+}: BoardMenusProps & { port: Port }) {
   const { nodeId, side, handle, screenPosition } = port
   const label = t(side === 'target' ? 'canvasInteraction.addContext' : 'canvasInteraction.continueFromNode')
   const pick: MenuItem = {
@@ -58,7 +71,7 @@ function PortMenu({ session, port }: { session: BoardSession; port: Port }) {
     disabled: !canPickReferences(session, nodeId),
     onSelect: () => startPicking(session, nodeId, handle),
   }
-  const offers = ADD_NODE_CATALOG.filter(isCatalogAction).flatMap(({ label, icon: Icon, action }) =>
+  const offers = portItems.flatMap(({ label, icon: Icon, action }) =>
     action.kind === 'node' && action.type !== 'table' && fitsPort(session, port, action.type)
       ? [{ label: t(label), icon: <Icon />, onSelect: () => void addFromPort(session, port, action.type) }]
       : [],
@@ -72,7 +85,7 @@ function PortMenu({ session, port }: { session: BoardSession; port: Port }) {
   return <CanvasContextMenu screenPosition={screenPosition} label={label} items={items} onClose={close} />
 }
 
-function BoardContextMenu({ session, menu }: { session: BoardSession; menu: CanvasMenuRequest }) {
+function BoardContextMenu({ session, menu, entries }: BoardMenusProps & { menu: CanvasMenuRequest }) {
   const { nodes, catalogs, importing } = useStore(session.store)
   const toast = useToast()
   const node = session.node(menu.nodeId)
@@ -115,6 +128,7 @@ function BoardContextMenu({ session, menu }: { session: BoardSession; menu: Canv
       onDelete={withNode(({ id }) => deleteNodes(session, [id]))}
       onCopyId={node && withNode(copyId)}
       {...(node && offersFor(session, node))}
+      {...(node && entries?.(node))}
     />
   )
 }

@@ -7,7 +7,7 @@ import { useAssetLookupById } from '../../ui/images/project-assets.tsx'
 import { DocumentNode } from '../documents/document-node.tsx'
 import type { EditorNode } from '../model/editor-node.ts'
 import { nodesById } from '../model/node-tree.ts'
-import type { NodeDetails, ResizeRuntime } from '../model/node-views.ts'
+import type { CommonViewData, NodeDetails, ResizeRuntime } from '../model/node-views.ts'
 import { NODE_VIEWS } from '../nodes/node-types.tsx'
 import { canRegenerateFrom } from '../rules/chain-offers.ts'
 import { TableNode } from '../tables/table-node.tsx'
@@ -23,48 +23,56 @@ export const BoardSessionContext = createContext<BoardSession | undefined>(undef
 const VIEWS: Record<CanvasNodeType, unknown> = { ...NODE_VIEWS, document: DocumentNode, table: TableNode }
 const TAKES_UPLOADS: readonly CanvasNodeType[] = ['image', 'video', 'model-3d']
 
-interface BoardNodeProps {
+export interface BoardNodeProps {
   id: string
   selected: boolean
+  /** Lets an editor replace some of what the view is given. */
+  adapt?: (node: EditorNode, data: Frame) => Partial<Frame>
 }
 
+type Frame = Pick<CommonViewData, 'panelOpen' | 'nodeDetails'> & { resizeRuntime: ResizeRuntime }
+
 /** Follows its own part of the session, so moving a node or typing into another doesn't draw it again. */
-function BoardNode({ id, selected }: BoardNodeProps) {
+export function BoardNode({ id, selected, adapt }: BoardNodeProps) {
   const session = use(BoardSessionContext)!
   const assetLookup = useAssetLookupById()
   const [panelOpen] = useStore(
     session.store,
-    useShallow(({ boxSelecting, suppressed }) => [
-      selected && !boxSelecting && !suppressed.has(id),
-      ...shownOf(session, id),
-    ]),
+    useShallow(
+      ({ boxSelecting, suppressed }) =>
+        [selected && !boxSelecting && !suppressed.has(id), ...shownOf(session, id)] as const,
+    ),
   )
   const node = session.node(id)
   if (!node) return null // the surface takes a removed node away one render later
 
   const View = VIEWS[node.type] as ComponentType<{ data: object; selected: boolean }>
-  const data = {
-    ...node.data,
-    ...nodeViewData(node, session.state, { ...nodeControls(session, node), assetLookup }),
+  const frame = {
     panelOpen,
     nodeDetails: nodeDetails(session, node),
     resizeRuntime: resizeRuntime(session, node),
   }
+  const data = {
+    ...node.data,
+    ...nodeViewData(node, session.state, { ...nodeControls(session, node), assetLookup }),
+    ...frame,
+    ...adapt?.(node, frame),
+  }
   return <View data={data} selected={selected} />
 }
 
-const MemoBoardNode = memo(BoardNode, (one, other) => one.id === other.id && one.selected === other.selected)
-
-export const BOARD_NODE_TYPES: NodeTypes = Object.fromEntries(
-  Object.keys(VIEWS).map((type) => [type, MemoBoardNode]),
-)
+/** Draws every type of node with this component. The library also passes a position, which changes in every frame of a drag. */
+export function nodeTypesOf(Node: ComponentType<BoardNodeProps>): NodeTypes {
+  const MemoNode = memo(Node, (one, other) => one.id === other.id && one.selected === other.selected)
+  return Object.fromEntries(Object.keys(VIEWS).map((type) => [type, MemoNode]))
+}
 
 /** Every value of the session that the node's view depends on. */
 function shownOf(session: BoardSession, id: string): unknown[] {
   const node = session.node(id)
   if (!node) return []
-  const { catalogs, assets, documents, tables, listedDocuments, jobs, nodeError, uploading } = session.state
-  const sources = drawnReferences(node).flatMap(({ source }) => {
+  const { catalogs, assets, documents, tables, listedDocuments, jobs, nodeErrors, rules } = session.state
+  const sources = drawnReferences(node, rules).flatMap(({ source }) => {
     const read = session.node(source)
     const document = read?.type === 'document' && nodesById(listedDocuments).get(read.data.documentId)
     return [read?.data, read?.title, document]
@@ -80,8 +88,8 @@ function shownOf(session: BoardSession, id: string): unknown[] {
     tables,
     jobs.get(id),
     session.isBusy(id),
-    nodeError?.nodeId === id && nodeError,
-    TAKES_UPLOADS.includes(node.type) && uploading,
+    nodeErrors.get(id),
+    TAKES_UPLOADS.includes(node.type) && session.waitsForUpload(id),
     session.state.renaming === id,
     isStale,
     isStale && session.state.conflicted,
@@ -90,19 +98,19 @@ function shownOf(session: BoardSession, id: string): unknown[] {
 }
 
 function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<NodeControls, 'assetLookup'> {
-  const { jobs, requesting, nodeError, uploading } = session.state
+  const { jobs, requesting, nodeErrors, uploading } = session.state
   const job = jobs.get(id)
   const running = job?.status === 'running'
-  const requestError = nodeError?.nodeId === id ? nodeError.message : undefined
+
   const jobError = job?.status === 'failed' || job?.status === 'cancelled' ? job.error : undefined
   const onNode = () => {} // the commands show their failures on the node
   return {
     boardId: session.boardId,
     generating: type === 'text' ? requesting.has(id) : running,
-    busy: session.isBusy(id) || (uploading !== undefined && TAKES_UPLOADS.includes(type)),
+    busy: session.isBusy(id) || (session.waitsForUpload(id) && TAKES_UPLOADS.includes(type)),
     // The request is the later event: an older job's failure must not hide why a new one didn't start.
-    error: requestError ?? jobError,
-    uploading: uploading === id,
+    error: nodeErrors.get(id) ?? jobError,
+    uploading: uploading.has(id),
     onCancel: running ? () => void cancelGeneration(session, id) : undefined,
     change: (patch) => changeNodeData(session, id, patch),
     generate: () => void generateNode(session, id).catch(onNode),

@@ -6,14 +6,13 @@ import { ConflictNotice } from '../documents/document-notices.tsx'
 import '../texts.ts'
 import type { ConflictChoice } from './state/board-persistence.ts'
 import type { BoardSession } from './state/board-session.ts'
+import type { WholeBoardSession } from './state/whole-board-session.ts'
 import './texts.ts'
 
-export function BoardNotices({ session }: { session: BoardSession }) {
-  const [conflicted, saveError, actionError, transferError] = useStore(
+export function BoardNotices({ session }: { session: WholeBoardSession }) {
+  const [conflicted, actionError, transferError] = useStore(
     session.store,
-    useShallow(
-      (state) => [state.conflicted, state.saveError, state.actionError, state.transferError] as const,
-    ),
+    useShallow((state) => [state.conflicted, state.actionError, state.transferError] as const),
   )
   const resolve = (choice: ConflictChoice) => {
     if (session.state.resolving) return
@@ -23,16 +22,7 @@ export function BoardNotices({ session }: { session: BoardSession }) {
   return (
     <>
       {conflicted && <ConflictNotice message={t('canvas.boardConflict')} onResolve={resolve} />}
-      {saveError !== undefined && !conflicted && (
-        <RetryNotice
-          tone="error"
-          dismissible={false}
-          message={t('assetCanvas.saveFailed')}
-          detail={saveError}
-          actionLabel={t('canvas.retrySave')}
-          onAction={() => session.flush()}
-        />
-      )}
+      {!conflicted && <SaveFailedNotice session={session} />}
       <FailureNotice
         title={t('canvas.actionFailed')}
         failure={actionError}
@@ -44,6 +34,21 @@ export function BoardNotices({ session }: { session: BoardSession }) {
         onDismiss={() => session.set({ transferError: undefined })}
       />
     </>
+  )
+}
+
+export function SaveFailedNotice({ session }: { session: BoardSession }) {
+  const saveError = useStore(session.store, ({ saveError }) => saveError)
+  if (saveError === undefined) return null
+  return (
+    <RetryNotice
+      tone="error"
+      dismissible={false}
+      message={t('assetCanvas.saveFailed')}
+      detail={saveError}
+      actionLabel={t('canvas.retrySave')}
+      onAction={() => session.flush()}
+    />
   )
 }
 

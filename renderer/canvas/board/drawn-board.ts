@@ -4,9 +4,8 @@ import { t } from '../../i18n/translate.ts'
 import { defaultNodeSize, nodeSize } from '../model/board-layout.ts'
 import type { EditorNode } from '../model/editor-node.ts'
 import { nodesById, parentsFirst } from '../model/node-tree.ts'
+import type { ConnectionRules, ReferenceLink } from '../rules/connection-rules.ts'
 import { readingsOf } from '../rules/connections.ts'
-import { referenceEdgesOf, type DerivedEdge } from '../rules/reference-edges.ts'
-import { connectionFor } from './commands/connections.ts'
 import { nodeTitle } from './node-view-data.ts'
 import type { BoardState } from './state/board-session.ts'
 import './texts.ts'
@@ -19,7 +18,7 @@ const MAX_FULLY_DRAWN = 150
 
 // What the surface is given is cached by what it was made from: the library skips objects that it already knows.
 const flowNodes = new WeakMap<EditorNode, Node>()
-const references = new WeakMap<EditorNode['data'], DerivedEdge[]>()
+const references = new WeakMap<EditorNode['data'], ReferenceLink[]>()
 const flowEdges = new WeakMap<object, Edge>()
 
 export function drawsOnlyVisible(nodes: readonly unknown[]): boolean {
@@ -73,13 +72,13 @@ function estimate(node: EditorNode): Pick<Node, 'measured' | 'handles'> {
 function pickingMark(id: string, target: EditorNode, state: BoardState) {
   const name = nodeTitle(id, state)
   if (id === target.id) return { className: 'canvas-reference-target', ariaLabel: name }
-  if (drawnReferences(target).some(({ source }) => source === id)) {
+  if (drawnReferences(target, state.rules).some(({ source }) => source === id)) {
     return {
       className: 'canvas-reference-selected',
       ariaLabel: t('canvasInteraction.removeReference', { name }),
     }
   }
-  return connectionFor(state, nodesById(state.nodes).get(id)!, target, state.picking?.handle)
+  return state.rules.connection(state, nodesById(state.nodes).get(id)!, target, state.picking?.handle)
     ? { className: 'canvas-reference-candidate', ariaLabel: t('canvasInteraction.selectReference', { name }) }
     : {
         className: 'canvas-reference-unavailable',
@@ -88,15 +87,14 @@ function pickingMark(id: string, target: EditorNode, state: BoardState) {
 }
 
 /** The edges that end at this node. A source that it lists twice has one. */
-export function drawnReferences(node: EditorNode): DerivedEdge[] {
+export function drawnReferences(node: EditorNode, rules: ConnectionRules): ReferenceLink[] {
   return (
-    references.get(node.data) ??
-    remember(references, node.data, [...nodesById(referenceEdgesOf(node)).values()])
+    references.get(node.data) ?? remember(references, node.data, [...nodesById(rules.edgesOf(node)).values()])
   )
 }
 
-export function drawnEdges({ nodes, edges, selectedEdges }: BoardState): Edge[] {
-  return [...edges, ...nodes.flatMap(drawnReferences)].map((edge) => {
+export function drawnEdges({ nodes, edges, selectedEdges, rules }: BoardState): Edge[] {
+  return [...edges, ...nodes.flatMap((node) => drawnReferences(node, rules))].map((edge) => {
     const selected = selectedEdges.has(edge.id)
     const known = flowEdges.get(edge)
     if (known?.selected === selected) return known

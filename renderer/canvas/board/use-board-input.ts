@@ -17,7 +17,7 @@ import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
 
 /** Between a node and its duplicate, and between repeated pastes. */
-const COPY_OFFSET = 40
+export const COPY_OFFSET = 40
 const DEFAULT_PLACE = { x: 96, y: 96 }
 
 /**

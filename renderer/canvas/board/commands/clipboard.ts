@@ -80,12 +80,13 @@ async function withOwnAssets(session: BoardSession, { projectId, nodes }: Clipbo
 function placeCopies(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
   if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
   const copies = cloneNodesAt(payload.nodes, payload.edges, point)
-  const { catalogs, edges } = session.state
+  const { catalogs } = session.state
   addNodes(
     session,
     parentsFirst(copies.nodes).map((node) => toEditorNode(node, catalogs)),
+    copies.edges,
   )
-  session.set({ edges: [...edges, ...copies.edges], transferError: undefined })
+  session.set({ transferError: undefined })
 }
 
 /** Pastes copies this far right of and below the nodes, and leaves the clipboard alone. */

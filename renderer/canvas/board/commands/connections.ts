@@ -1,13 +1,6 @@
 import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { defaultNodeSize, nodeBox, placeBelowOverlaps, snapPosition } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
-import {
-  connectionHandleFor,
-  connectNodeReference,
-  disconnectNodeReference,
-  pluginNodeInputIds,
-} from '../../rules/connections.ts'
-import { referenceEdgesOf, type DerivedEdge } from '../../rules/reference-edges.ts'
 import type { BoardSession, BoardState, Port } from '../state/board-session.ts'
 import { makeNode, newNode } from './nodes.ts'
 import { focusNodeElement, focusSurface, hasRoomFor, selectOnly, withSelection } from './selection.ts'
@@ -25,52 +18,36 @@ interface Link {
   targetHandle?: string | null
 }
 
-export function connectionFor(
-  { nodes, assets, catalogs }: BoardState,
-  source: EditorNode,
-  target: EditorNode,
-  input?: string | null,
-) {
-  return connectionHandleFor(source, target, { nodes, assets, catalogs }, input)
-}
-
 export function canConnect(session: BoardSession, link: Link): boolean {
   return resolveLink(session, link) !== undefined
 }
 
 export function connect(session: BoardSession, link: Link) {
   const connection = resolveLink(session, link)
-  if (connection) session.edit({ nodes: connectNodeReference(session.state.nodes, connection) })
+  if (connection) session.edit({ nodes: connection(session.state.nodes) })
 }
 
 function resolveLink(session: BoardSession, link: Link) {
   const [source, target] = [session.node(link.source), session.node(link.target)]
-  if (!source || !target || session.isBusy(target.id)) return undefined
-  return connectionBetween(session.state, source, target, link.targetHandle)
+  if (!source || !target || session.isLocked(target.id)) return undefined
+  return session.state.rules.connection(session.state, source, target, link.targetHandle)
 }
 
-function connectionBetween(state: BoardState, source: EditorNode, target: EditorNode, input?: string | null) {
-  const handle = connectionFor(state, source, target, input)
-  const inputIds = pluginNodeInputIds(target, state.catalogs.pluginNodes)
-  return handle && { sourceId: source.id, targetId: target.id, handle, inputIds }
-}
-
-/** Removes references and edges of the board alike. A busy node keeps what it reads. */
+/** Removes references and edges of the board alike. A locked node keeps what it reads. */
 export function removeEdges(session: BoardSession, ids: ReadonlySet<string>) {
   if (ids.size === 0) return
-  const { nodes, edges } = session.state
+  const { nodes, edges, rules } = session.state
   const references = nodes
-    .flatMap(referenceEdgesOf)
-    .filter(({ id, target }) => ids.has(id) && !session.isBusy(target))
+    .flatMap((node) => rules.edgesOf(node))
+    .filter(({ id, target }) => ids.has(id) && !session.isLocked(target))
   session.edit({
-    nodes: references.reduce(withoutReference, nodes),
+    nodes: references.reduce(
+      (rest, edge) => rules.disconnect({ ...session.state, nodes: rest }, edge),
+      nodes,
+    ),
     edges: edges.filter(({ id }) => !ids.has(id)),
     selectedEdges: new Set(),
   })
-}
-
-function withoutReference(nodes: readonly EditorNode[], { source, target, data }: DerivedEdge) {
-  return disconnectNodeReference(nodes, { sourceId: source, targetId: target, relation: data.relation })
 }
 
 export function arePortsDisabled({ picking, conflicted, resolving }: BoardState): boolean {
@@ -78,7 +55,7 @@ export function arePortsDisabled({ picking, conflicted, resolving }: BoardState)
 }
 
 export function openPort(session: BoardSession, port: Port) {
-  if (session.isBusy(port.nodeId)) return
+  if (session.isLocked(port.nodeId)) return
   selectOnly(session, port.nodeId)
   session.set({ portMenu: port })
 }
@@ -95,16 +72,16 @@ export function fitsPort(session: BoardSession, port: Port, type: CanvasNodeType
 
 function portConnection(session: BoardSession, { nodeId, side, handle }: Port, added: EditorNode) {
   const node = session.node(nodeId)
-  if (!node || session.isBusy(nodeId)) return undefined
+  if (!node || session.isLocked(nodeId)) return undefined
   const state = { ...session.state, nodes: [...session.state.nodes, added] }
   return side === 'source'
-    ? connectionBetween(state, node, added)
-    : connectionBetween(state, added, node, handle)
+    ? state.rules.connection(state, node, added)
+    : state.rules.connection(state, added, node, handle)
 }
 
 /** Adds a node beside the port's node, and connects the two. */
 export async function addFromPort(session: BoardSession, port: Port, type: CanvasNodeType) {
-  if (!session.node(port.nodeId) || session.isBusy(port.nodeId) || !hasRoomFor(session, 1, 'actionError'))
+  if (!session.node(port.nodeId) || session.isLocked(port.nodeId) || !hasRoomFor(session, 1, 'actionError'))
     return
   const made = await makeNode(session, type, { x: 0, y: 0 })
   const connection = made && portConnection(session, port, made)
@@ -124,7 +101,7 @@ export async function addFromPort(session: BoardSession, port: Port, type: Canva
     obstacles,
   )
   session.edit({
-    nodes: connectNodeReference(withSelection([...nodes, { ...made, position }], [made.id]), connection),
+    nodes: connection(withSelection([...nodes, { ...made, position }], [made.id])),
     suppressed: new Set(),
     focusPair: [port.nodeId, made.id],
   })
@@ -135,7 +112,7 @@ export function canPickReferences(session: BoardSession, id: string): boolean {
   const { conflicted, resolving } = session.state
   const type = session.node(id)?.type
   const readsNodes = type !== undefined && !['asset', 'file', 'table'].includes(type)
-  return readsNodes && !session.isBusy(id) && !conflicted && !resolving
+  return readsNodes && !session.isLocked(id) && !conflicted && !resolving
 }
 
 export function startPicking(session: BoardSession, nodeId: string, handle?: string) {
@@ -159,9 +136,9 @@ export function toggleReference(session: BoardSession, source: string) {
   const { picking } = session.state
   const target = session.node(picking?.nodeId)
   if (!picking || !target || source === target.id) return
-  const held = referenceEdgesOf(target).filter(
-    (edge) => edge.source === source && (!picking.handle || edge.targetHandle === picking.handle),
-  )
+  const held = session.state.rules
+    .edgesOf(target)
+    .filter((edge) => edge.source === source && (!picking.handle || edge.targetHandle === picking.handle))
   if (held.length > 0) removeEdges(session, new Set(held.map(({ id }) => id)))
   else connect(session, { source, target: target.id, targetHandle: picking.handle })
 }

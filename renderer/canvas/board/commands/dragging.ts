@@ -12,23 +12,23 @@ import { hasRoomFor, selectedIds, withSelection } from './selection.ts'
 
 /** Turns what the surface reports (moves, sizes, selection, drags) into changes of the board. */
 export class NodeDragging {
-  readonly #session: BoardSession
+  protected readonly session: BoardSession
   /** During a drag with Alt: the id of each node's copy, which moves in its place. */
   #copies: Map<string, string> | undefined
 
   constructor(session: BoardSession) {
-    this.#session = session
+    this.session = session
   }
 
   applyChanges(reported: NodeChange[]) {
-    const { nodes, suppressed } = this.#session.state
+    const { nodes, suppressed } = this.session.state
     const changes = reported.flatMap((change) => this.#redirect(change))
     const changed = new NodeChangeset(changes).applyTo(nodes as unknown as Node[]) as unknown as EditorNode[]
     const resized = changes.flatMap((change) => {
-      const node = change.type === 'dimensions' && change.resizing ? this.#session.node(change.id) : undefined
+      const node = change.type === 'dimensions' && change.resizing ? this.session.node(change.id) : undefined
       return node?.type === 'group' ? [node] : []
     })
-    this.#session.set({
+    this.session.set({
       nodes: resized.reduce((next, group) => keepChildrenInside(group, nodes, next), changed),
       suppressed: changes.some(({ type }) => type === 'select')
         ? suppressed.intersection(selectedIds(changed))
@@ -37,13 +37,13 @@ export class NodeDragging {
   }
 
   start(dragged: ReadonlySet<string>, copying: boolean) {
-    this.#session.set({ menu: undefined })
-    this.#session.startGesture()
+    this.session.set({ menu: undefined })
+    this.session.startGesture()
     if (copying) this.#copies = this.#copyInPlace(dragged)
   }
 
   stop(dragged: ReadonlySet<string>) {
-    const session = this.#session
+    const { session } = this
     const copies = this.#copies
     this.#copies = undefined
     const stayed = (id: string) =>
@@ -68,7 +68,7 @@ export class NodeDragging {
 
   /** Unlike pasted nodes, these copies read no other node. */
   #copyInPlace(dragged: ReadonlySet<string>) {
-    const session = this.#session
+    const { session } = this
     const { nodes, catalogs } = session.state
     const originals = nodesToCopy(session, dragged)
     if (!hasRoomFor(session, originals.length, 'transferError')) return new Map<string, string>()

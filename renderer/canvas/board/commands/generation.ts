@@ -1,7 +1,6 @@
 import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
 import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
 import type { TextEffort } from '../../model/editor-node.ts'
@@ -55,6 +54,7 @@ export function writeText(
       reasoningLevel,
       nativeReasoningLevel,
     })
+    session.history.commit()
   })
 }
 
@@ -67,11 +67,12 @@ async function whileRequesting<Result>(
 ) {
   const own = new Set([nodeId])
   if (session.state.requesting.has(nodeId)) throw new Error(t('assetCanvas.groupNodeUnavailable'))
-  session.set({ requesting: session.state.requesting.union(own), nodeError: undefined })
+  session.set({ requesting: session.state.requesting.union(own) })
+  session.setNodeError(nodeId)
   try {
     return await request()
   } catch (error) {
-    if (!signal?.aborted) showNodeError(session, nodeId, error)
+    if (!signal?.aborted) session.setNodeError(nodeId, error)
     throw error
   } finally {
     session.set({ requesting: session.state.requesting.difference(own) })
@@ -85,19 +86,19 @@ export async function cancelGeneration(session: BoardSession, id: string) {
   try {
     showJob(session, id, await session.storage.cancel(job.id))
   } catch (error) {
-    showNodeError(session, id, error)
+    session.setNodeError(id, error)
   }
 }
 
 /** Runs the node and those that read it, in order. */
 export async function regenerateFrom(session: BoardSession, id: string) {
-  session.set({ nodeError: undefined })
+  session.setNodeError(id)
   try {
     await saveAsShown(session, [id, ...canvasDownstream(session.board().nodes, id).map((node) => node.id)])
     const { job } = await session.storage.regenerate(id)
     showJob(session, job.context?.nodeId ?? id, job)
   } catch (error) {
-    showNodeError(session, id, error)
+    session.setNodeError(id, error)
     session.report(error)
   }
 }
@@ -119,10 +120,6 @@ export async function runBatch(session: BoardSession, sourceId: string, images: 
   } catch (error) {
     session.report(error)
   }
-}
-
-export function showNodeError(session: BoardSession, nodeId: string, error: unknown) {
-  session.set({ nodeError: { nodeId, message: errorText(error) } })
 }
 
 /** The service generates from the file, so the settings that were only fitted for showing go into it first. */

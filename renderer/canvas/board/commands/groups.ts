@@ -24,6 +24,17 @@ const GROUP_PADDING = 28
 /** Leaves room for the group's heading. */
 const GROUP_PADDING_TOP = 54
 
+/** Those of the two actions that apply to the selection. */
+export function groupActions(session: BoardSession) {
+  const { nodes } = session.state
+  const selected = nodes.filter((node) => node.selected)
+  const canGroup = selected.length > 1 && topLevelSelection(nodes, selectedIds(selected)).length > 1
+  return {
+    onGroup: canGroup ? () => groupSelection(session) : undefined,
+    onUngroup: selected.some(({ type }) => type === 'group') ? () => ungroupSelection(session) : undefined,
+  }
+}
+
 export function groupSelection(session: BoardSession) {
   const { nodes } = session.state
   const members = topLevelSelection(nodes, selectedIds(nodes))

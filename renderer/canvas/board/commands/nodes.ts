@@ -5,7 +5,6 @@ import { t } from '../../../i18n/translate.ts'
 import { snapPosition } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
 import { withDescendants } from '../../model/node-tree.ts'
-import { dropReferencesTo } from '../../rules/connections.ts'
 import { applyRememberedSettings, createNewNode, rememberedNodeSettings } from '../../rules/new-node.ts'
 import '../../texts.ts'
 import type { BoardSession } from '../state/board-session.ts'
@@ -56,7 +55,7 @@ export function newNode(session: BoardSession, type: CanvasNodeType, position: C
 export function changeNodeData(session: BoardSession, id: string, patch: object) {
   const before = session.node(id)
   if (!before) return
-  if (session.state.nodeError?.nodeId === id) session.set({ nodeError: undefined })
+  session.setNodeError(id)
   session.patchData(id, patch)
 
   const settings = rememberedNodeSettings(session.node(id)!)
@@ -66,11 +65,11 @@ export function changeNodeData(session: BoardSession, id: string, patch: object)
 
 /** Also removes what is nested in them, and every connection to them. */
 export function deleteNodes(session: BoardSession, ids: Iterable<string>) {
-  const { nodes, edges } = session.state
+  const { nodes, edges, rules } = session.state
   const removed = withDescendants(nodes, ids)
   if (removed.size === 0) return
   session.edit({
-    nodes: dropReferencesTo(nodes, removed),
+    nodes: rules.remove(session.state, removed),
     edges: edges.filter(({ source, target }) => !removed.has(source) && !removed.has(target)),
   })
   focusSurface(session)

@@ -7,18 +7,19 @@ import { checkReferenceImageFile, checkReferenceImageUpload } from '../../transf
 import { referenceCapacity } from '../node-view-data.ts'
 import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
-import { showNodeError } from './generation.ts'
 import { importLibraryAsset, uploadAsset } from './imports.ts'
 
-/** For an image, video or 3D node. One upload runs at a time on a board; a failure shows on the node. */
+/** For an image, video or 3D node. A failure shows on the node. */
 export async function uploadReferences(session: BoardSession, id: string, files: readonly File[]) {
   const node = session.node(id)
-  if (!node || files.length === 0 || session.state.uploading !== undefined) return
+  if (!node || files.length === 0 || session.waitsForUpload(id)) return
 
   const count = Math.max(0, referenceCapacity(node, session.state.catalogs) - heldBy(node).length)
-  if (files.length > count) return showNodeError(session, id, tooManyText(node, count))
+  if (files.length > count) return session.setNodeError(id, tooManyText(node, count))
 
-  session.set({ uploading: id, nodeError: undefined })
+  const own = new Set([id])
+  session.set({ uploading: session.state.uploading.union(own) })
+  session.setNodeError(id)
   try {
     if (node.type === 'video') {
       for (const { file, mediaType } of files.map(checkReferenceImageFile)) {
@@ -29,18 +30,18 @@ export async function uploadReferences(session: BoardSession, id: string, files:
       append(session, id, await Promise.all(checked.map((file) => uploadAsset(session, file, file.type))))
     }
   } catch (error) {
-    showNodeError(session, id, error)
+    session.setNodeError(id, error)
   } finally {
-    session.set({ uploading: undefined })
+    session.set({ uploading: session.state.uploading.difference(own) })
   }
 }
 
 export async function addPickedReference(session: BoardSession, id: string, source: MediaSource) {
-  session.set({ nodeError: undefined })
+  session.setNodeError(id)
   try {
     append(session, id, [await importLibraryAsset(session, source)])
   } catch (error) {
-    showNodeError(session, id, error)
+    session.setNodeError(id, error)
   }
 }
 

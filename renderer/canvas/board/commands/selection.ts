@@ -1,4 +1,5 @@
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
+import type { AssetCanvasEdge } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
 import '../../texts.ts'
@@ -49,11 +50,16 @@ export function hasRoomFor(
 }
 
 /** Adds nodes as one undo step. Those outside a group become the selection; several open no settings panels. */
-export function addNodes(session: BoardSession, added: readonly EditorNode[]) {
+export function addNodes(
+  session: BoardSession,
+  added: readonly EditorNode[],
+  edges: readonly AssetCanvasEdge[] = [],
+) {
   if (added.length === 0) return
   const selected = added.filter(({ parentId }) => parentId === undefined).map(({ id }) => id)
   session.edit({
     nodes: withSelection([...session.state.nodes, ...added], selected),
+    edges: [...session.state.edges, ...edges],
     selectedEdges: new Set(),
     suppressed: new Set(selected.length > 1 ? selected : []),
   })
