@@ -7,9 +7,8 @@ import {
   useSyncExternalStore,
   type ReactNode,
 } from 'react'
-import type { AgentNoticePage } from '#shared/agent/agent-notices.ts'
-import { apiRequest } from '../../client/api-request.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { request } from '../../client/request.ts'
 import { useRuntimeState } from '../../client/use-runtime-state.ts'
 import { AgentNoticeStore, type Attention } from './agent-notice-store.ts'
 
@@ -40,7 +39,7 @@ export function AgentNoticeProvider({ children }: { children: ReactNode }) {
 
 async function poll(store: AgentNoticeStore, stopped: AbortSignal) {
   const signal = AbortSignal.any([stopped, AbortSignal.timeout(POLL_TIMEOUT)])
-  await apiRequest<AgentNoticePage>(`/agent-notices?after=${store.after}`, { signal })
+  await request('GET /agent-notices', { query: { after: store.after }, signal })
     .then((page) => {
       if (!stopped.aborted) store.receive(page)
     })
