@@ -10,6 +10,7 @@ import { readStored, writeStored } from '../../local-storage.ts'
 import { useCloseGuardSaver } from '../../shell/window/close-guard.ts'
 import { RetryNotice } from '../../shell/window/retry-notice.tsx'
 import { AssetLookupProvider, projectAssetLookupMap } from '../../ui/images/project-assets.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { ProjectMediaDefaults } from '../../widgets/media/defaults/project-media-defaults.tsx'
@@ -28,8 +29,11 @@ import { useBoardSwitcher } from './board-switcher.tsx'
 import './canvas-workspace.css'
 import { DraftNotices } from './draft-notices.tsx'
 import { InsertDialog, type InsertRequest } from './insert-dialog.tsx'
+import { usesOperationBoard } from './operation-board-switch.ts'
 import './texts.ts'
 import { FlushError, settleAll, useGuardedActions } from './use-guarded-actions.ts'
+
+const OpBoardHost = lazyPart(async () => (await import('../op-board/op-board-host.tsx')).OpBoardHost)
 
 export interface CanvasWorkspaceProps {
   project: ProjectRecord
@@ -86,6 +90,7 @@ function LoadedWorkspace(props: CanvasWorkspaceProps & { listing: Listing }) {
   const { guarded, busy, error, clearError } = useGuardedActions()
   const [board, setActiveId] = useActiveBoard(project.id, boards)
 
+  const [Editor] = useState(() => (usesOperationBoard(project.id) ? OpBoardHost : BoardEditor))
   const [editor] = useState(() => new EditorSlot())
   const [boardStatus, setBoardStatus] = useState<BoardStatus>({ syncFailed: false, saveFailed: false })
   const [selected, setSelected] = useState<AssetCanvasNode[]>([])
@@ -166,7 +171,7 @@ function LoadedWorkspace(props: CanvasWorkspaceProps & { listing: Listing }) {
 
   return (
     <AssetLookupProvider assets={assetLookup}>
-      <BoardEditor
+      <Editor
         key={board.id}
         ref={editor.attach}
         project={project}

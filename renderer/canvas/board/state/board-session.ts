@@ -147,7 +147,7 @@ export abstract class BoardSession {
   abstract waitsForUpload(id: string): boolean
   /** Shows a board that came from the service. The selection stays. */
   abstract takeIn(board: Board): void
-  protected abstract read(): Promise<Board>
+  protected abstract read(signal?: AbortSignal): Promise<Board>
   /** Called after every change of a loaded board's state, except during a gesture. */
   protected abstract observe(): void
 
@@ -174,7 +174,7 @@ export abstract class BoardSession {
   async load(signal?: AbortSignal) {
     this.set({ status: 'loading', loadError: undefined })
     try {
-      const [board] = await Promise.all([this.read(), this.#modelsKnown.promise])
+      const [board] = await Promise.all([this.read(signal), this.#modelsKnown.promise])
       if (signal?.aborted) return
       const { viewport, fitView } = board.editorLayout
       this.takeIn(board)
