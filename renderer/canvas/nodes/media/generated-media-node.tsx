@@ -83,7 +83,7 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
         icon={icon}
         label={label}
         details={data.nodeDetails}
-        trailing={failure && <FailureMark error={failure} />}
+        trailing={failure && !data.nodeDetails.status && <FailureMark error={failure} />}
       />
       <div className="canvas-node-body">
         <div
