@@ -54,6 +54,17 @@ test('the person, the agent and an outside editor write at the same time, and al
   await expect.poll(() => drafts(page)).toEqual([])
 })
 
+test('a field that has the focus shows an outside change, so that the next key keeps it', async () => {
+  const { page, nodeOf, savedNodes, writeBoard } = await openCanvasWindow(app, {
+    nodes: [note('mine', 'The fox')],
+  })
+  const field = await startTyping(nodeOf('mine'))
+  await writeBoard([note('mine', 'The owl')])
+  await expect.poll(() => field.inputValue()).toBe('The owl')
+  await page.keyboard.type(' sleeps')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The owl sleeps'])
+})
+
 test('showing and panning the agent’s new board changes no byte; its turn is undone and reapplied with the canvas open', async () => {
   const { page, surface, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
   await askAgent(

@@ -6,6 +6,7 @@ import { ImageIcon } from '../../ui/icons/icon-set.tsx'
 import { useProjectFileImage } from '../../ui/images/use-project-file.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { MarkdownContent } from '../../ui/markdown/markdown-content.tsx'
+import { RemoteImage } from '../../ui/markdown/markdown-image.tsx'
 import { resolveDocumentImagePath } from './image-path.ts'
 import './document-text.css'
 import './texts.ts'
@@ -44,8 +45,8 @@ interface DocumentImageProps {
 function DocumentImage({ projectId, documentId, source, alt }: DocumentImageProps) {
   const path = resolveDocumentImagePath(documentId, source)
   const file = useProjectFileImage(path ? projectId : undefined, path ?? '')
-  const url = /^https?:\/\//i.test(source) ? source : file.url
-  if (url) return <img src={url} alt={alt} loading="lazy" draggable={false} referrerPolicy="no-referrer" />
+  if (/^https?:\/\//i.test(source)) return <RemoteImage key={source} source={source} alt={alt} />
+  if (file.url) return <img src={file.url} alt={alt} loading="lazy" draggable={false} />
   return (
     <span className="canvas-document-image" title={file.error}>
       <ImageIcon size="sm" />

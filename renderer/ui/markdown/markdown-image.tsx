@@ -36,7 +36,7 @@ function WorkspaceMarkdownImage({ source, alt, title }: MarkdownImageProps) {
 }
 
 /** Loads on a click only: a misled model can send text away in the address of a picture. */
-function RemoteImage({ source, alt, title }: MarkdownImageProps) {
+export function RemoteImage({ source, alt, title }: MarkdownImageProps) {
   const [state, setState] = useState<'waiting' | 'shown' | 'failed'>('waiting')
   const url = /^(?:https?:|\/\/)/i.test(source) ? URL.parse(source, 'https://localhost') : null
   if (!url) return <span className="workspace-markdown-image-fallback">{alt}</span>

@@ -3,12 +3,18 @@ import { useRef, useState, type ComponentProps, type KeyboardEvent, type Synthet
 type FieldEvent = SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>
 
 /**
- * While a field has the focus it keeps its own text, so a change from outside never overwrites typing. Text that an
- * input method is still composing is not reported.
+ * While a field has the focus it keeps its own text, so a change from outside never overwrites typing that the owner
+ * doesn't have yet. Text that an input method is still composing is not reported.
  */
 export function useImeSafeText(value: string, onChange: (text: string) => void, disabled = false) {
   const [typed, setTyped] = useState<string>()
+  const [lastValue, setLastValue] = useState(value)
   const composing = useRef(false)
+  if (value !== lastValue) {
+    setLastValue(value)
+    // Show an outside change when no typing is pending, or the next key would save the old text over it.
+    if (typed === lastValue) setTyped(value)
+  }
   if (disabled && typed !== undefined) setTyped(undefined) // a field that becomes disabled gets no blur event
 
   const report = ({ currentTarget }: FieldEvent) => {
