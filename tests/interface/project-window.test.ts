@@ -109,7 +109,8 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
   await lastTurn(page).getByText('Stone it is, and the sea').waitFor()
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Stone')
 
-  await say('Then some fog')
+  // The text shows in the composer before the service has it, and a cut would then end the request.
+  await Promise.all([page.waitForResponse(/\/turns\?/), say('Then some fog')])
   await page.locator('.chat-input').getByText('Then some fog').waitFor()
   line.cut()
   await page.getByText('Connection lost. Reconnecting…').waitFor()

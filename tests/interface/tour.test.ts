@@ -33,7 +33,7 @@ const PLACES: Place[] = [
     address: '#/projects/:project',
     prepare: writeDesignDocument,
     reaches: 'Document options',
-    skip: /^(?!radio|.*"(Design|Show Design|Switch doc|Document opt|New doc|Plan|Goal|Reference|Make main|Download Mark))/,
+    skip: /^(?!radio|.*"(Add a panel|Design|Switch doc|Document opt|New doc|Plan|Goal|Reference|Make main|Download Mark))/,
   },
   {
     name: 'the first set-up',
