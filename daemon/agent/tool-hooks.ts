@@ -12,7 +12,7 @@ export interface ToolHookCall {
   /** Present for a tool of an MCP server. */
   server?: string
   args: unknown
-  source: 'agent' | 'mcp'
+  source: 'agent' | 'mcp' | 'external'
 }
 
 export interface ToolHookResult extends ToolHookCall {

@@ -6,8 +6,9 @@ export interface NativeActivity {
   tasks: NativeTask[]
 }
 
-interface NativeApproval {
+export interface NativeApproval {
   requestId: string
+  taskId: string
   title: string
   request: ApprovalRequest
 }

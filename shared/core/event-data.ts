@@ -29,7 +29,7 @@ export interface RuntimeEventData {
   'agent.completed': NoData
   'agent.cancelled': NoData
   'agent.error': { error: string; code?: AgentErrorCode; diagnostics?: AgentErrorDiagnostics }
-  'agent.nativeActivity.changed': { activity: NativeActivity }
+  'agent.nativeActivity.changed': { activity?: NativeActivity }
   'item.started': { item: ThreadItem }
   'item.updated': { item: ThreadItem }
   'item.completed': { item: ThreadItem }

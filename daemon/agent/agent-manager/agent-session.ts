@@ -31,7 +31,7 @@ export interface AgentSession {
   getAllTools?(): { name: string }[]
   getContextUsage?(): AgentContextUsage | undefined
   getSkills?(): AgentSkill[]
-  nativeActivity?(): NativeActivity
+  nativeActivity?(): NativeActivity | undefined
   cancelNativeTask?(taskId: string): Promise<void>
   /** Returns whether the agent accepted the answer to one of its background approvals. */
   answerNativeApproval?(requestId: string, decision: ApprovalDecision): boolean

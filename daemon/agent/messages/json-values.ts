@@ -6,6 +6,11 @@ export function record(value: unknown): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined
 }
 
+/** The value if it is a finite number, else 0. */
+export function number(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0
+}
+
 /** The keys that have a value, in the order asked for; `undefined` when none has. */
 export function compactRecord(
   values: Record<string, unknown>,
