@@ -7,7 +7,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const PROGRAMS = {
-  service: { input: 'daemon/server.ts', sources: ['daemon', 'shared'] },
+  service: { input: 'daemon/server.ts', sources: ['daemon', 'shared', 'packages'] },
   chromium: { input: 'desktop/platform/chromium/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
   electron: { input: 'desktop/platform/electron/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
 }
