@@ -1,3 +1,4 @@
+import type { AgentRuntimesApi } from './agent/agent-runtimes-api.ts'
 import type { AgentApi } from './agent/api.ts'
 import type { CanvasApi } from './canvas/api.ts'
 import type { CanvasTextApi } from './canvas/text-api.ts'
@@ -23,6 +24,7 @@ export type Api = CoreApi &
   ModelsApi &
   HistoryApi &
   AgentApi &
+  AgentRuntimesApi &
   BrowserApi &
   CanvasApi &
   CanvasTextApi &

@@ -1,7 +1,11 @@
 import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { findAgentModel } from '#shared/agent/agent-models.ts'
-import { isAgentRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import {
+  isAgentRuntimeId,
+  type AccountProfileIds,
+  type AccountRuntimeId,
+} from '#shared/agent/agent-runtimes.ts'
 import type { DefaultModel } from '#shared/models/api.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/models/provider-views.ts'
@@ -20,13 +24,11 @@ interface Options {
   codingAgents?: CodingAgents
 }
 
-export type AccountProfiles = Partial<Record<AccountRuntimeId, string>>
-
 /** Outside coding agents: each is the provider of its own models. */
 export interface CodingAgents {
   /** `background` answers at once and names the agents whose lists are still loading. */
   models(
-    profiles: AccountProfiles,
+    profiles: AccountProfileIds,
     options: { background: boolean },
   ): Promise<{ models: CodingAgentModel[]; loading: string[] }>
   model(runtime: string, id: string): Promise<CodingAgentModel | undefined>
@@ -44,7 +46,7 @@ interface ListRequest {
   /** Adds the coding agents' models. */
   withAgents?: boolean
   background?: boolean
-  profiles?: AccountProfiles
+  profiles?: AccountProfileIds
 }
 
 /** The models that pickers offer, and the one that new conversations begin with. */
@@ -146,7 +148,7 @@ export class ModelChoices {
       const id = runtime as AccountRuntimeId
       return [id, codingAgents.resolveProfileId(id, profile)]
     })
-    return codingAgents.models(Object.fromEntries(known) as AccountProfiles, { background })
+    return codingAgents.models(Object.fromEntries(known) as AccountProfileIds, { background })
   }
 }
 

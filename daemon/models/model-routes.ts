@@ -1,6 +1,5 @@
 import Type from 'typebox'
-import { ACCOUNT_RUNTIME_IDS } from '#shared/agent/agent-runtimes.ts'
-import { jsonCheck } from '#shared/core/json-check.ts'
+import { isAccountProfileIds, type AccountProfileIds } from '#shared/agent/agent-runtimes.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { DefaultModel, OnboardingUpdate } from '#shared/models/api.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
@@ -8,18 +7,14 @@ import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { route } from '../core/http/route.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
-import type { AccountProfiles, ModelChoices } from './model-choices.ts'
+import type { ModelChoices } from './model-choices.ts'
 
-const closed = { additionalProperties: false }
 const ListQuery = Type.Object({
   runtimes: Type.Optional(Type.Unknown()),
   background: Type.Optional(Type.Unknown()),
   profiles: Type.Optional(Type.Unknown()),
 })
-const profileId = Type.Optional(Type.String({ pattern: '^[a-zA-Z0-9_-]{1,80}$' }))
-const checkProfiles = jsonCheck(
-  Type.Object(Object.fromEntries(ACCOUNT_RUNTIME_IDS.map((id) => [id, profileId])), closed),
-)
+
 interface Services {
   choices: ModelChoices
   onboarding: OnboardingStore
@@ -49,11 +44,11 @@ export function modelRoutes(server: HttpServer, services: Services) {
   })
 }
 
-function accountProfiles(text: unknown): AccountProfiles | undefined {
+function accountProfiles(text: unknown): AccountProfileIds | undefined {
   if (text === undefined) return undefined
-  const { value, problem } = checkProfiles(typeof text === 'string' && parseJson(text))
-  if (problem !== undefined) throw new RequestError(400, 'Invalid account profile selections')
-  return value as AccountProfiles
+  const value = typeof text === 'string' && parseJson(text)
+  if (!isAccountProfileIds(value)) throw new RequestError(400, 'Invalid account profile selections')
+  return value
 }
 
 /** An installation from before the first set-up existed counts as set up. */

@@ -1,4 +1,5 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { settlesWithin } from '../settles-within.ts'
 
 const SHUTDOWN_DEADLINE = 20_000
 const LISTING_TIMEOUT = 2000
@@ -157,14 +158,4 @@ function taskkill(pid: number, force: boolean): Promise<boolean> {
 
 function hasExited(child: ChildProcess) {
   return child.exitCode !== null || child.signalCode !== null
-}
-
-async function settlesWithin(event: Promise<void>, milliseconds: number): Promise<boolean> {
-  const timeout = Promise.withResolvers<boolean>()
-  const timer = setTimeout(timeout.resolve, milliseconds, false)
-  try {
-    return await Promise.race([event.then(() => true), timeout.promise])
-  } finally {
-    clearTimeout(timer)
-  }
 }
