@@ -30,7 +30,6 @@ import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
 import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
 import { followPluginThemes } from '../ui/appearance/color-theme.ts'
-import { Button } from '../ui/kit/button.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { pages } from './pages.ts'
 import './boot.css'
@@ -212,24 +211,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'settings':
-      if (!SettingsPage) {
-        const isAboutModels = route.section === 'providers' || route.section === 'agents'
-        return (
-          <MissingPage
-            activePage="settings"
-            onNavigate={onNavigate}
-            hint={t('boot.missingSettingsHint')}
-            action={
-              <Button
-                variant="primary"
-                onClick={() => onOpenOnboarding(isAboutModels ? 'connect' : 'welcome')}
-              >
-                {t(isAboutModels ? 'boot.connectModel' : 'boot.setUp')}
-              </Button>
-            }
-          />
-        )
-      }
       return (
         <Suspense fallback={<PageFrame activePage="settings" />}>
           <SettingsPage
@@ -240,7 +221,7 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
               navigate(settingsRoute(section, agent), { replace: agent === undefined, ...sameState() })
             }
             onLeave={navigation.leaveSettings}
-            onOpenOnboarding={() => onOpenOnboarding()}
+            onOpenOnboarding={onOpenOnboarding}
           />
         </Suspense>
       )
@@ -310,14 +291,12 @@ export function RouteLoading({ label, children }: { label?: string; children?: R
 interface MissingPageProps {
   activePage: PageName
   onNavigate: (page: PageName) => void
-  hint?: string
-  action?: ReactNode
 }
 
-function MissingPage({ activePage, onNavigate, hint = t('boot.missingPageHint'), action }: MissingPageProps) {
+function MissingPage({ activePage, onNavigate }: MissingPageProps) {
   return (
     <SidebarPage activePage={activePage} onNavigate={onNavigate}>
-      <EmptyState fill title={t('boot.missingPage')} description={hint} action={action} />
+      <EmptyState fill title={t('boot.missingPage')} description={t('boot.missingPageHint')} />
     </SidebarPage>
   )
 }

@@ -20,7 +20,7 @@ interface Pages {
   PluginBuilder?: ComponentType<PluginBuilderProps>
   PluginsSettings?: ComponentType<PluginsSettingsProps>
   SkillsPage?: ComponentType<SkillsPageProps>
-  SettingsPage?: ComponentType<SettingsPageProps>
+  SettingsPage: ComponentType<SettingsPageProps>
   GamesPage?: ComponentType<GamesPageProps>
   CommunityProfilePage?: ComponentType<CommunityProfilePageProps>
   GamePlayer?: ComponentType<GamePlayerProps>
@@ -34,6 +34,7 @@ interface Pages {
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
+  SettingsPage: page(async () => (await import('../settings/settings-page.tsx')).SettingsPage),
   HomeComposerBox: page(
     async () => (await import('../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
   ),
@@ -44,7 +45,6 @@ export const missingPages = (
     ['community', pages.GamesPage],
     ['plugins', pages.PluginsSettings],
     ['skills', pages.SkillsPage],
-    ['settings', pages.SettingsPage],
   ] satisfies [PageName, unknown][]
 ).flatMap(([name, built]) => (built ? [] : [name]))
 

@@ -13,11 +13,5 @@ addTexts({
   boot: {
     missingPage: ['This page is still being built', '此页面仍在开发中'],
     missingPageHint: ['It comes with a later version.', '它将随后续版本推出。'],
-    missingSettingsHint: [
-      'Until then, language, look and models are in the first set-up.',
-      '在此之前，可以在初始设置中更改语言、外观和模型。',
-    ],
-    setUp: ['Open the first set-up', '打开初始设置'],
-    connectModel: ['Connect a model', '连接模型'],
   },
 })

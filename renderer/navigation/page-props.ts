@@ -75,7 +75,7 @@ export interface SettingsPageProps {
   providersLink: { kind?: ProviderKind }
   onSectionChange: (section: SettingsSection, agent?: string) => void
   onLeave: () => void
-  onOpenOnboarding?: () => void
+  onOpenOnboarding: (step?: 'welcome' | 'connect') => void
 }
 
 export interface SkillsPageProps {

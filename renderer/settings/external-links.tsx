@@ -4,10 +4,16 @@ import { t } from '../i18n/translate.ts'
 import { CopyableCommand } from './copyable-command.tsx'
 import { SettingsNote } from './settings-layout.tsx'
 
+/** Rejects an address that isn't HTTP or HTTPS: a sign-in or an MCP server may name any, even `javascript:`. */
 export async function openExternalLink(url: string) {
   const bridge = desktopBridge()
   if (bridge?.openExternal) await bridge.openExternal(url)
-  else window.open(url, '_blank', 'noopener,noreferrer')
+  else if (isHttpUrl(url)) window.open(url, '_blank', 'noopener,noreferrer')
+  else throw new Error('Only HTTP and HTTPS addresses are opened.')
+}
+
+export function isHttpUrl(url: string): boolean {
+  return /^https?:$/.test(URL.parse(url)?.protocol ?? '')
 }
 
 /** Opens addresses in the person's browser, and remembers one that couldn't be opened. */
@@ -23,9 +29,9 @@ export function useOpenExternalLink() {
 export function OpenLinkFailedNotice({ url }: { url: string | undefined }) {
   if (!url) return null
   return (
-    <div className="open-link-failed">
-      <SettingsNote tone="danger">{t('common.openLinkFailed')}</SettingsNote>
+    <SettingsNote tone="danger">
+      <p>{t('common.openLinkFailed')}</p>
       <CopyableCommand command={url} copyLabel={t('common.copyLink')} />
-    </div>
+    </SettingsNote>
   )
 }

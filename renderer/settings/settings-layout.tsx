@@ -1,5 +1,10 @@
 import type { ReactNode } from 'react'
+import { t } from '../i18n/translate.ts'
+import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
+import { IconButton } from '../ui/kit/button.tsx'
 import { classes } from '../ui/kit/classes.ts'
+import { Spinner } from '../ui/kit/waiting.tsx'
+import { useContextMenu, type MenuItem } from '../ui/overlays/menu.tsx'
 import './settings-layout.css'
 
 interface SettingsGroupProps {
@@ -32,7 +37,7 @@ export function SettingsGroup({
             {title && <h2>{title}</h2>}
             {description && <p>{description}</p>}
           </div>
-          {actions}
+          {actions && <div className="settings-group-actions">{actions}</div>}
         </header>
       )}
       {bare ? children : <div className="settings-card">{children}</div>}
@@ -44,33 +49,123 @@ interface SettingsRowProps {
   title: ReactNode
   description?: ReactNode
   icon?: ReactNode
+  /** Makes the whole row clickable. For the keyboard, give it a button with the same action as its control. */
+  onClick?: () => void
+  /** Opens on a right click. */
+  menu?: readonly MenuItem[]
   className?: string
   /** The control. */
   children?: ReactNode
 }
 
-export function SettingsRow({ title, description, icon, className, children }: SettingsRowProps) {
+export function SettingsRow({
+  title,
+  description,
+  icon,
+  onClick,
+  menu,
+  className,
+  children,
+}: SettingsRowProps) {
+  const contextMenu = useContextMenu(menu ?? [])
   return (
-    <div className={classes('settings-row', className)}>
-      {icon}
-      <div className="settings-row-text">
-        <strong>{title}</strong>
-        {description && <span>{description}</span>}
+    <>
+      <div
+        role="presentation"
+        className={classes('settings-row', onClick && 'is-link', className)}
+        onClick={onClick}
+        onContextMenu={menu && contextMenu.onContextMenu}
+      >
+        {icon && <span className="settings-row-icon">{icon}</span>}
+        <div className="settings-row-text">
+          <strong>{title}</strong>
+          {description && <span>{description}</span>}
+        </div>
+        {children && (
+          <div
+            role="presentation"
+            className="settings-row-control"
+            onClick={onClick && ((event) => event.stopPropagation())}
+          >
+            {children}
+          </div>
+        )}
       </div>
-      {children && <div className="settings-row-control">{children}</div>}
-    </div>
+      {menu && contextMenu.menu}
+    </>
+  )
+}
+
+interface SettingsDetailHeaderProps {
+  title: ReactNode
+  description?: ReactNode
+  /** A logo between the back button and the title. */
+  mark?: ReactNode
+  onBack: () => void
+  backLabel?: string
+  /** Actions. */
+  children?: ReactNode
+}
+
+/** The heading of a page inside a section, such as one provider's. */
+export function SettingsDetailHeader({
+  title,
+  description,
+  mark,
+  onBack,
+  backLabel = t('common.back'),
+  children,
+}: SettingsDetailHeaderProps) {
+  return (
+    <header className="settings-detail-head">
+      <IconButton size="sm" label={backLabel} onClick={onBack}>
+        <ArrowLeftIcon />
+      </IconButton>
+      {mark && <span className="settings-detail-mark">{mark}</span>}
+      <div className="settings-detail-title">
+        <h1>{title}</h1>
+        {description && <p>{description}</p>}
+      </div>
+      {children && <div className="settings-detail-actions">{children}</div>}
+    </header>
   )
 }
 
 interface SettingsNoteProps {
-  tone?: 'neutral' | 'danger'
+  tone?: 'neutral' | 'danger' | 'success'
+  /** "status" for progress and success. A danger note is an alert by default. */
+  role?: 'alert' | 'status'
+  /** A tooltip. */
+  title?: string
   children: ReactNode
 }
 
-export function SettingsNote({ tone = 'neutral', children }: SettingsNoteProps) {
+export function SettingsNote({
+  tone = 'neutral',
+  role = tone === 'danger' ? 'alert' : undefined,
+  title,
+  children,
+}: SettingsNoteProps) {
   return (
-    <p className={`settings-note is-${tone}`} role={tone === 'danger' ? 'alert' : undefined}>
+    <div className={`settings-note is-${tone}`} role={role} title={title}>
       {children}
+    </div>
+  )
+}
+
+/** A danger note, or nothing without an error. */
+export function SettingsError({ error }: { error: string | undefined }) {
+  return error ? <SettingsNote tone="danger">{error}</SettingsNote> : null
+}
+
+/** Stands in for content until its first read has answered. Appears late, so that a quick answer doesn't flash it. */
+export function SettingsLoading({ label = t('common.loading') }: { label?: string }) {
+  return (
+    <p className="settings-loading" role="status">
+      <span aria-hidden>
+        <Spinner size={14} />
+      </span>
+      {label}
     </p>
   )
 }

@@ -1,6 +1,19 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  navigation: { backToApp: ['Back to app', '返回应用'] },
+  settings: {
+    general: { projectLocationDefault: ['Default location', '默认位置'] },
+    nav: { label: ['Settings sections', '设置分区'], billing: ['Billing', '账单'] },
+    toCome: {
+      title: ['This section is still being built', '此部分仍在开发中'],
+      providersHint: [
+        'Until then, connect models in the first set-up.',
+        '在此之前，请在初始设置中连接模型。',
+      ],
+      connectModel: ['Connect a model', '连接模型'],
+    },
+  },
   codingAgents: {
     copyCommand: ['Copy command', '复制命令'],
     copied: ['Copied', '已复制'],

@@ -126,7 +126,7 @@ function ownCommands(
   goTo: (hash: string) => void,
   isOffered: (page: PageName) => boolean,
 ): CommandItem[] {
-  const settings = isOffered('settings') ? SETTINGS_NAV_GROUPS.flatMap(({ items }) => items) : []
+  const settings = SETTINGS_NAV_GROUPS.flatMap(({ items }) => items)
   return [
     ...PALETTE_PAGES.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => ({
       id: `page-${page}`,

@@ -22,7 +22,20 @@ interface SettingsNavGroup {
   items: { section: SettingsSection; label: string; icon: Icon }[]
 }
 
-export const SETTINGS_NAV_GROUPS: SettingsNavGroup[] = [
+/** Sections that aren't built yet. Neither the navigation nor the command palette offers them. */
+export const SECTIONS_TO_COME: readonly SettingsSection[] = [
+  'providers',
+  'connections',
+  'mcp-server',
+  'agents',
+  'web-search',
+  'usage',
+  'network',
+  'account',
+  'about',
+]
+
+const ALL_GROUPS: SettingsNavGroup[] = [
   {
     items: [
       { section: 'general', label: 'settings.nav.general', icon: SettingsIcon },
@@ -54,3 +67,8 @@ export const SETTINGS_NAV_GROUPS: SettingsNavGroup[] = [
     ],
   },
 ]
+
+export const SETTINGS_NAV_GROUPS: SettingsNavGroup[] = ALL_GROUPS.map((group) => ({
+  ...group,
+  items: group.items.filter(({ section }) => !SECTIONS_TO_COME.includes(section)),
+}))

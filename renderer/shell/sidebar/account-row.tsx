@@ -43,14 +43,13 @@ export function SidebarAccountButton({ active, avatarSize, onNavigate }: Sidebar
     shortcut: formatShortcut(','),
     onSelect: () => onNavigate('settings'),
   }
-  const about: MenuItem[] = isOffered('settings')
-    ? ['separator', { label: t('sidebar.about'), onSelect: () => openSettingsSection('about') }]
-    : []
+  const about: MenuItem[] = [
+    'separator',
+    { label: t('sidebar.about'), onSelect: () => openSettingsSection('about') },
+  ]
   const signedIn = (id: string): MenuItem[] => [
     settings,
-    ...(isOffered('settings')
-      ? [{ label: t('sidebar.account'), onSelect: () => openSettingsSection('account') }]
-      : []),
+    { label: t('sidebar.account'), onSelect: () => openSettingsSection('account') },
     ...(isOffered('community')
       ? [{ label: t('community.myGames'), onSelect: () => (window.location.hash = creatorRoute(id)) }]
       : []),

@@ -31,6 +31,7 @@ import { ProjectCreation, type StartedConversation } from './project-creation.ts
 import { pickProjectFolder } from './project-folder.ts'
 import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'
 import './new-game.css'
+import '../../settings/texts.ts'
 import './texts.ts'
 
 const MAX_NAME_LENGTH = 120

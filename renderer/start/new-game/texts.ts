@@ -49,5 +49,4 @@ addTexts({
     folderInUse: ['{{name}} already uses this folder.', '{{name}}已在使用此文件夹。'],
     openProject: ['Open project', '打开项目'],
   },
-  settings: { general: { projectLocationDefault: ['Brivalto’s own folder', 'Brivalto 自带文件夹'] } },
 })

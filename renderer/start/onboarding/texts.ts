@@ -58,20 +58,4 @@ addTexts({
     recheck: ['Check again', '重新检查'],
   },
   agents: { rescan: ['Look again', '重新查找'] },
-  settings: {
-    appearance: {
-      language: ['Language', '语言'],
-      languageLabel: ['Interface language', '界面语言'],
-      theme: ['Theme', '主题'],
-      system: ['System', '跟随系统'],
-      light: ['Light', '浅色'],
-      dark: ['Dark', '深色'],
-      palette: ['Palette', '配色'],
-      palettes: {
-        neutral: ['Neutral', '中性'],
-        warm: ['Warm', '暖色'],
-        contrast: ['High contrast', '高对比度'],
-      },
-    },
-  },
 })

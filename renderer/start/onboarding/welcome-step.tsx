@@ -9,6 +9,7 @@ import { GlobeIcon, PaletteIcon } from '../../ui/icons/icon-set.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { OnboardingHeading } from './onboarding-heading.tsx'
 import { OnboardingPup } from './pup/onboarding-pup.tsx'
+import '../../settings/appearance/texts.ts'
 import './texts.ts'
 
 const LANGUAGES: { value: Language; label: string }[] = [

@@ -1,0 +1,124 @@
+import { Fragment, useState } from 'react'
+import { t } from '../i18n/translate.ts'
+import type { SettingsSection } from '../navigation/hash-routes.ts'
+import type { SettingsPageProps } from '../navigation/page-props.ts'
+import { SETTINGS_NAV_GROUPS } from '../shell/command-menu/settings-nav.ts'
+import { PageFrame, WindowDragRegion } from '../shell/frame/page-frame.tsx'
+import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
+import { Button } from '../ui/kit/button.tsx'
+import { classes } from '../ui/kit/classes.ts'
+import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
+import { EmptyState } from '../ui/kit/messages.tsx'
+import type { ProvidersView, SectionProps } from './section-props.ts'
+import { SECTIONS } from './sections.ts'
+import './settings-page.css'
+import './texts.ts'
+
+const CATALOGUE: ProvidersView = { page: 'providers' }
+
+export function SettingsPage({
+  section,
+  agent,
+  providersLink,
+  onSectionChange,
+  onLeave,
+  onOpenOnboarding,
+}: SettingsPageProps) {
+  const [providersView, setProvidersView] = useState<ProvidersView>(CATALOGUE)
+  const openSection = (next: SettingsSection) => {
+    if (next === 'providers') setProvidersView(CATALOGUE)
+    onSectionChange(next)
+  }
+  const Section = SECTIONS[section]
+  const title = sectionTitle(section)
+  const hasDetailHeader =
+    agent !== undefined || (section === 'providers' && providersView.page === 'provider')
+  return (
+    <PageFrame
+      activePage="settings"
+      aside={<SettingsNavigation current={section} onOpen={openSection} onLeave={onLeave} />}
+    >
+      {/* The key makes each section, and each agent's page, start at the top. */}
+      <main key={`${section}/${agent}`} className="settings-scroll">
+        <WindowDragRegion />
+        <div className="settings-body">
+          {!hasDetailHeader && <h1>{title}</h1>}
+          <ErrorBoundary label={title}>
+            {Section ? (
+              <Section
+                agent={agent}
+                providerKind={providersLink.kind}
+                providersView={providersView}
+                onProvidersViewChange={setProvidersView}
+                onOpenSection={openSection}
+                onOpenAgent={(id) => onSectionChange('agents', id)}
+                onOpenOnboarding={onOpenOnboarding}
+              />
+            ) : (
+              <SectionToCome section={section} onOpenOnboarding={onOpenOnboarding} />
+            )}
+          </ErrorBoundary>
+        </div>
+      </main>
+    </PageFrame>
+  )
+}
+
+function sectionTitle(section: SettingsSection) {
+  if (section === 'billing') return t('settings.nav.billing')
+  const item = SETTINGS_NAV_GROUPS.flatMap(({ items }) => items).find((each) => each.section === section)
+  return t(item?.label ?? 'common.settings')
+}
+
+interface SettingsNavigationProps {
+  current: SettingsSection
+  onOpen: (section: SettingsSection) => void
+  onLeave: () => void
+}
+
+function SettingsNavigation({ current, onOpen, onLeave }: SettingsNavigationProps) {
+  return (
+    <nav className="settings-nav" aria-label={t('settings.nav.label')}>
+      <button type="button" className="sidebar-item settings-nav-back" onClick={onLeave}>
+        <ArrowLeftIcon />
+        <span>{t('navigation.backToApp')}</span>
+      </button>
+      {SETTINGS_NAV_GROUPS.map(({ heading, items }) => (
+        <Fragment key={heading ?? ''}>
+          {heading && <div className="settings-nav-heading">{t(heading)}</div>}
+          {items.map(({ section, label, icon: SectionIcon }) => (
+            <button
+              key={section}
+              type="button"
+              className={classes('sidebar-item', section === current && 'is-active')}
+              aria-current={section === current ? 'page' : undefined}
+              onClick={() => onOpen(section)}
+            >
+              <SectionIcon />
+              <span>{t(label)}</span>
+            </button>
+          ))}
+        </Fragment>
+      ))}
+    </nav>
+  )
+}
+
+/** For the address of a section that isn't built. Model pickers link to the providers, so that one shows a way on. */
+function SectionToCome({
+  section,
+  onOpenOnboarding,
+}: { section: SettingsSection } & Pick<SectionProps, 'onOpenOnboarding'>) {
+  if (section !== 'providers') return <EmptyState title={t('settings.toCome.title')} />
+  return (
+    <EmptyState
+      title={t('settings.toCome.title')}
+      description={t('settings.toCome.providersHint')}
+      action={
+        <Button variant="primary" onClick={() => onOpenOnboarding('connect')}>
+          {t('settings.toCome.connectModel')}
+        </Button>
+      }
+    />
+  )
+}
