@@ -1,3 +1,5 @@
+import type { PluginRole } from './plugin-roles.ts'
+
 /** A plugin that a prompt can name. */
 export interface ComposerPlugin {
   /** "publisher/name" */
@@ -7,7 +9,7 @@ export interface ComposerPlugin {
   description: string
   marketplaceId: string
   marketplaceDisplayName?: string
-  roles?: readonly ('engines' | 'agents' | 'models' | 'tools')[]
+  roles?: readonly PluginRole[]
   icon?: { type: string; path: string }
   iconRevision?: string
   /** The types of project that it is made for; without them it suits all. */

@@ -1,4 +1,5 @@
 import { Readable } from 'node:stream'
+import { PLUGIN_ARCHIVE_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import type { HttpServer } from './http-server.ts'
 
@@ -6,7 +7,6 @@ const MIB = 1024 * 1024
 export const MAX_PROJECT_COVER_BYTES = 5 * MIB
 export const LIBRARY_UPLOAD_MAX_BYTES = 200 * MIB
 export const MAX_AGENT_ATTACHMENT_BYTES = 500 * MIB
-export const PLUGIN_ARCHIVE_MAX_BYTES = 50 * MIB
 
 /** Bodies other than JSON: small ones come as bytes, large ones as a stream. */
 export function acceptBodyTypes(server: HttpServer) {

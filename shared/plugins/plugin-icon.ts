@@ -1,0 +1,19 @@
+import Type from 'typebox'
+import { jsonCheck } from '#shared/core/json-check.ts'
+import { packagePathPattern } from './manifest/index.ts'
+
+/** A manifest writes its icon as a plain path; records and answers wrap it like this. */
+export const PluginIconSchema = Type.Object(
+  {
+    type: Type.Literal('asset'),
+    path: Type.String({ maxLength: 1000, pattern: packagePathPattern('png', 'webp', 'svg') }),
+  },
+  { additionalProperties: false },
+)
+export type PluginIcon = Type.Static<typeof PluginIconSchema>
+
+const checkIcon = jsonCheck(PluginIconSchema)
+
+export function isPluginIcon(value: unknown): value is PluginIcon {
+  return checkIcon(value).problem === undefined
+}
