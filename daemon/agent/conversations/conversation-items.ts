@@ -1,5 +1,6 @@
 import type { AssistantMessage, ToolResultMessage, UserMessage } from '@earendil-works/pi-ai'
 import type { CustomEntry, SessionEntry, SessionMessageEntry } from '@earendil-works/pi-coding-agent'
+import { AGENT_TURN_ENTRY, NATIVE_COMPACTION_ENTRY } from '#shared/agent/native-entries.ts'
 import type {
   ApprovalRequestItem,
   ContextCompactionItem,
@@ -47,9 +48,6 @@ import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
 import { parseUserPrompt } from '../messages/wire-prompt.ts'
 import { answeredQuestion, shownOutput } from './stored-results.ts'
 
-/** Opens a turn that an outside coding agent began by itself. */
-const AGENT_TURN_ENTRY = 'brivalto-agent-turn'
-const NATIVE_COMPACTION_ENTRY = 'brivalto-native-compaction'
 /** Custom types of the entries that keep questions of outside coding agents, and approvals, with what was answered. */
 export const USER_INPUT_ENTRY = 'brivalto-user-input'
 export const APPROVAL_ENTRY = 'brivalto-approval'

@@ -77,6 +77,13 @@ export function toolArguments(toolName: string, args: unknown): unknown {
   return boundedValue(shown ? compactRecord(values, shown) : values)
 }
 
+/** The file that a call's arguments name, in any agent's spelling. */
+export function filePath(args: unknown): string | undefined {
+  const values = record(args)
+  const path = values?.path ?? values?.file_path ?? values?.filePath
+  return typeof path === 'string' && path !== '' ? path : undefined
+}
+
 function mcpToolArguments(values: Record<string, unknown>): Record<string, unknown> {
   const fields = MCP_FIELDS.flatMap((name) => {
     const value = values[name]

@@ -1,3 +1,4 @@
+import { NATIVE_API, NATIVE_USAGE_ENTRY } from '#shared/agent/native-entries.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { localDate } from '#shared/models/usage-stats.ts'
@@ -6,9 +7,6 @@ import { localDate } from '#shared/models/usage-stats.ts'
 export const HEAD_BYTES = 400
 /** A longer pause is waiting, for an answer say, not work. */
 const IDLE_GAP_MS = 15 * 60 * 1000
-const NATIVE_USAGE_ENTRY = 'brivalto-native-usage'
-/** The message of an outside agent's turn, whose usage is that of its latest request for the context meter. */
-const NATIVE_API = 'brivalto-native'
 
 interface TokenCounts {
   input: number
