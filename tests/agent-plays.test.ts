@@ -19,11 +19,8 @@ import { temporaryFolder } from './support/temporary-folder.ts'
 /** What the interface's page has. */
 declare const brivaltoDesktop: Required<DesktopBridge>
 
-/**
- * A recording is encoded in real time, so a machine without a spare core drops nearly all its frames.
- * The scene with windows also stalls now and then, for a reason not yet found. Only these two are retried.
- */
-const RECORDS = { timeout: 75_000, retry: { count: 4, condition: /^recorded |^Test timed out/ } }
+/** A recording is encoded in real time, so a machine without a spare core drops nearly all its frames. */
+const RECORDS = { timeout: 75_000, retry: { count: 2, condition: /^recorded / } }
 
 const IN_WEBGL = `const gl = canvas.getContext('webgl')
   gl.enable(gl.SCISSOR_TEST), gl.scissor(x, 100, 100, 100), gl.clearColor(1, pulse, 0, 1), gl.clear(gl.COLOR_BUFFER_BIT)`

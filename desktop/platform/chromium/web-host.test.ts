@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { createServer, get, type IncomingMessage } from 'node:http'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
@@ -52,10 +54,10 @@ test('the printed key lets a tab through to the service, and no cookie carries i
   // A file of a project that is opened as a page must not act as the interface.
   expect(answer.headers['content-security-policy']).toBe('sandbox')
 
-  const once = { authorization: bearer(host.singleUseUrl()) }
-  const traded = await ask('/browser-key', once)
+  const singleUse = { authorization: bearer(host.singleUseUrl()) }
+  const traded = await ask('/browser-key', singleUse)
   expect([`Bearer ${await text(traded)}`, traded.headers['set-cookie']]).toEqual([authorization, undefined])
-  expect((await ask('/browser-key', once)).statusCode).toBe(403)
+  expect((await ask('/browser-key', singleUse)).statusCode).toBe(403)
 })
 
 test('nobody else gets in, and no request ends the application', async () => {
@@ -79,6 +81,17 @@ test('nobody else gets in, and no request ends the application', async () => {
     const response = await ask(path, headers)
     expect([path, response.resume().statusCode]).toEqual([path, status])
   }
+})
+
+test('a page that reloads while its files are being sent ends nothing', async () => {
+  const { host, ask } = await startHost()
+  const leave = async () => {
+    const socket = connect(Number(new URL(host.origin).port), '127.0.0.1')
+    socket.write('GET / HTTP/1.1\r\nhost: 127.0.0.1\r\n\r\n', () => socket.resetAndDestroy())
+    await once(socket, 'close')
+  }
+  await Promise.all(Array.from({ length: 50 }, leave))
+  expect(await text(await ask('/'))).toBe('The interface')
 })
 
 test('key and port outlive a restart, and a taken port is given up only while it is taken', async () => {

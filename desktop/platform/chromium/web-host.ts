@@ -163,6 +163,7 @@ function forward(
 async function serveFile(folder: string, pathname: string, response: ServerResponse) {
   const path = join(folder, normalize(decodeURIComponent(pathname === '/' ? '/index.html' : pathname)))
   const status = path.startsWith(folder) ? await stat(path).catch(() => undefined) : undefined
+  if (response.destroyed) return // the page was left meanwhile, and `pipeline` throws for a closed destination
   if (!status?.isFile()) return response.writeHead(404).end()
   response.writeHead(200, {
     'content-type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
