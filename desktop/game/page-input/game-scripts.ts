@@ -28,8 +28,9 @@ export function readPage({ listElements, visibleText, boxOf }: TargetHelpers): O
     return { index, width: canvas.width, height: canvas.height, box, visible }
   })
   return {
-    url: location.href,
-    title: document.title,
+    // The page chooses these two, and they go into the agent's context.
+    url: location.href.slice(0, 4000),
+    title: document.title.slice(0, 500),
     readyState: document.readyState,
     viewport: { width: innerWidth, height: innerHeight },
     elements: listElements(),
