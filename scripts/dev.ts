@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createServer } from 'vite'
+import { loadEnvironmentFiles } from '../daemon/core/environment.ts'
 
 const SERVICE_PORT = 43_110
 const INTERFACE_PORT = 43_120
@@ -17,6 +18,9 @@ const service = spawn(
     stdio: ['ignore', 'inherit', 'inherit'],
   },
 )
+// The interface signs in with the service's local debug token. Only this script hands it over, so no build holds it.
+await loadEnvironmentFiles(root, 'development')
+process.env.VITE_LOCAL_DEBUG_TOKEN = process.env.BRIVALTO_LOCAL_DEBUG_TOKEN ?? ''
 const target = `http://127.0.0.1:${SERVICE_PORT}`
 const vite = await createServer({
   root: join(root, 'renderer'),

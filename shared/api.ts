@@ -14,6 +14,7 @@ import type { ModelsApi } from './models/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
+import type { PublishApi } from './publish/api.ts'
 
 /**
  * Every route of the local service, keyed by "METHOD /path". An entry declares the route's `query`, `body` and `answer`
@@ -22,6 +23,7 @@ import type { ProjectsApi } from './projects/api.ts'
  */
 export type Api = CoreApi &
   ProjectsApi &
+  PublishApi &
   ModelsApi &
   HistoryApi &
   AgentApi &

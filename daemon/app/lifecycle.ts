@@ -14,6 +14,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await core.onboarding.load().catch(warn('Could not load onboarding state'))
   await Promise.all([
     projects.manager.load((path, err, message) => log.warn({ err, path }, message)),
+    services.publish.sweep(),
     tools.webSearchSettings.load(),
     tools.runner.load(),
     models.load((err, message) => log.warn({ err }, message)),
@@ -45,7 +46,8 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
-export function beginClosing({ core, projects }: Services) {
+export function beginClosing({ core, projects, publish }: Services) {
+  publish.stopWork()
   projects.examples.stopDownloads()
   core.streams.closeAll()
 }
@@ -65,7 +67,9 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => game.close(),
     () => agent.images.flush(),
     () => preview.manager.stopAll(),
+    () => services.publish.artifacts.close(),
     () => projects.examples.close(),
+    () => services.publish.localPublisher?.close(),
     () => models.close(), // last: agents renew their credentials until they have closed
   ]
   const failures: unknown[] = []

@@ -14,6 +14,7 @@ import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
+import { createPublishServices } from '../publish/index.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import { createTextServices } from '../text/index.ts'
 import { createToolServices } from '../tools/index.ts'
@@ -32,6 +33,7 @@ export type Services = ReturnType<typeof createServices>
  */
 export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const { dataDirectory, agentDirectory, networkSettings } = options
+  const cloudApiUrl = options.environment.CLOUD_API_URL || options.environment.PUBLISH_API_URL
   const invalidateSessions = () => agent.invalidateSessions()
 
   const core = createCoreServices({
@@ -75,7 +77,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
     conversationFolder: sessionDirectory,
     withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
-    isWorking: (projectId) => canvas.generation.isProjectBusy(projectId),
+    isWorking: (projectId) =>
+      publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId),
     settlePluginChanges: async () => {},
     removeUntouchedCanvas: ({ workspacePath }) =>
       canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
@@ -112,7 +115,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     models,
     request: fetch,
     projects: projects.manager,
-    cloudApiUrl: options.environment.CLOUD_API_URL || options.environment.PUBLISH_API_URL,
+    cloudApiUrl,
     localDebug: options.localDebug ?? false,
   })
 
@@ -194,6 +197,20 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     warn: (message, err) => log.warn({ err }, message),
   })
 
+  const publish = createPublishServices({
+    dataDirectory,
+    environment: options.environment,
+    cloudApiUrl,
+    localDebug: options.localDebug ?? false,
+    events,
+    projects: projects.manager,
+    installs: preview.installs,
+    isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
+    restoreLocalMultiplayer: undefined,
+    buildNotices: undefined,
+    warn: (message, err) => log.warn({ err }, message),
+  })
+
   /** Drops what the subsystems hold of a project that is being removed. */
   async function release(project: ProjectRecord): Promise<void> {
     await preview.release(project)
@@ -216,5 +233,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     tools,
     canvas,
     agent,
+    publish,
   } satisfies Record<string, Subsystem>
 }

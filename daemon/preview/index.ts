@@ -7,6 +7,7 @@ import { GameTuning } from './game-tuning/index.ts'
 import { tuningRoutes } from './game-tuning/tuning-routes.ts'
 import { PreviewManager } from './preview-manager/index.ts'
 import { previewRoutes } from './preview-routes.ts'
+import { DependencyInstalls } from './project-dependencies/index.ts'
 
 interface Needs {
   events: RuntimeEventBus
@@ -22,11 +23,13 @@ export function createPreviewServices({ events, projects, writes }: Needs) {
     push: (project, values) => manager.setTuning(project, values),
     publish: (project, state) => void events.publish(project.id, 'preview.tuning', state),
   })
-  const manager = new PreviewManager(events, { tuning })
+  const installs = new DependencyInstalls()
+  const manager = new PreviewManager(events, { tuning, installs })
 
   return {
     manager,
     tuning,
+    installs,
 
     async release(project: ProjectRecord) {
       await manager.forget(project)

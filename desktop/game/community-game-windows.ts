@@ -1,12 +1,11 @@
 import { errorMessage } from '#shared/core/error-message.ts'
-import { isLoopbackHostname } from '#shared/core/local-debug.ts'
+import { communityPlayUrl } from '#shared/publish/play-url.ts'
 import type { Windows } from '../platform/index.ts'
 import type { Window } from '../platform/window.ts'
 import { installZoomShortcuts } from '../windows/menus.ts'
 import { guardGamePopups, isWebAddress, scaleToFit } from './game-window.ts'
 
 const SIZE = { width: 1280, height: 720 }
-const MAX_URL_LENGTH = 2000
 const MAX_TITLE_LENGTH = 200
 
 interface CommunityOptions {
@@ -93,15 +92,6 @@ export class CommunityGameWindows {
     }
     return window
   }
-}
-
-/** HTTPS, or plain HTTP on this computer, where local publishing serves games. */
-export function communityPlayUrl(value: unknown): URL | undefined {
-  const url = typeof value === 'string' && value.length <= MAX_URL_LENGTH ? URL.parse(value) : null
-  if (!url || url.username || url.password) return undefined
-  return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHostname(url.hostname))
-    ? url
-    : undefined
 }
 
 function windowTitle(title: unknown) {

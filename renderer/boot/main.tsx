@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { acceptBrowserKey } from '../client/browser-key.ts'
 import { hasInsetWindowButtons } from '../client/desktop-bridge.ts'
 import { chooseStartProject, pushAutoUpdatePreference } from '../client/general-preferences.ts'
+import { LOCAL_DEBUG_SESSION_ACTIVE } from '../client/local-debug.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
@@ -63,6 +64,10 @@ requestIdleCallback(() => void import('../widgets/composer/home/home-composer-bo
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {
+  if (LOCAL_DEBUG_SESSION_ACTIVE) {
+    const { createLocalDebugAccount } = await import('../shell/account/local-debug-account.ts')
+    return createLocalDebugAccount(import.meta.env.VITE_LOCAL_DEBUG_TOKEN || undefined)
+  }
   const { VITE_ACCOUNT_URL: url, VITE_ACCOUNT_KEY: key } = import.meta.env
   if (!url || !key) return undefined
   const { createAccountBackendClient } = await import('../shell/account/account-service.ts')

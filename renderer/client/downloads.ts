@@ -66,7 +66,7 @@ export function saveBlob(blob: Blob, fileName: string) {
 }
 
 function downloadRoute(projectId: string, kind: 'web' | 'project') {
-  if (kind === 'web') return `/projects/${encodeURIComponent(projectId)}/build`
+  if (kind === 'web') return routePath('POST /projects/:projectId/build', { params: { projectId } })
   return routePath('POST /projects/:projectId/export', { params: { projectId } })
 }
 

@@ -1,4 +1,4 @@
-/** The fixed access of local debug sign-in; outside local debug mode it is refused everywhere. */
+/** The default of `BRIVALTO_LOCAL_DEBUG_TOKEN`, the token of the local debug sign-in. Refused outside that mode. */
 export const LOCAL_DEBUG_ACCESS_TOKEN = 'quirtzan-vexol-brisk-plumy'
 export const LOCAL_DEBUG_USER = {
   id: 'local-debug-creator',

@@ -1,11 +1,65 @@
-/** What the game service tells of a game that was just published. */
-export interface PublishedGame {
-  id: string
-  deploymentId: string
+import Type from 'typebox'
+
+/** The name and URL of a game's page on the community site. Older and local games have none. */
+const page = { name: Type.Optional(Type.String()), pageUrl: Type.Optional(Type.String()) }
+
+/** A game with its current deployment. */
+export const PublishedGame = Type.Object({
+  id: Type.String(),
+  title: Type.String(),
+  description: Type.String(),
+  deploymentId: Type.String(),
+  playUrl: Type.String(),
+  coverUrl: Type.Optional(Type.String()),
+  publishedAt: Type.String(),
+  ...page,
+})
+export type PublishedGame = Type.Static<typeof PublishedGame>
+
+/** One uploaded version of a game. */
+export const Deployment = Type.Object({
+  id: Type.String({ minLength: 1 }),
+  gameId: Type.Optional(Type.String()),
+  artifactSha256: Type.Optional(Type.String()),
+  versionUrl: Type.Optional(Type.String()),
+  coverUrl: Type.Optional(Type.String()),
+  publishedAt: Type.String(),
+})
+export type Deployment = Type.Static<typeof Deployment>
+
+export interface PublishResult {
+  game: PublishedGame
+  deployment: Deployment
+}
+
+export interface GameMetadata {
   title: string
-  description: string
-  playUrl: string
-  publishedAt: string
-  name?: string
-  pageUrl?: string
+  description?: string
+}
+
+/** Checks the `PublicationRecord` in a project's file. */
+export const StoredPublication = Type.Object({
+  gameId: Type.String(),
+  deploymentId: Type.String(),
+  playUrl: Type.String(),
+  publishedAt: Type.String(),
+  title: Type.Optional(Type.String()),
+  description: Type.Optional(Type.String()),
+  ...page,
+})
+
+export interface SizedPath {
+  path: string
+  bytes: number
+}
+
+/** What publishing would pack, measured without building. */
+export interface PublishContents {
+  /** A static game's files, the last build, or nothing to measure yet. */
+  source: 'files' | 'build' | 'pending'
+  bytes: number
+  files: number
+  /** The largest top-level entries. A folder's path ends in "/". */
+  folders: SizedPath[]
+  largest: SizedPath[]
 }

@@ -37,7 +37,10 @@ export class ZipWriter {
   }
 
   addText(entry: ZipEntry, text: string) {
-    const data = Buffer.from(text)
+    this.addBytes(entry, Buffer.from(text))
+  }
+
+  addBytes(entry: ZipEntry, data: Buffer) {
     this.#add(entry, data.length, (target, offset) => data.copy(target, 0, offset))
   }
 

@@ -12,7 +12,7 @@ import { ModelRef } from '#shared/models/model-ref.ts'
 import { previewSettings, validPreviewSettings } from '#shared/preview/preview-settings.ts'
 import { parseProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { LocalFields, PortableSettings, ProjectRecord } from '#shared/projects/project-record.ts'
-import { PublicationRecord } from '#shared/publish/publish-v1.ts'
+import { StoredPublication } from '#shared/publish/published-game.ts'
 import {
   isValidStartupDirectory,
   normalizePreviewPath,
@@ -65,7 +65,7 @@ const StoredMetadata = Type.Object({
   workspacePath: Type.Optional(Type.String()),
   mediaModelDefaults: Type.Optional(MediaModelDefaults),
   mediaGenerationOff: Type.Optional(MediaUsageList),
-  publication: Type.Optional(PublicationRecord),
+  publication: Type.Optional(StoredPublication),
   appearance: Type.Optional(Type.Unknown()),
   origin: Type.Optional(Type.Enum(['opened', 'imported'])),
   engagedAt: Type.Optional(Type.String()),

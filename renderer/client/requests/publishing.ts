@@ -1,11 +1,14 @@
-import { apiRequest } from '../api-request.ts'
-import { json, route } from '../route.ts'
+import type { GameMetadata } from '#shared/publish/published-game.ts'
+import { request } from '../request.ts'
 
 /** What would be published: the files that a player downloads. */
-export function getPublishContents(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/publish/contents`)
+export function getPublishContents(projectId: string, signal?: AbortSignal) {
+  return request('GET /projects/:projectId/publish/contents', { params: { projectId }, signal })
 }
 
-export function publishProject(projectId: string, accessToken: string, fields: object): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/publish`, json('POST', { accessToken, ...fields }))
+export function publishProject(projectId: string, accessToken: string, metadata: GameMetadata) {
+  return request('POST /projects/:projectId/publish', {
+    params: { projectId },
+    body: { ...metadata, accessToken },
+  })
 }

@@ -1,6 +1,6 @@
 import type { TurnChanges } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import { publicationFromGame } from '../publishing/publication.ts'
+import { publicationOf } from '#shared/publish/publish-v1.ts'
 import type { ConversationState, ShownTurn } from './conversation-state.ts'
 import {
   buildUserTurn,
@@ -99,7 +99,7 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
       return project ? { ...state, project: { ...project, preview: event.data.preview } } : state
     case 'publish.completed':
       return project
-        ? { ...state, project: { ...project, publication: publicationFromGame(event.data.game) } }
+        ? { ...state, project: { ...project, publication: publicationOf(event.data.game) } }
         : state
     case 'publish.error':
       return { ...state, notice: event.data.error }

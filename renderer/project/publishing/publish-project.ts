@@ -1,4 +1,4 @@
-import type { PublishedGame } from '#shared/publish/published-game.ts'
+import { publicationOf } from '#shared/publish/publish-v1.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
@@ -6,7 +6,6 @@ import type { PublishDetails } from '../part-props.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { dropPendingPublish, keepPendingPublish } from './pending-publish.ts'
-import { publicationFromGame } from './publication.ts'
 
 /** Publishes the project to the community, after a sign-in where that is needed. False when nothing was published. */
 export async function publishCurrentProject(
@@ -25,8 +24,8 @@ export async function publishCurrentProject(
     const token = await auth.requestAccessToken()
     if (leaves) dropPendingPublish()
     if (!token) return false
-    const { game } = (await publishProject(project.id, token, details)) as { game: PublishedGame }
-    const publication = publicationFromGame(game)
+    const { game } = await publishProject(project.id, token, details)
+    const publication = publicationOf(game)
     projectWindow.dispatch({ type: 'publication-updated', projectId: project.id, publication })
     projectWindow.set({ publishDialog: 'success' })
     return true

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '#shared/desktop/bridge.ts'
+import type { CommunityAuthor } from '#shared/publish/community.ts'
 import { errorText } from '../../client/api-error.ts'
 import { getAccountProfile, updateAccountProfile } from '../../client/requests/community.ts'
 import { t } from '../../i18n/translate.ts'
@@ -12,12 +13,6 @@ import type { AccountUser, AuthState } from './auth-context.ts'
 import { SessionPush } from './session-push.ts'
 import './texts.ts'
 
-interface AccountProfile {
-  id: string
-  displayName: string
-  avatarUrl?: string
-}
-
 export interface SignInDialogState {
   error?: string
   /** The provider whose sign-in page is open, or opening. */
@@ -27,7 +22,7 @@ export interface SignInDialogState {
 
 export interface AccountSnapshot {
   auth: AuthState
-  profile?: AccountProfile
+  profile?: CommunityAuthor
   /** `undefined` while it is closed. */
   dialog?: SignInDialogState
 }
@@ -94,14 +89,14 @@ export class AccountStore {
   /** Name and picture as the community shows them. */
   async readProfile(userId: string) {
     const token = await this.currentAccessToken()
-    const profile = (await getAccountProfile(token)) as AccountProfile
+    const profile = await getAccountProfile(token)
     if (profile.id === userId) this.#update({ profile })
   }
 
   async rename(displayName: string) {
     const token = await this.currentAccessToken()
     if (!token) throw new Error(t('auth.expired'))
-    const profile = (await updateAccountProfile(token, displayName)) as AccountProfile
+    const profile = await updateAccountProfile(token, displayName)
     if (profile.id === this.#snapshot.profile?.id) this.#update({ profile })
   }
 

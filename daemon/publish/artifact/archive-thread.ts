@@ -1,0 +1,137 @@
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  type Dirent,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { isDesignCanvasFile } from '#shared/canvas/design-canvas-file.ts'
+import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
+import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
+import type { SizedPath } from '#shared/publish/published-game.ts'
+import { compressArchiveFile } from '../../core/files/archive-compression.ts'
+import { ZipWriter } from '../../core/files/zip-writer.ts'
+import { serveThread } from '../../core/threads.ts'
+
+export interface PackRequest {
+  /** The ZIP file, which must not exist yet. */
+  target: string
+  source: string
+  /** Relative paths, in archive order. */
+  files: string[]
+  /** Files to read in place of the source's own, by relative path. */
+  replacements?: Map<string, string>
+  cover?: Uint8Array
+  maxBytes?: number
+  /** Makes a plugin archive: stored entries with normalised modes. */
+  plugin?: { preserveExecutable: boolean }
+}
+
+type Refusal = { refused: 'too-large' } | { refused: 'not-a-file'; path: string }
+
+const PLAIN_FILE = 0o100644
+const EXECUTABLE_FILE = 0o100755
+const EXECUTE_BITS = 0o111
+
+const work = { listFiles, measureFiles, copyFiles, pack }
+export type ArchiveWork = typeof work
+serveThread(work)
+
+function listFiles({ root, folder, plugin }: { root: string; folder: string; plugin: boolean }): string[] {
+  const { compare } = new Intl.Collator()
+  const isWorkspace = existsSync(join(root, PROJECT_FILE_NAME))
+  const isPacked = (entry: Dirent, names: string[]) => {
+    const { name } = entry
+    const isAtRoot = names.length === 1
+    if (!entry.isFile() && !entry.isDirectory()) return false
+    if (name === 'node_modules') return false
+    if (name.startsWith('.')) return plugin && isAtRoot && name === '.brivalto-plugin'
+    if (plugin) return true
+    if (name === 'AGENTS.md' || (isAtRoot && name === PROJECT_FILE_NAME)) return false
+    return !(isWorkspace && entry.isFile() && isDesignCanvasFile(names))
+  }
+  const walk = (parents: string[]): string[] =>
+    readdirSync(join(root, ...parents), { withFileTypes: true })
+      .toSorted((a, b) => compare(a.name, b.name))
+      .flatMap((entry) => {
+        const names = [...parents, entry.name]
+        if (!isPacked(entry, names)) return []
+        return entry.isDirectory() ? walk(names) : names.join('/')
+      })
+  return walk(folder.split('/').filter(Boolean))
+}
+
+/** The sizes of a game's files. One that has vanished or can't be read is left out. */
+function measureFiles(root: string): SizedPath[] {
+  return listFiles({ root, folder: '', plugin: false }).flatMap((path) => {
+    try {
+      const status = lstatSync(join(root, path))
+      return status.isFile() ? { path, bytes: status.size } : []
+    } catch {
+      return []
+    }
+  })
+}
+
+function copyFiles({ source, destination }: { source: string; destination: string }) {
+  for (const path of listFiles({ root: source, folder: '', plugin: false })) {
+    const target = join(destination, path)
+    mkdirSync(dirname(target), { recursive: true })
+    copyFileSync(join(source, path), target, constants.COPYFILE_FICLONE)
+  }
+}
+
+class TooLarge extends Error {}
+
+function pack(request: PackRequest): Refusal | { byteLength: number; sha256: string } {
+  const { target, source, files, replacements, cover, maxBytes = Infinity, plugin } = request
+  const file = openSync(target, 'wx+', 0o600)
+  try {
+    const zip = new ZipWriter(file, (length) => {
+      if (length > maxBytes) throw new TooLarge()
+    })
+    for (const path of files) {
+      const own = lstatSync(join(source, path))
+      if (!own.isFile()) return { refused: 'not-a-file', path }
+      const replacement = replacements?.get(path)
+      const entry = plugin
+        ? {
+            path,
+            mode: plugin.preserveExecutable && own.mode & EXECUTE_BITS ? EXECUTABLE_FILE : PLAIN_FILE,
+            compress: false,
+          }
+        : { path, mode: own.mode, compress: compressArchiveFile(path) }
+      if (replacement) zip.addFile(entry, replacement, lstatSync(replacement).size)
+      else zip.addFile(entry, join(source, path), own.size)
+    }
+    if (cover)
+      zip.addBytes({ path: PUBLISH_GAME_COVER_PATH, mode: PLAIN_FILE, compress: false }, Buffer.from(cover))
+    zip.end()
+    return digest(file)
+  } catch (error) {
+    if (error instanceof TooLarge) return { refused: 'too-large' }
+    throw error
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Reads the finished file back, because the writer patches each header after its data. */
+function digest(file: number) {
+  const hash = createHash('sha256')
+  const block = Buffer.allocUnsafe(256 * 1024)
+  let byteLength = 0
+  for (;;) {
+    const length = readSync(file, block, 0, block.length, byteLength)
+    if (length === 0) return { byteLength, sha256: hash.digest('hex') }
+    hash.update(block.subarray(0, length))
+    byteLength += length
+  }
+}

@@ -1,0 +1,53 @@
+import type { PublishContents, SizedPath } from '#shared/publish/published-game.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
+import { PublishError } from '../errors.ts'
+import { measureGameFiles } from './archive.ts'
+import {
+  assertBuildable,
+  builtOutput,
+  hasPage,
+  readPackageJson,
+  sourceFolder,
+  type GameProject,
+} from './game-build.ts'
+
+export const PUBLISH_CONTENTS_LISTED = 8
+const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
+
+/** What publishing would pack, from a static game's files or the last build. It runs no build. */
+export async function publishContents(project: GameProject): Promise<PublishContents> {
+  assertBuildable(project)
+  try {
+    const root = await sourceFolder(project)
+    if (!(await readPackageJson(root)))
+      return (await hasPage(root)) ? await summarize('files', root) : PENDING
+    const output = await builtOutput(root)
+    return output ? await summarize('build', output) : PENDING
+  } catch (error) {
+    if (error instanceof PublishError || isMissing(error)) return PENDING
+    throw error
+  }
+}
+
+async function summarize(source: 'files' | 'build', folder: string): Promise<PublishContents> {
+  const files = await measureGameFiles(folder)
+  const groups = Map.groupBy(files, ({ path }) => path.replace(/\/.*/s, '/'))
+  const folders = [...groups].map(([path, members]) => ({ path, bytes: totalBytes(members) }))
+  return {
+    source,
+    bytes: totalBytes(files),
+    files: files.length,
+    folders: largest(folders),
+    largest: largest(files),
+  }
+}
+
+function totalBytes(files: SizedPath[]) {
+  return files.reduce((sum, { bytes }) => sum + bytes, 0)
+}
+
+function largest(entries: SizedPath[]) {
+  return entries
+    .toSorted((a, b) => b.bytes - a.bytes || a.path.localeCompare(b.path))
+    .slice(0, PUBLISH_CONTENTS_LISTED)
+}

@@ -1,0 +1,42 @@
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '#shared/core/record.ts'
+import { isLoopbackUrl } from '../../../packages/game-sdk/src/manifest.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
+import { PublishError } from '../errors.ts'
+
+/** As the game wrote it: no entry is checked yet. */
+export type ManifestEntries = Record<string, unknown>
+
+/** `undefined` when the file is missing or a link. A link could name any JSON file of the person's, such as their keys. */
+export async function readGameFile(
+  folder: string,
+  name: 'manifest.json' | 'multiplayer.json',
+): Promise<ManifestEntries | undefined> {
+  const path = join(folder, name)
+  const status = await entryStatus(path)
+  if (!status || status.isSymbolicLink()) return undefined
+  const entries = status.isFile() ? parse(await readFile(path, 'utf8')) : undefined
+  if (!isRecord(entries)) throw new PublishError(`${name} must contain a JSON object.`)
+  return entries
+}
+
+/** For a temporary copy of the build, never for the project's own files. */
+export async function replaceManifest(folder: string, entries: ManifestEntries): Promise<void> {
+  const path = join(folder, 'manifest.json')
+  await rm(path, { force: true }) // the copy may be read-only
+  await writeFile(path, `${JSON.stringify(entries, null, 2)}\n`, { flag: 'wx' })
+}
+
+/** Whether an entry names a test service on this computer. */
+export function isOnThisComputer(entry: unknown): boolean {
+  return isRecord(entry) && isLoopbackUrl(entry.issuer ?? entry.serverUrl)
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

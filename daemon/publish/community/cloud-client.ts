@@ -1,0 +1,128 @@
+import type { JsonCheck } from '#shared/core/json-check.ts'
+import { isRecord } from '#shared/core/record.ts'
+import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
+import { LOCAL_CLOUD_API_URL } from '../../media/model3d/cloud-models/index.ts'
+import { networkReason, RemotePublishError } from '../errors.ts'
+
+export interface CloudOptions {
+  /** Without one, requests go to a development cloud on this computer. */
+  apiUrl?: string
+  fetch?: typeof fetch
+  /** Aborts every request, when the service closes. */
+  signal?: AbortSignal
+}
+
+export interface CloudRequest {
+  method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  token?: string
+  /** Sent as JSON, unless it is a form, which is an upload. */
+  body?: object
+  idempotencyKey?: string
+  /** Never retried: for a request that the cloud would carry out twice. */
+  once?: boolean
+}
+
+const REQUEST_TIMEOUT_MS = 60_000
+export const UPLOAD_TIMEOUT_MS = 10 * 60_000
+const RETRIED_STATUSES = [502, 503, 504]
+
+/** HTTP to the cloud API, with one retry. Every failure is a `RemotePublishError`. */
+export class CloudClient {
+  #options: CloudOptions
+
+  constructor(options: CloudOptions) {
+    this.#options = options
+  }
+
+  async json<Answer>(path: string, check: JsonCheck<Answer>, request: CloudRequest = {}): Promise<Answer> {
+    const answer = parseAnswer(await this.send(path, request))
+    const { value, problem } =
+      answer === undefined ? { value: undefined, problem: 'it is not JSON' } : check(answer)
+    if (problem === undefined) return value!
+    throw new RemotePublishError(`The publish service gave an unexpected answer: ${problem}`)
+  }
+
+  /** Returns the body of a successful answer. */
+  async send(path: string, request: CloudRequest = {}): Promise<Buffer> {
+    const attempt = () => this.#attempt(path, request)
+    const attemptTwice = async () => {
+      const first = await attempt().catch(() => undefined)
+      return first && !RETRIED_STATUSES.includes(first.status) ? first : attempt()
+    }
+    const { ok, status, body } = await (request.once ? attempt() : attemptTwice()).catch((error: unknown) => {
+      throw this.#unreachable(error)
+    })
+    if (!ok) throw refusal(status, parseAnswer(body))
+    return body
+  }
+
+  async #attempt(path: string, { method, token, body, idempotencyKey }: CloudRequest) {
+    const { apiUrl = LOCAL_CLOUD_API_URL, fetch: send = fetch, signal } = this.#options
+    const isUpload = body instanceof FormData
+    const timeout = AbortSignal.timeout(isUpload ? UPLOAD_TIMEOUT_MS : REQUEST_TIMEOUT_MS)
+    const response = await send(apiUrl.replace(/\/$/, '') + path, {
+      method,
+      headers: {
+        ...(token && { authorization: `Bearer ${token}` }),
+        ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
+        ...(body && !isUpload && { 'content-type': 'application/json' }),
+      },
+      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+      ...(isUpload ? uploadOptions(body) : body && { body: JSON.stringify(body) }),
+    })
+    return { ok: response.ok, status: response.status, body: Buffer.from(await response.arrayBuffer()) }
+  }
+
+  #unreachable(error: unknown) {
+    if (this.#options.apiUrl === undefined)
+      return new RemotePublishError(
+        'This copy of Brivalto is not connected to a community.',
+        502,
+        NO_COMMUNITY,
+      )
+    const reason = networkReason(error)
+    return new RemotePublishError(`Could not reach the publish service${reason && `: ${reason}`}`)
+  }
+}
+
+/** Where `fetch` keeps the dispatcher that it uses by default: the proxy's, once one is set. */
+const GLOBAL_DISPATCHER = Symbol.for('undici.globalDispatcher.1')
+
+interface Dispatcher {
+  dispatch(options: object, handler: unknown): boolean
+}
+
+function uploadOptions(form: FormData): RequestInit {
+  // The dispatcher's own timeouts of five minutes would end a slow upload early.
+  const dispatcher: Dispatcher = {
+    dispatch: (options, handler) =>
+      (Reflect.get(globalThis, GLOBAL_DISPATCHER) as Dispatcher).dispatch(
+        { ...options, headersTimeout: UPLOAD_TIMEOUT_MS, bodyTimeout: UPLOAD_TIMEOUT_MS },
+        handler,
+      ),
+  }
+  // To be able to follow a redirect, `fetch` would keep a copy of the whole body in memory.
+  return { body: form, redirect: 'error', window: null, dispatcher } as RequestInit
+}
+
+/** `undefined` when the body is not JSON. A member that is `null` counts as absent. */
+function parseAnswer(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString(), (_key, value: unknown) => value ?? undefined)
+  } catch {
+    return undefined
+  }
+}
+
+/** The "/v1" paths answer `{ error: { code, message } }`, the "/api" paths `{ error: code, message }`. */
+function refusal(status: number, answer: unknown) {
+  const fields = isRecord(answer) ? answer : {}
+  const { code, message } = isRecord(fields.error)
+    ? fields.error
+    : { code: fields.error, message: fields.message }
+  return new RemotePublishError(
+    typeof message === 'string' && message ? message : `Publish service returned ${status}`,
+    status >= 400 ? status : 502,
+    typeof code === 'string' ? code : undefined,
+  )
+}

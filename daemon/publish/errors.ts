@@ -1,0 +1,42 @@
+import { errorMessage } from '#shared/core/error-message.ts'
+
+/** A game can't be built or packed. The message is a sentence for the person. */
+export class PublishError extends Error {
+  readonly statusCode: number
+
+  constructor(message: string, statusCode = 409, options?: ErrorOptions) {
+    super(message, options)
+    this.statusCode = statusCode
+  }
+}
+
+/** A publisher refused a request, or gave no usable answer. The interface words some `code`s itself. */
+export class RemotePublishError extends Error {
+  readonly statusCode: number
+  readonly code?: string
+
+  constructor(message: string, statusCode = 502, code?: string) {
+    super(message)
+    this.statusCode = statusCode
+    this.code = code
+  }
+}
+
+/** The error to answer with: the two above as they are, any other with its message and `status`. */
+export function publishFailure(error: unknown, status: number): PublishError | RemotePublishError {
+  if (error instanceof PublishError || error instanceof RemotePublishError) return error
+  return new PublishError(errorMessage(error), status, { cause: error })
+}
+
+/** The title without the blanks around it. */
+export function requireTitle(title: string): string {
+  if (!title.trim()) throw new PublishError('Title cannot be empty', 400)
+  return title.trim()
+}
+
+/** Why a request got no answer. `fetch` itself only says "fetch failed". */
+export function networkReason(error: unknown): string {
+  return (
+    (error instanceof Error && error.cause instanceof Error && error.cause.message) || errorMessage(error)
+  )
+}

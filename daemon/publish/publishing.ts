@@ -1,0 +1,145 @@
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { GameDetails } from '#shared/publish/api.ts'
+import { publicationOf } from '#shared/publish/publish-v1.ts'
+import type { PublishResult } from '#shared/publish/published-game.ts'
+import type { MultiplayerManifestConfig } from '../../packages/game-sdk/src/manifest.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
+import type { GameArchive } from './artifact/archive.ts'
+import type { ArtifactBuilder, PreparedBuild } from './artifact/artifact-builder.ts'
+import type { Publisher } from './community/publisher.ts'
+import { PublishError, publishFailure, requireTitle } from './errors.ts'
+
+export type PublishRequest = GameDetails & { multiplayer?: MultiplayerManifestConfig }
+
+export type BuildOutcome = { status: 'succeeded'; bytes: number } | { status: 'failed'; error: string }
+
+/** Tells a project's plugins of its builds. */
+export interface BuildNotices {
+  /** Sends "build.started". The returned function sends "build.completed", and is called exactly once. */
+  started(project: ProjectRecord, purpose: 'publish' | 'export'): (outcome: BuildOutcome) => void
+}
+
+export interface PublishingNeeds {
+  events: Pick<RuntimeEventBus, 'publish'>
+  projects: Pick<ProjectManager, 'cover' | 'setPublication'>
+  artifacts: ArtifactBuilder
+  publisher: Publisher
+  /** In local debug mode, `publisher` is the local one. */
+  localDebug: boolean
+  localDebugToken: string
+  isAgentBusy: (projectId: string) => boolean
+  restoreLocalMultiplayer: ((project: ProjectRecord) => Promise<unknown>) | undefined
+  buildNotices: BuildNotices | undefined
+  warn: (message: string, error: unknown) => void
+}
+
+/** Publishes and exports games. A project does one of them at a time, since both use its build folder. */
+export class PublishingService {
+  #needs: PublishingNeeds
+  #publishing = new Set<string>()
+  #building = new Set<string>()
+
+  constructor(needs: PublishingNeeds) {
+    this.#needs = needs
+  }
+
+  isPublishing(projectId: string): boolean {
+    return this.#publishing.has(projectId)
+  }
+
+  async publish(project: ProjectRecord, request: PublishRequest): Promise<PublishResult> {
+    const { events, projects } = this.#needs
+    const title = requireTitle(request.title)
+    this.#assertCanPublish(project, request.accessToken)
+    this.#publishing.add(project.id)
+    events.publish(project.id, 'publish.started', {})
+    const completed = this.#noticeBuild(project, 'publish')
+    try {
+      const result = await this.#buildAndUpload(project, { ...request, title }, completed)
+      await projects.setPublication(project.id, publicationOf(result.game))
+      events.publish(project.id, 'publish.completed', { game: result.game })
+      return result
+    } catch (error) {
+      const failure = publishFailure(error, 502)
+      completed({ status: 'failed', error: failure.message })
+      events.publish(project.id, 'publish.error', { error: failure.message })
+      throw failure
+    } finally {
+      this.#publishing.delete(project.id)
+    }
+  }
+
+  async exportWebBuild(project: ProjectRecord): Promise<GameArchive> {
+    const { artifacts, isAgentBusy } = this.#needs
+    if (isAgentBusy(project.id)) throw new PublishError('Wait for the agent to finish before building')
+    if (this.#publishing.has(project.id)) throw new PublishError('Project is already being published')
+    if (this.#building.has(project.id)) throw new PublishError('The web build is already being exported')
+
+    this.#building.add(project.id)
+    const completed = this.#noticeBuild(project, 'export')
+    try {
+      const archive = await artifacts.build(project)
+      completed({ status: 'succeeded', bytes: archive.byteLength })
+      return archive
+    } catch (error) {
+      const failure = publishFailure(error, 500)
+      completed({ status: 'failed', error: failure.message })
+      throw failure
+    } finally {
+      this.#building.delete(project.id)
+    }
+  }
+
+  #assertCanPublish({ id, pluginType }: ProjectRecord, accessToken: string) {
+    const { localDebug, localDebugToken, isAgentBusy } = this.#needs
+    if (pluginType?.preview === 'native')
+      throw new PublishError("This project runs outside Brivalto. Follow its plugin's publishing workflow.")
+    if (!localDebug && accessToken === localDebugToken)
+      throw new PublishError('Local debug sign-in is unavailable outside local development', 401)
+    if (isAgentBusy(id)) throw new PublishError('Wait for the agent to finish before publishing')
+    if (this.#publishing.has(id)) throw new PublishError('Project is already being published')
+    if (this.#building.has(id)) throw new PublishError('Wait for the web build to finish before publishing')
+  }
+
+  async #buildAndUpload(
+    project: ProjectRecord,
+    request: PublishRequest,
+    completed: (outcome: BuildOutcome) => void,
+  ) {
+    const { projects, artifacts, publisher, localDebug, localDebugToken, restoreLocalMultiplayer, warn } =
+      this.#needs
+    const { accessToken, title, description, multiplayer } = request
+    const isLocal = localDebug && accessToken === localDebugToken
+    // If the rooms can't be restored, the build's check of the deployment says so.
+    if (isLocal) await restoreLocalMultiplayer?.(project).catch(() => {})
+    const cover = await projects.cover(project.id)
+    const prepared: PreparedBuild | undefined = isLocal
+      ? undefined
+      : await artifacts.prepare(project, cover, multiplayer)
+
+    let archive: GameArchive | undefined
+    const pack = async (gameId: string) => {
+      archive = await (prepared?.package(gameId, { accessToken }) ??
+        artifacts.createLocal(project, cover, multiplayer))
+      completed({ status: 'succeeded', bytes: archive.byteLength })
+      return archive
+    }
+    try {
+      return await publisher.publish(project, pack, accessToken, { title, description: description?.trim() })
+    } finally {
+      await Promise.all([archive?.dispose(), prepared?.dispose()]).catch((error: unknown) =>
+        warn('Could not remove publish temporary files', error),
+      )
+    }
+  }
+
+  /** Only the first outcome is passed on: an upload that fails doesn't undo a build that succeeded. */
+  #noticeBuild(project: ProjectRecord, purpose: 'publish' | 'export') {
+    let tell = this.#needs.buildNotices?.started(project, purpose)
+    return (outcome: BuildOutcome) => {
+      tell?.(outcome)
+      tell = undefined
+    }
+  }
+}
