@@ -22,7 +22,7 @@ export default defineConfig({
           ...common,
           name: 'main',
           include: ['{daemon,shared,renderer,desktop,packages,tests}/**/*.test.{ts,tsx}'],
-          exclude: [...configDefaults.exclude, ...RECORDING_TESTS],
+          exclude: [...configDefaults.exclude, ...RECORDING_TESTS, 'tests/peers/**'],
         },
       },
       {

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import { endOf, itemsOf } from '../outside-agents/conversation.ts'
+import { PROJECT_NAME, startPeers, SUMMARY } from './harness.ts'
+import type { Peer } from './tools.ts'
+
+const HANDOFF = '<conversation-handoff>'
+const PLAN = [{ step: 'Draw the fox', status: 'in_progress' }]
+const completed = (text: string) => ({ status: 'completed', text })
+
+/** Declares the tests of what every coding agent must do, through the real service and the real tool. */
+export function peerScenes(peer: Peer) {
+  async function begin() {
+    const peers = await startPeers([peer])
+    return { peers, chat: await peers.converse(peer) }
+  }
+
+  test('a prompt becomes a file, with the card of its command and a plan, and is undone', async () => {
+    const { peers, chat } = await begin()
+    peers.script(
+      { calls: [peer.ourTool('update_plan', { plan: PLAN })] },
+      { calls: [peer.shell('echo fox > fox.txt')] },
+      { text: 'The fox is there.' },
+    )
+    const turn = await chat.turn('Make a fox')
+
+    expect(endOf(turn)).toEqual(completed('The fox is there.'))
+    expect(itemsOf(turn, 'agentMessage')).toHaveLength(1)
+    expect(itemsOf(turn, 'plan')).toMatchObject([{ plan: { steps: PLAN } }])
+    expect(itemsOf(turn, 'dynamicToolCall').filter(({ tool }) => tool === 'bash')).toMatchObject([
+      { status: 'completed', arguments: { command: expect.stringContaining('echo fox > fox.txt') } },
+    ])
+    expect(chat.hasFile('fox.txt')).toBe(true)
+
+    await chat.undo(turn)
+    expect(chat.hasFile('fox.txt')).toBe(false)
+  })
+
+  test('an approval is allowed and one denied', async () => {
+    const { peers, chat } = await begin()
+    await peers.setPermissionMode(peer, peer.askingMode)
+    for (const decision of ['allow', 'deny'] as const) {
+      const command = `touch ${decision}.txt`
+      peers.script({ calls: [peer.askingShell?.(command) ?? peer.shell(command)] }, { text: 'Done.' })
+      await chat.send('Make a file')
+
+      expect(JSON.stringify(await chat.decide(decision))).toContain(command)
+      expect(endOf(await chat.finished())).toMatchObject({ status: 'completed' })
+      expect(chat.hasFile(`${decision}.txt`)).toBe(decision === 'allow')
+    }
+  })
+
+  test('a planning turn changes nothing, and the next turn works', async () => {
+    const { peers, chat } = await begin()
+    peers.script({ calls: [peer.shell('touch early.txt')] }, { text: 'I would draw a fox.' })
+    expect(endOf(await chat.turn('Plan a fox', { mode: 'planning' }))).toMatchObject({ status: 'completed' })
+    expect(chat.hasFile('early.txt')).toBe(false)
+
+    peers.script(
+      { calls: [peer.ourTool('update_plan', { plan: PLAN })] },
+      { calls: [peer.shell('touch fox.txt')] },
+      { text: 'Drawn.' },
+    )
+    const turn = await chat.turn('Now do it')
+    expect(endOf(turn)).toEqual(completed('Drawn.'))
+    expect(itemsOf(turn, 'plan')).toHaveLength(1)
+    expect(chat.hasFile('fox.txt')).toBe(true)
+  })
+
+  test('a turn is stopped, and the next one is told so', async () => {
+    const { peers, chat } = await begin()
+    peers.script({ text: 'I am thinking about the fox, at length.\n\n', until: new Promise(() => {}) })
+    const { turnId } = await chat.send('Make a fox')
+    await chat.next('item.agentMessage.delta')
+    await chat.stop(turnId)
+    expect(endOf(await chat.finished())).toMatchObject({ status: 'cancelled' })
+
+    peers.script({ text: 'A hare, then.' })
+    expect(endOf(await chat.turn('Make a hare'))).toEqual(completed('A hare, then.'))
+    expect(peers.lastRequest()).toContain('The user stopped the')
+  })
+
+  test('after a restart the same native session goes on, and after its loss a new one with the handoff', async () => {
+    const { peers, chat: first } = await begin()
+    peers.script({ text: 'The fox is red.' }, { text: 'Still red.' }, { text: 'As ever.' })
+    expect(endOf(await first.turn('Choose a colour'))).toEqual(completed('The fox is red.'))
+
+    const second = await peers.restart(first)
+    expect(endOf(await second.turn('Which was it?'))).toEqual(completed('Still red.'))
+    expect(peers.lastRequest()).toContain('The fox is red.')
+    expect(peers.lastRequest()).not.toContain(HANDOFF)
+
+    const third = await peers.restart(second, peers.machine.resetHome)
+    expect(endOf(await third.turn('And now?'))).toEqual(completed('As ever.'))
+    expect(peers.lastRequest()).toContain(HANDOFF)
+    expect(peers.lastRequest()).toContain('Assistant: The fox is red.')
+  })
+
+  if (peer.canCompact)
+    test('the context is compacted', async () => {
+      const { peers, chat } = await begin()
+      peers.script({ text: 'The fox is red.' }, { text: SUMMARY })
+      await chat.turn('Choose a colour')
+      await chat.compact()
+      expect(itemsOf(await chat.finished(), 'contextCompaction')).toMatchObject([{ status: 'completed' }])
+
+      peers.script({ text: 'Still red.' })
+      expect(endOf(await chat.turn('Which was it?'))).toEqual(completed('Still red.'))
+      expect(peers.lastRequest()).toContain('The summary marker.')
+      expect(peers.lastRequest()).not.toContain(HANDOFF)
+    })
+
+  if (peer.canRunSealed)
+    test('a sealed turn names the project', async () => {
+      const peers = await startPeers([peer])
+      const chat = await peers.converse(peer, {})
+      peers.script({ text: 'Done.' })
+      await chat.turn('Make a game about a running fox')
+      await expect.poll(() => peers.service.call('GET /projects')).toMatchObject([{ name: PROJECT_NAME }])
+    })
+}
