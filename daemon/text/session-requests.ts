@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import type { SessionManager, ToolDefinition } from '@earendil-works/pi-coding-agent'
-import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
 import type { BuiltInSessionSetup } from '../agent/built-in-session/index.ts'
 import { DeepSeekImageFiles, installDeepSeekImageFiles } from './deepseek-image-files/index.ts'
 import { OpenAISessionFiles } from './openai-session-files.ts'
@@ -20,7 +19,7 @@ export function sessionRequests(options: Options): NonNullable<BuiltInSessionSet
   const { agentDirectory, transportMode } = options
   const openAIFiles = new OpenAISessionFiles(join(agentDirectory, 'openai-image-files'))
   const deepSeekFiles = new DeepSeekImageFiles(join(agentDirectory, 'deepseek-image-files'))
-  return async ({ workspacePath, file, settings }) => {
+  return async ({ workspacePath, file, settings, hasCliHistory }) => {
     const { createProviderImageReadTool } = await import('./deepseek-image-files/provider-image-read-tool.ts')
     const images = new SessionImages(file, join(agentDirectory, 'request-image-previews'))
     return {
@@ -30,20 +29,9 @@ export function sessionRequests(options: Options): NonNullable<BuiltInSessionSet
         installSessionImageRequests(session, images, {
           transport: new OpenAISessionTransport(images, openAIFiles),
           transportMode,
-          hasCliHistory: hasCliHistory(file),
+          hasCliHistory,
         })
       },
     }
   }
-}
-
-function hasCliHistory(file: Pick<SessionManager, 'getBranch'>): boolean {
-  return file
-    .getBranch()
-    .some(
-      (entry) =>
-        entry.type === 'message' &&
-        entry.message.role === 'assistant' &&
-        isAgentRuntimeId(entry.message.provider),
-    )
 }
