@@ -113,6 +113,10 @@ export function canvasNodeInputs<Source extends { type: string }>(
   return Object.fromEntries(entries)
 }
 
+export function pluginParamOptionValue(option: string | { value: string }): string {
+  return typeof option === 'string' ? option : option.value
+}
+
 function optionValues({ options = [] }: PluginParam) {
-  return options.map((option) => (typeof option === 'string' ? option : option.value))
+  return options.map(pluginParamOptionValue)
 }

@@ -2,6 +2,13 @@ import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { packagePathPattern } from './manifest/index.ts'
 
+/** By file extension. */
+export const PLUGIN_ICON_MEDIA_TYPES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+}
+
 /** A manifest writes its icon as a plain path; records and answers wrap it like this. */
 export const PluginIconSchema = Type.Object(
   {

@@ -13,6 +13,9 @@ export const PLUGIN_ARCHIVE_MAX_BYTES = 50 * 1024 * 1024
 export const PLUGIN_SKILL_CONTENT_MAX_BYTES = 512 * 1024
 /** Small, since a tool's schema goes to the model with every request. */
 export const PLUGIN_TOOL_SCHEMA_MAX_BYTES = 32 * 1024
+export const PLUGIN_ICON_MAX_BYTES = 1024 * 1024
+/** In pixels; for an SVG's view box, in user units. */
+export const PLUGIN_ICON_MAX_DIMENSION = 2048
 export const PLUGIN_LOCALES = ['en', 'zh-CN'] as const satisfies InterfaceLocale[]
 
 /** What a valid package offers. A file of the package is named "./" and its path, with "/" between folders. */

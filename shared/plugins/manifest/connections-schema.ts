@@ -3,6 +3,7 @@ import { CUSTOM_MODEL_APIS } from '#shared/core/contracts.ts'
 import { ProviderMedia } from './media-schema.ts'
 import {
   CamelId,
+  Characters,
   Fields,
   Flag,
   Folder,
@@ -50,14 +51,14 @@ export const Agent = Fields({
   sealed: Optional(
     Fields({
       args: Optional(List(Text(2000), 20, 0)),
-      env: Optional(Table(VARIABLE_NAME, Type.String({ maxLength: 4000 }), 20)),
+      env: Optional(Table(VARIABLE_NAME, Characters(4000), 20)),
     }),
   ),
 })
 export type ManifestAgent = Type.Static<typeof Agent>
 
 /** May name settings as "${config.name}". */
-const Template = Type.String({ maxLength: 2000 })
+const Template = Characters(2000)
 
 const serverFields = {
   id: Slug,

@@ -20,6 +20,7 @@ import { Agent, McpServer, Provider } from './connections-schema.ts'
 import { ASSET_SOURCE_MEDIA, CANVAS_NODE_MAX_INPUTS, CANVAS_NODE_MEDIA, PLUGIN_SLOTS } from './index.ts'
 import {
   CamelId,
+  Characters,
   Fields,
   Flag,
   Folder,
@@ -109,6 +110,7 @@ const SettingsRow = Type.Union([
   Fields({ title: Text(), description: Optional(Text(500)), action: Fields({ command: Slug }) }),
   Fields({ widget: Type.Enum(['status', 'accounts', 'quota']) }),
 ])
+export type ManifestSettingsRow = Type.Static<typeof SettingsRow>
 
 const Settings = Fields({
   section: Optional(Type.Enum(['agents', 'providers'])),
@@ -186,7 +188,7 @@ export const Contributes = Fields({
   skills: Optional(Folder),
   /** Added to the agent's instructions exactly as written. */
   instructions: Optional(
-    Type.String({ minLength: 1, maxLength: PLUGIN_INSTRUCTIONS_MAX_CHARS, pattern: String.raw`\S` }),
+    Characters(PLUGIN_INSTRUCTIONS_MAX_CHARS, { minLength: 1, pattern: String.raw`\S` }),
   ),
   tools: Items(Tool),
   commands: Items(Command),

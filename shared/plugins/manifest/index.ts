@@ -67,6 +67,9 @@ export interface ManifestIssue {
   message: string
 }
 
+/** An issue as a check of one part of the manifest gives it: the path within that part, and the message. */
+export type Finding = [path: string, message: string]
+
 /** The name that agents see for a plugin's tool: "kit__levels__export_level". */
 export function agentToolName(pluginId: string, tool: string): string {
   return `${pluginId.replace('/', '__')}__${tool}`

@@ -28,9 +28,18 @@ export function UniqueList<Item extends TSchema>(item: Item, maxItems?: number, 
   return Type.Array(item, { minItems, ...(maxItems && { maxItems }), uniqueItems: true })
 }
 
+/** TypeBox counts graphemes, and one of those can be any length; JSON Schema counts code points. */
+export function Characters(maxLength: number, options: { minLength?: number; pattern?: string } = {}) {
+  return Type.Refine(
+    Type.String({ ...options, maxLength }),
+    (text) => text.length <= maxLength || Array.from(text).length <= maxLength,
+    () => `must not have more than ${maxLength} characters`,
+  )
+}
+
 /** A string that isn't empty. Where the person reads it, "%key%" stands for a text of the locale files. */
 export function Text(maxLength = 200) {
-  return Type.String({ minLength: 1, maxLength })
+  return Characters(maxLength, { minLength: 1 })
 }
 
 export function Integer(minimum: number, maximum: number) {
@@ -39,7 +48,7 @@ export function Integer(minimum: number, maximum: number) {
 
 /** A file or folder of the package. */
 export function RelativePath(...extensions: string[]) {
-  return Type.String({ minLength: 3, maxLength: 500, pattern: packagePathPattern(...extensions) })
+  return Characters(500, { minLength: 3, pattern: packagePathPattern(...extensions) })
 }
 
 export const Flag = Type.Optional(Type.Boolean())
@@ -54,7 +63,7 @@ export const SnakeId = Type.String({ pattern: '^[a-z][a-z0-9_]*$', maxLength: 64
 export const SETTING_NAME = '^[a-z][a-zA-Z0-9]{0,63}$'
 export const ProgramName = Type.String({ pattern: '^[a-zA-Z0-9][a-zA-Z0-9._-]*$', maxLength: 100 })
 
-export const HttpsUrl = Type.String({ pattern: String.raw`^https://\S+$`, maxLength: 500 })
+export const HttpsUrl = Characters(500, { pattern: String.raw`^https://\S+$` })
 export const HexColor = Type.String({ pattern: '^#[0-9a-fA-F]{6}$' })
 export const When = Text(WHEN_MAX_CHARS)
 /** 60 when left out. */
@@ -72,7 +81,7 @@ export const Params = Table(
     type: Type.Enum(['text', 'number', 'boolean', 'select']),
     title: Text(),
     description: Type.Optional(Text(500)),
-    default: Type.Optional(Type.Union([Type.String({ maxLength: 4000 }), Type.Number(), Type.Boolean()])),
+    default: Type.Optional(Type.Union([Characters(4000), Type.Number(), Type.Boolean()])),
     options: Type.Optional(List(Type.Union([Text(), Fields({ value: Text(), title: Text() })]), 50)),
     minimum: Type.Optional(Type.Number()),
     maximum: Type.Optional(Type.Number()),
