@@ -6,15 +6,7 @@ import { SKILL_COVER_FILE } from '#shared/agent/skill-files.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { readFileBounded } from '../core/files/bounded-read.ts'
-
-/** A Skill that an agent finds by itself in the project. */
-export interface ProjectSkill {
-  /** What a message writes after "$". */
-  name: string
-  displayName?: string
-  description: string
-  file: string
-}
+import type { ProjectSkill } from './session/driver.ts'
 
 const STAGING_FOLDERS = {
   'claude-code-cli': 'claude-plugin/skills',

@@ -127,5 +127,5 @@ export interface AgentRuntimesApi {
   }
   'POST /agent-runtimes/:runtimeId/profiles/:profileId/move': { body: { direction: -1 | 1 } }
   'GET /agent-runtimes/:runtimeId/profiles/:profileId/directory': { answer: { path: string } }
-  'DELETE /agent-runtimes/:runtimeId/profiles/:profileId': object
+  'DELETE /agent-runtimes/:runtimeId/profiles/:profileId': {}
 }

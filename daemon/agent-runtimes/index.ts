@@ -1,0 +1,78 @@
+import { homedir } from 'node:os'
+import type { FastifyBaseLogger } from 'fastify'
+import type { OutsideAgents } from '../agent/conversation-settings/outside-agents.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { CodingAgents as ModelSource } from '../models/model-choices.ts'
+import type { CodingAgents as TextSource } from '../text/text-models/coding-agents.ts'
+import { DRIVERS } from './drivers.ts'
+import { registerAgentRuntimeRoutes, type OpenSessions } from './routes.ts'
+import { AgentRuntimeService } from './service/index.ts'
+
+interface Needs {
+  dataDirectory: string
+  environment: Record<string, string | undefined>
+  projects: { list(): readonly { workspacePath: string }[] }
+  log: FastifyBaseLogger
+  /** Built later, so never called during construction. */
+  sessions: () => OpenSessions
+  onLimitsReported: () => void
+}
+
+export type AgentRuntimeServices = ReturnType<typeof createAgentRuntimeServices>
+
+/** The outside coding agents: one service, in the shapes in which its three users ask for it. */
+export function createAgentRuntimeServices(needs: Needs) {
+  const { dataDirectory, environment, projects, log, sessions, onLimitsReported } = needs
+  let httpServer: HttpServer | undefined
+  const service = new AgentRuntimeService({
+    dataDirectory,
+    host: { environment, home: homedir(), platform: process.platform },
+    drivers: DRIVERS,
+    bridgeUrl() {
+      const address = httpServer?.server.address()
+      return address && typeof address === 'object' ? `http://127.0.0.1:${address.port}` : undefined
+    },
+    onLimitsReported,
+    warn: (message, details) => log.warn(details, message),
+  })
+  const { settings } = service
+  const defaultModel = () => settings.defaultModel()
+  const resolveProfileId = (runtime: string, profileId: string) => settings.resolveProfileId(runtime, profileId)
+
+  return {
+    service,
+
+    forConversations: {
+      isEnabled: (runtime) => service.isEnabled(runtime),
+      model: ({ provider, id }, profileId) => service.model(provider, id, profileId),
+      models: async () => (await service.models()).models,
+      cachedModel: ({ provider, id }, profileId) => service.cachedModel(provider, id, profileId),
+      offeredModels: (runtime, profileId) => service.offeredModels(runtime, profileId),
+      cachedLimits: (runtime, profileId) => service.cachedLimits(runtime, profileId),
+      continuesAfterLimit: (runtime) => settings.get(runtime).autoContinue,
+      defaultModel,
+      defaultProfileId: (runtime) => settings.get(runtime).defaultProfileId,
+      hasProfile: (runtime, profileId) => settings.profile(runtime, profileId) !== undefined,
+    } satisfies OutsideAgents,
+
+    forModelLists: {
+      models: (profiles, options) => service.models(profiles, options),
+      model: (runtime, id) => service.model(runtime, id),
+      defaultModel,
+      setDefaultModel: (value) => settings.setDefaultModel(value),
+      resolveProfileId,
+    } satisfies ModelSource,
+
+    forText: {
+      models: () => service.models(),
+      model: ({ provider, id }) => service.model(provider, id),
+      run: (request) => service.run(request),
+      defaultModel,
+    } satisfies TextSource,
+
+    routes(server: HttpServer) {
+      httpServer = server
+      registerAgentRuntimeRoutes(server, { service, projects, sessions })
+    },
+  }
+}
