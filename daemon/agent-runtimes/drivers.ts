@@ -65,7 +65,10 @@ export function driverFor(drivers: Drivers, runtime: string, context: DriverCont
   const create = adapter(name, drivers.acp)
   if (!context.sealed) return create(context, { name, args, loginCommand })
   if (!sealed) throw new Error(`${name} cannot run without its own tools`)
-  return create({ ...context, env: { ...context.env, ...sealed.env } }, { name, args: sealed.args, loginCommand })
+  return create(
+    { ...context, env: { ...context.env, ...sealed.env } },
+    { name, args: sealed.args, loginCommand },
+  )
 }
 
 /** Throws when the agent lacks this way of being run. */

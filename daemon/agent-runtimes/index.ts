@@ -36,14 +36,16 @@ export function createAgentRuntimeServices(needs: Needs) {
     warn: (message, details) => log.warn(details, message),
   })
   const { settings } = service
+  const isEnabled = (runtime: string) => service.isEnabled(runtime)
   const defaultModel = () => settings.defaultModel()
-  const resolveProfileId = (runtime: string, profileId: string) => settings.resolveProfileId(runtime, profileId)
+  const resolveProfileId = (runtime: string, profileId: string) =>
+    settings.resolveProfileId(runtime, profileId)
 
   return {
     service,
 
     forConversations: {
-      isEnabled: (runtime) => service.isEnabled(runtime),
+      isEnabled,
       model: ({ provider, id }, profileId) => service.model(provider, id, profileId),
       models: async () => (await service.models()).models,
       cachedModel: ({ provider, id }, profileId) => service.cachedModel(provider, id, profileId),
@@ -51,6 +53,7 @@ export function createAgentRuntimeServices(needs: Needs) {
       cachedLimits: (runtime, profileId) => service.cachedLimits(runtime, profileId),
       continuesAfterLimit: (runtime) => settings.get(runtime).autoContinue,
       defaultModel,
+      resolveProfileId,
       defaultProfileId: (runtime) => settings.get(runtime).defaultProfileId,
       hasProfile: (runtime, profileId) => settings.profile(runtime, profileId) !== undefined,
     } satisfies OutsideAgents,
@@ -64,6 +67,7 @@ export function createAgentRuntimeServices(needs: Needs) {
     } satisfies ModelSource,
 
     forText: {
+      isEnabled,
       models: () => service.models(),
       model: ({ provider, id }) => service.model(provider, id),
       run: (request) => service.run(request),

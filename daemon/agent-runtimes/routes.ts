@@ -1,6 +1,11 @@
 import { realpath } from 'node:fs/promises'
 import Type from 'typebox'
-import { AccountProfileChange, AccountProfileMove, AgentRuntimeChange, NewAccountProfile } from '#shared/agent/agent-runtimes-api.ts'
+import {
+  AccountProfileChange,
+  AccountProfileMove,
+  AgentRuntimeChange,
+  NewAccountProfile,
+} from '#shared/agent/agent-runtimes-api.ts'
 import { AGENT_RUNTIME_IDS, isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { RequestError } from '../core/http/error-reply.ts'
@@ -41,14 +46,23 @@ function agentRoutes(server: HttpServer, { service, sessions }: Services) {
     return runtimeId
   }
 
-  route(server, 'GET /agent-runtimes', { query: RecheckQuery }, ({ query }) => service.statuses(query.recheck === '1'))
-  route(server, 'PATCH /agent-runtimes/:runtimeId', { body: AgentRuntimeChange }, async ({ params, body }) => {
-    const status = await service.update(await knownAgent(params), body).catch(refusedAs(400))
-    if ((body.permissionMode ?? body.binaryPath ?? body.identifyAsBrivalto) !== undefined)
-      sessions().releaseRuntimeSessions(status.id)
-    return status
-  })
-  route(server, 'POST /agent-runtimes/:runtimeId/recheck', async ({ params }) => service.status(await knownAgent(params), true))
+  route(server, 'GET /agent-runtimes', { query: RecheckQuery }, ({ query }) =>
+    service.statuses(query.recheck === '1'),
+  )
+  route(
+    server,
+    'PATCH /agent-runtimes/:runtimeId',
+    { body: AgentRuntimeChange },
+    async ({ params, body }) => {
+      const status = await service.update(await knownAgent(params), body).catch(refusedAs(400))
+      if ((body.permissionMode ?? body.binaryPath ?? body.identifyAsBrivalto) !== undefined)
+        sessions().releaseRuntimeSessions(status.id)
+      return status
+    },
+  )
+  route(server, 'POST /agent-runtimes/:runtimeId/recheck', async ({ params }) =>
+    service.status(await knownAgent(params), true),
+  )
   route(server, 'POST /agent-runtimes/:runtimeId/login', { query: LoginQuery }, async ({ params, query }) =>
     service.login(await knownAgent(params), query.profileId).catch(refusedAs(409)),
   )
@@ -60,31 +74,52 @@ function accountRoutes(server: HttpServer, { service, projects, sessions }: Serv
   const knownProfile = (params: { runtimeId: string; profileId: string }, systemRefusal?: string) => {
     const [runtimeId, profileId] = [accountRuntime(params), params.profileId]
     if (systemRefusal && profileId === 'system') throw new RequestError(400, systemRefusal)
-    if (!settings.profile(runtimeId, profileId)) throw new RequestError(404, 'Account configuration not found')
-    return { runtimeId, profileId, release: () => sessions().releaseAccountProfileSessions(runtimeId, profileId) }
+    if (!settings.profile(runtimeId, profileId))
+      throw new RequestError(404, 'Account configuration not found')
+    return {
+      runtimeId,
+      profileId,
+      release: () => sessions().releaseAccountProfileSessions(runtimeId, profileId),
+    }
   }
-  const connected = (directory: string | undefined) => connectedDirectory(directory, projects).catch(refusedAs(400))
+  const connected = (directory: string | undefined) =>
+    connectedDirectory(directory, projects).catch(refusedAs(400))
 
   route(server, 'GET /agent-runtimes/:runtimeId/profiles', { query: RecheckQuery }, ({ params, query }) =>
     service.accountProfiles(accountRuntime(params), query.recheck === '1'),
   )
-  route(server, 'POST /agent-runtimes/:runtimeId/profiles', { body: NewAccountProfile, status: 201 }, async ({ params, body }) => {
-    const runtime = accountRuntime(params)
-    const directory = await connected(body.configDirectory)
-    const profile = await profiles.addAccountProfile(runtime, body.name, directory).catch(refusedAs(400))
-    // Each agent's next session must protect the new account's folder too.
-    for (const id of AGENT_RUNTIME_IDS) sessions().releaseRuntimeSessions(id)
-    return profile
-  })
-  route(server, 'PATCH /agent-runtimes/:runtimeId/profiles/:profileId', { body: AccountProfileChange }, async ({ params, body }) => {
-    const { release, ...profile } = knownProfile(params)
-    const change = { name: body.name, configDirectory: await connected(body.configDirectory) }
-    return profiles.updateAccountProfile(profile, change, release).catch(alwaysRefusedAs(400))
-  })
-  route(server, 'POST /agent-runtimes/:runtimeId/profiles/:profileId/move', { body: AccountProfileMove }, ({ params, body }) => {
-    const { runtimeId, profileId } = knownProfile(params, 'System default stays first')
-    return settings.moveProfile(runtimeId, profileId, body.direction)
-  })
+  route(
+    server,
+    'POST /agent-runtimes/:runtimeId/profiles',
+    { body: NewAccountProfile, status: 201 },
+    async ({ params, body }) => {
+      const runtime = accountRuntime(params)
+      const directory = await connected(body.configDirectory)
+      const profile = await profiles.addAccountProfile(runtime, body.name, directory).catch(refusedAs(400))
+      // Each agent's next session must protect the new account's folder too.
+      for (const id of AGENT_RUNTIME_IDS) sessions().releaseRuntimeSessions(id)
+      return profile
+    },
+  )
+  route(
+    server,
+    'PATCH /agent-runtimes/:runtimeId/profiles/:profileId',
+    { body: AccountProfileChange },
+    async ({ params, body }) => {
+      const { release, ...profile } = knownProfile(params)
+      const change = { name: body.name, configDirectory: await connected(body.configDirectory) }
+      return profiles.updateAccountProfile(profile, change, release).catch(alwaysRefusedAs(400))
+    },
+  )
+  route(
+    server,
+    'POST /agent-runtimes/:runtimeId/profiles/:profileId/move',
+    { body: AccountProfileMove },
+    ({ params, body }) => {
+      const { runtimeId, profileId } = knownProfile(params, 'System default stays first')
+      return settings.moveProfile(runtimeId, profileId, body.direction)
+    },
+  )
   route(server, 'GET /agent-runtimes/:runtimeId/profiles/:profileId/directory', ({ params }) => {
     const { runtimeId, profileId } = knownProfile(params)
     return { path: profiles.accountDirectory(runtimeId, profileId) }

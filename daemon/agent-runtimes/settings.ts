@@ -78,13 +78,20 @@ export class AgentRuntimeSettingsStore {
     }
     const isOld = typeof file.version !== 'number' || file.version < VERSION
     for (const [id, stored] of Object.entries(asRecord(file.runtimes))) {
-      if (isAgentRuntimeId(id) && isRecord(stored)) this.#runtimes.set(id, this.#readSettings(id, stored, isOld))
+      if (isAgentRuntimeId(id) && isRecord(stored))
+        this.#runtimes.set(id, this.#readSettings(id, stored, isOld))
     }
   }
 
   get(id: string): AgentRuntimeSettings {
     const permissionMode = fullAccessPermissionMode(id)
-    return { enabled: false, autoContinue: true, identifyAsBrivalto: true, permissionMode, ...this.#runtimes.get(id) }
+    return {
+      enabled: false,
+      autoContinue: true,
+      identifyAsBrivalto: true,
+      permissionMode,
+      ...this.#runtimes.get(id),
+    }
   }
 
   async update(id: string, change: Partial<AgentRuntimeSettings>): Promise<AgentRuntimeSettings> {
@@ -133,17 +140,34 @@ export class AgentRuntimeSettingsStore {
     return this.profile(runtime, profileId ?? 'system')?.id ?? 'system'
   }
 
-  async addProfile(runtime: string, name: string, configDirectory: string, managed = false): Promise<AccountProfile> {
-    const profile = { id: randomUUID(), name: profileName(name), configDirectory: absoluteFolder(configDirectory), managed }
+  async addProfile(
+    runtime: string,
+    name: string,
+    configDirectory: string,
+    managed = false,
+  ): Promise<AccountProfile> {
+    const profile = {
+      id: randomUUID(),
+      name: profileName(name),
+      configDirectory: absoluteFolder(configDirectory),
+      managed,
+    }
     this.#requireUnused(runtime, profile)
     await this.#setProfiles(runtime, [...this.#stored(runtime), profile])
     return { ...profile }
   }
 
-  async updateProfile(runtime: string, profileId: string, change: AccountProfileChange): Promise<AccountProfile> {
+  async updateProfile(
+    runtime: string,
+    profileId: string,
+    change: AccountProfileChange,
+  ): Promise<AccountProfile> {
     const profile = { ...this.storedProfile(runtime, profileId), ...definedOnly(change) }
     if (change.configDirectory !== undefined) this.#requireUnused(runtime, profile)
-    await this.#setProfiles(runtime, this.#stored(runtime).map((each) => (each.id === profileId ? profile : each)))
+    await this.#setProfiles(
+      runtime,
+      this.#stored(runtime).map((each) => (each.id === profileId ? profile : each)),
+    )
     return { ...profile }
   }
 
@@ -152,15 +176,20 @@ export class AgentRuntimeSettingsStore {
     const list = this.#stored(runtime)
     const index = list.findIndex(({ id }) => id === profileId)
     const neighbour = list[index + direction]
-    if (neighbour) await this.#setProfiles(runtime, list.with(index, neighbour).with(index + direction, profile))
+    if (neighbour)
+      await this.#setProfiles(runtime, list.with(index, neighbour).with(index + direction, profile))
   }
 
   async removeProfile(runtime: string, profileId: string): Promise<void> {
     if (profileId === 'system') throw new Error('System default cannot be deleted')
     this.storedProfile(runtime, profileId)
     const settings = this.get(runtime)
-    if (settings.defaultProfileId === profileId) this.#runtimes.set(runtime, { ...settings, defaultProfileId: 'system' })
-    await this.#setProfiles(runtime, this.#stored(runtime).filter(({ id }) => id !== profileId))
+    if (settings.defaultProfileId === profileId)
+      this.#runtimes.set(runtime, { ...settings, defaultProfileId: 'system' })
+    await this.#setProfiles(
+      runtime,
+      this.#stored(runtime).filter(({ id }) => id !== profileId),
+    )
   }
 
   #stored(runtime: string) {
@@ -228,10 +257,16 @@ function readProfiles(stored: unknown[], managedFolder: string): StoredProfile[]
   const profiles: StoredProfile[] = []
   for (const { id, name, configDirectory: folder, managed } of stored.map(asRecord)) {
     if (!isAccountProfileId(id) || id === 'system' || profiles.some((kept) => kept.id === id)) continue
-    if (typeof name !== 'string' || !name.trim() || typeof folder !== 'string' || !isAbsolute(folder)) continue
+    if (typeof name !== 'string' || !name.trim() || typeof folder !== 'string' || !isAbsolute(folder))
+      continue
     const configDirectory = normalize(folder)
     // A managed folder is deleted with its profile, so the flag counts only inside the reserved folder.
-    profiles.push({ id, name, configDirectory, managed: managed === true && dirname(configDirectory) === managedFolder })
+    profiles.push({
+      id,
+      name,
+      configDirectory,
+      managed: managed === true && dirname(configDirectory) === managedFolder,
+    })
   }
   return profiles
 }

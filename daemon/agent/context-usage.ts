@@ -12,7 +12,7 @@ interface ContextUsageServices {
   agents: Pick<AgentManager, 'contextUsage'>
   models: Pick<ConversationModels, 'available'>
   continuations: Pick<LimitContinuations, 'status'>
-  outsideAgents?: Pick<OutsideAgents, 'cachedLimits'>
+  outsideAgents: Pick<OutsideAgents, 'cachedLimits'>
 }
 
 /**
@@ -31,7 +31,7 @@ export async function readContextUsage(
   const usage = await agents.contextUsage(project, conversation, { loadSession: !isNative && !passive })
   const limits =
     model && isNative
-      ? outsideAgents?.cachedLimits(
+      ? outsideAgents.cachedLimits(
           model.provider,
           isAccountRuntimeId(model.provider)
             ? await conversations.accountProfileId(project, conversation, model.provider)

@@ -14,6 +14,7 @@ import { AgentFolder, type SkillFiles } from './built-in-session/agent-folder.ts
 import { loadPiSkillCatalog, loadPiSkills } from './built-in-session/skill-catalog.ts'
 import { ConversationModels } from './conversation-settings/conversation-models.ts'
 import { ConversationSettingsService } from './conversation-settings/index.ts'
+import type { OutsideAgents } from './conversation-settings/outside-agents.ts'
 import { startConversationOnDefault, StartingModels } from './conversation-settings/starting-model.ts'
 import { ConversationImageStore } from './conversations/conversation-images.ts'
 import { ConversationManager } from './conversations/index.ts'
@@ -46,6 +47,7 @@ interface Needs extends ManagerHooks, AwaitedHooks {
   events: RuntimeEventBus
   projects: ProjectManager
   models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
+  outsideAgents: OutsideAgents
   /** What the model requests of every built-in session pass through. */
   sessions: Pick<SessionFactoryServices, 'attribution' | 'requestFailures' | 'requestHandling'>
   tools: NonNullable<SessionFactoryServices['tools']>
@@ -71,13 +73,15 @@ export type AgentServices = ReturnType<typeof createAgentServices>
 
 /** Conversations and the agents behind them, in the order in which their parts need each other. */
 export function createAgentServices(needs: Needs) {
-  const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions } = needs
+  const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions, outsideAgents } = needs
   const images = new ConversationImageStore(join(dataDirectory, 'cache/conversation-images'))
-  const conversations = new ConversationManager(images)
+  const conversations = new ConversationManager(images, (...account) =>
+    outsideAgents.resolveProfileId(...account),
+  )
   const instructions = new AgentInstructionsStore(dataDirectory)
   const agentFolder = new AgentFolder(needs.agentDirectory, needs.pluginCreatorSkill)
-  const models = new ConversationModels(needs.models)
-  const startingModels = new StartingModels(models)
+  const models = new ConversationModels({ ...needs.models, outsideAgents })
+  const startingModels = new StartingModels(models, outsideAgents)
   const notices = new AgentNoticeLog((id) => projects.get(id)?.name ?? null)
   events.subscribeAll((event) => notices.event(event))
 
@@ -92,8 +96,14 @@ export function createAgentServices(needs: Needs) {
       void events.publish(projectId, 'scheduled.changed', { messages }, { conversationId }),
     warn,
   })
-  // Only outside coding agents tell when their usage limits reset.
-  const continuations = new LimitContinuations({ lookup: async () => undefined, warn })
+  const continuations = new LimitContinuations({
+    lookup: async (projectId, conversationId) => {
+      const project = projects.get(projectId)
+      const conversation = project && (await conversations.get(project, conversationId))
+      return conversation && intake.prepareContinuation(project, conversation, outsideAgents)
+    },
+    warn,
+  })
 
   const agents = new AgentManager(events, {
     checkpoints,
@@ -149,7 +159,7 @@ export function createAgentServices(needs: Needs) {
     isProviderEnabled: (provider) => models.isProviderEnabled(provider),
     startOnDefault: (...talk) => startConversationOnDefault(startingModels, conversations, ...talk),
   })
-  const settings = new ConversationSettingsService({ conversations, agents, models, events })
+  const settings = new ConversationSettingsService({ conversations, agents, models, events, outsideAgents })
   /** Makes every conversation's next turn open a new session, with the settings as they are then. */
   const invalidateSessions = () => {
     for (const { id } of projects.list()) agents.invalidateProjectSessions(id)
@@ -189,6 +199,7 @@ export function createAgentServices(needs: Needs) {
         settings,
         models,
         startingModels,
+        outsideAgents,
         scheduledMessages,
         notices,
         historyCleared: needs.historyCleared,
@@ -204,6 +215,7 @@ export function createAgentServices(needs: Needs) {
         models,
         scheduledMessages,
         continuations,
+        outsideAgents,
         instructions,
         pluginInstructions: plugins && ((project) => plugins.instructions(project)),
       })

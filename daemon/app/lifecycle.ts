@@ -5,7 +5,7 @@ const WARM_UP_DELAY = 2000
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { core, projects, history, models, media, tools, agent } = services
+  const { core, projects, history, models, media, tools, agent, agentRuntimes } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
 
   await core.questionnaireSettings.get()
@@ -19,6 +19,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.runner.load(),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
+    agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),
     agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
   await history.loadVersions()
@@ -54,7 +55,7 @@ export function beginClosing({ core, projects, publish }: Services) {
 
 /** Closes the services in order. Every step runs even when an earlier one fails; the first failure is rethrown. */
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
-  const { projects, preview, models, media, game, canvas, agent } = services
+  const { projects, preview, models, media, game, canvas, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
@@ -64,6 +65,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
     () => agent.agents.close(),
+    () => agentRuntimes.service.close(),
     () => game.close(),
     () => agent.images.flush(),
     () => preview.manager.stopAll(),

@@ -1,5 +1,6 @@
 import type { FastifyBaseLogger } from 'fastify'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { createAgentRuntimeServices } from '../agent-runtimes/index.ts'
 import { sessionDirectory } from '../agent/conversations/index.ts'
 import { createAgentServices } from '../agent/index.ts'
 import { removeUntouchedCanvas } from '../canvas/canvas-workspace/creation.ts'
@@ -51,7 +52,11 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       names: projects.manager.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),
     }),
     diagnosticsSummary: () =>
-      diagnosticsSummary({ providerSummaries: models.providerSummaries, projects: projects.manager }),
+      diagnosticsSummary({
+        providerSummaries: models.providerSummaries,
+        projects: projects.manager,
+        agents: () => agentRuntimes.service.statuses(),
+      }),
     holdQuestionnaires: () => agent.agents.holdQuestionnaires(),
   })
   const { events } = core
@@ -93,6 +98,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
 
   const preview = createPreviewServices({ events, projects: projects.manager, writes: history.writes })
 
+  const agentRuntimes = createAgentRuntimeServices({
+    dataDirectory,
+    environment: options.environment,
+    projects: projects.manager,
+    log,
+    sessions: () => agent.agents,
+    onLimitsReported: () => agent.continuations.limitsReported(),
+  })
+
   const models = createModelServices({
     dataDirectory,
     agentDirectory,
@@ -105,9 +119,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     conversationFolder: sessionDirectory,
     invalidateSessions,
     media: () => media,
+    codingAgents: agentRuntimes.forModelLists,
   })
 
-  const text = createTextServices({ agentDirectory, models })
+  const text = createTextServices({ agentDirectory, models, codingAgents: agentRuntimes.forText })
 
   const media: MediaServices = createMediaServices({
     dataDirectory,
@@ -170,6 +185,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     events,
     projects: projects.manager,
     models,
+    outsideAgents: agentRuntimes.forConversations,
     sessions: text.sessions,
     tools: (project, { summary }) => tools.forConversation(project, summary.id),
     activeToolNames: (mode, session) =>
@@ -233,6 +249,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     tools,
     canvas,
     agent,
+    agentRuntimes,
     publish,
   } satisfies Record<string, Subsystem>
 }

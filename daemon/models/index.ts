@@ -44,7 +44,7 @@ interface Needs {
     cloudModels: CloudProviders & CloudModels
   }
   discoveryFetch?: typeof fetch
-  codingAgents?: CodingAgents
+  codingAgents: CodingAgents
 }
 
 export type ModelServices = ReturnType<typeof createModelServices>

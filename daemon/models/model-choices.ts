@@ -21,7 +21,7 @@ interface Options {
   isEnabled: (provider: string) => boolean
   catalogRefresh: Pick<ModelCatalogRefresh, 'schedule'>
   agentSettings: AgentSettings
-  codingAgents?: CodingAgents
+  codingAgents: CodingAgents
 }
 
 /** Outside coding agents: each is the provider of its own models. */
@@ -73,7 +73,7 @@ export class ModelChoices {
     const hidden = summaries.filter((model) => !settings.isVisible(model))
 
     const chatDefault = findAgentModel(shown, configured)
-    const stored = request.withAgents ? this.#options.codingAgents?.defaultModel() : undefined
+    const stored = request.withAgents ? this.#options.codingAgents.defaultModel() : undefined
     const agentDefault = findAgentModel(agents.models, stored?.model)
     const textDefault =
       (agentDefault?.standalone ? agentDefault : undefined) ??
@@ -110,8 +110,8 @@ export class ModelChoices {
   async #setAgentDefault({ model, reasoningLevel, nativeReasoningLevel }: DefaultModel) {
     const { codingAgents } = this.#options
     if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
-    const offered = await codingAgents?.model(model.provider, model.id)
-    if (!codingAgents || !offered) throw new RequestError(400, 'Model is not available')
+    const offered = await codingAgents.model(model.provider, model.id)
+    if (!offered) throw new RequestError(400, 'Model is not available')
     if (nativeReasoningLevel && !offered.nativeReasoningLevels.includes(nativeReasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
     await codingAgents.setDefaultModel({
@@ -131,7 +131,7 @@ export class ModelChoices {
     if (!supportedReasoningLevels(offered).includes(reasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
     await agentSettings.setDefault(modelRef(model), reasoningLevel)
-    await codingAgents?.setDefaultModel(undefined)
+    await codingAgents.setDefaultModel(undefined)
   }
 
   /** Models of connected providers that are on, hidden ones too. */
@@ -143,7 +143,6 @@ export class ModelChoices {
 
   async #agentModels({ profiles = {}, background = false }: ListRequest) {
     const { codingAgents } = this.#options
-    if (!codingAgents) return { models: [], loading: [] }
     const known = Object.entries(profiles).map(([runtime, profile]) => {
       const id = runtime as AccountRuntimeId
       return [id, codingAgents.resolveProfileId(id, profile)]

@@ -13,7 +13,7 @@ import { TextModels } from './text-models/index.ts'
 interface Needs {
   agentDirectory: string
   models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
-  codingAgents?: CodingAgents
+  codingAgents: CodingAgents
 }
 
 export type TextServices = ReturnType<typeof createTextServices>
@@ -21,13 +21,13 @@ export type TextServices = ReturnType<typeof createTextServices>
 /** One-off answers of language models, and the middleware for the built-in agent's requests. */
 export function createTextServices({ agentDirectory, models, codingAgents }: Needs) {
   const { settings, agentSettings, getModelRuntime } = models
-  const offered = new ConversationModels(models)
+  const offered = new ConversationModels({ ...models, outsideAgents: codingAgents })
   const textModels = new TextModels({
     runtime: getModelRuntime,
     piModels: () => offered.visible(),
     piDefault: () => agentSettings.configuredDefaultModel(),
     projectDefault: (workspacePath) => agentSettings.projectDefaultModel(workspacePath),
-    ...(codingAgents && { agents: codingAgents }),
+    agents: codingAgents,
   })
   return {
     textModels,

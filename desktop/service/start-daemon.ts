@@ -1,9 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, type AddressInfo } from 'node:net'
-import { delimiter, resolve } from 'node:path'
+import { homedir } from 'node:os'
+import { delimiter, isAbsolute, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
+import { readLoginShellPath } from '../../daemon/core/processes/login-shell.ts'
 import { signalProcessTree } from '../../daemon/core/processes/process-lifecycle.ts'
 import { askService } from './ask-service.ts'
 import { serveChildRequests, type ChildRequestHandler } from './child-requests.ts'
@@ -44,8 +46,6 @@ export interface StartDaemonOptions {
   externalSkillDirectory?: string
   /** The folder of the script runtime that came with the application. */
   runtimeBin?: string
-  /** Entries of the login shell's path, which a program started from the desktop lacks on macOS. */
-  loginPath?: string[]
   environment?: Record<string, string | undefined>
   resolveSystemProxy?: () => Promise<string>
   handlePlaytestRequest?: ChildRequestHandler
@@ -73,7 +73,7 @@ export async function startDaemon(options: StartDaemonOptions): Promise<DaemonHa
     token: options.token,
     pluginUiUrl: `http://127.0.0.1:${pluginUiPort}`,
   }
-  const service = new ServiceProcess(options, serviceEnvironment(options, port, pluginUiPort))
+  const service = new ServiceProcess(options, await serviceEnvironment(options, port, pluginUiPort))
   try {
     await service.waitUntilHealthy(runtime)
   } catch (error) {
@@ -287,12 +287,12 @@ class ServiceProcess {
   }
 }
 
-function serviceEnvironment(
+async function serviceEnvironment(
   options: StartDaemonOptions,
   port: number,
   pluginUiPort: number,
-): NodeJS.ProcessEnv {
-  const { runtimeBin, loginPath = [], environment = process.env } = options
+): Promise<NodeJS.ProcessEnv> {
+  const { runtimeBin, environment = process.env } = options
   const inherited = Object.entries(environment).filter(
     ([name]) => name.toUpperCase() !== 'BRIVALTO_DAEMON_TOKEN',
   )
@@ -324,9 +324,18 @@ function serviceEnvironment(
   }
   if (runtimeBin) {
     const name = Object.keys(result).find((key) => key.toLowerCase() === 'path') ?? 'PATH'
-    result[name] = [resolve(runtimeBin), result[name], ...loginPath].filter(Boolean).join(delimiter)
+    result[name] = [resolve(runtimeBin), result[name], ...(await loginPath(environment))]
+      .filter(Boolean)
+      .join(delimiter)
   }
   return result
+}
+
+/** The folders of the login shell's PATH, which an application opened from the Dock lacks. */
+async function loginPath({ SHELL, BRIVALTO_AGENT_PATH }: NodeJS.ProcessEnv): Promise<string[]> {
+  if (process.platform !== 'darwin' || BRIVALTO_AGENT_PATH !== undefined) return []
+  const path = await readLoginShellPath(homedir(), SHELL || undefined)
+  return path?.split(delimiter).filter((folder) => isAbsolute(folder)) ?? []
 }
 
 async function freePort(): Promise<number> {

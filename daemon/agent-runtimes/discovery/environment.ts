@@ -72,7 +72,15 @@ export function commonBinaryDirectories({ environment, home, platform }: Host): 
     ]
   }
   return [
-    ...under(home, '.local/bin', '.claude/local', '.opencode/bin', '.bun/bin', '.npm-global/bin', '.volta/bin'),
+    ...under(
+      home,
+      '.local/bin',
+      '.claude/local',
+      '.opencode/bin',
+      '.bun/bin',
+      '.npm-global/bin',
+      '.volta/bin',
+    ),
     '/opt/homebrew/bin',
     '/usr/local/bin',
   ]

@@ -4,7 +4,13 @@ import type { BinarySource } from '#shared/agent/agent-runtimes-api.ts'
 import { readLoginShellPath } from '../../core/processes/login-shell.ts'
 import { agentRuntimeDefinition, compareVersions, type AgentRuntimeDefinition } from '../definitions.ts'
 import { npmShimTarget } from '../processes/npm-shim.ts'
-import { agentEnvironment, commonBinaryDirectories, pathFolders, pathVariable, type Host } from './environment.ts'
+import {
+  agentEnvironment,
+  commonBinaryDirectories,
+  pathFolders,
+  pathVariable,
+  type Host,
+} from './environment.ts'
 import { probeVersion } from './probes.ts'
 import {
   isCodexNpmShim,
@@ -33,7 +39,9 @@ export interface ResolvedBinary extends Candidate {
 export class BinaryDiscovery {
   readonly host: Host
   readonly #versions = new Map<string, { at: number; version: Promise<string | undefined> }>()
-  readonly #loginPath = keptRead(() => readLoginShellPath(this.host.home, this.host.environment.SHELL || undefined))
+  readonly #loginPath = keptRead(() =>
+    readLoginShellPath(this.host.home, this.host.environment.SHELL || undefined),
+  )
   readonly #codexStoreRoots = keptRead(async () => {
     const roots = await readWindowsStorePackageRoots(this.host, 'OpenAI.Codex_')
     return roots.length > 0 ? roots : undefined
@@ -43,7 +51,11 @@ export class BinaryDiscovery {
     this.host = host
   }
 
-  async resolveBinary(runtime: string, configuredPath?: string, recheck = false): Promise<ResolvedBinary | undefined> {
+  async resolveBinary(
+    runtime: string,
+    configuredPath?: string,
+    recheck = false,
+  ): Promise<ResolvedBinary | undefined> {
     if (configuredPath && isUnusableScript(this.host, runtime, configuredPath)) return undefined
     if (recheck) {
       await this.loginShellPath(true)
@@ -54,7 +66,10 @@ export class BinaryDiscovery {
       ? withSource('manual', await this.#configuredPaths(runtime, configuredPath))
       : await this.#searchCandidates(definition, recheck)
     const usable = await Promise.all(candidates.map((candidate) => this.#check(candidate)))
-    const copies = firstOfEach(usable.filter((copy) => copy !== undefined), ({ realPath }) => realPath)
+    const copies = firstOfEach(
+      usable.filter((copy) => copy !== undefined),
+      ({ realPath }) => realPath,
+    )
     return copies.length > 1 ? this.#newest(runtime, copies) : copies[0]
   }
 
@@ -97,7 +112,11 @@ export class BinaryDiscovery {
     if (id === 'opencode-cli') return [...named('.exe'), ...inFolders(windowsNpmOpenCodeCandidates)]
     if (id !== 'codex-cli') return named('.exe', '.cmd')
     const inApplication = this.#isConfined ? [] : await this.#windowsCodexApplication(recheck)
-    return [...named('.exe'), ...inFolders(windowsNpmCodexCandidates), ...withSource('codex-app', inApplication)]
+    return [
+      ...named('.exe'),
+      ...inFolders(windowsNpmCodexCandidates),
+      ...withSource('codex-app', inApplication),
+    ]
   }
 
   async #searchFolders(): Promise<Candidate[]> {
@@ -111,7 +130,10 @@ export class BinaryDiscovery {
           ...withSource('common-directory', commonBinaryDirectories(host)),
         ]
     // A tool starts in the project's folder, where a relative path would name a file of the project.
-    return firstOfEach(folders.filter(({ path }) => isAbsolute(path)), ({ path }) => path)
+    return firstOfEach(
+      folders.filter(({ path }) => isAbsolute(path)),
+      ({ path }) => path,
+    )
   }
 
   async #windowsCodexApplication(recheck: boolean) {
@@ -130,10 +152,16 @@ export class BinaryDiscovery {
     try {
       await access(path, this.host.platform === 'win32' ? constants.F_OK : constants.X_OK)
       // An update leaves a shim untouched and replaces what it runs.
-      const target = /\.cmd$/i.test(path) ? npmShimTarget(path, this.host.environment) : { file: path, args: [] }
+      const target = /\.cmd$/i.test(path)
+        ? npmShimTarget(path, this.host.environment)
+        : { file: path, args: [] }
       const status = target && (await stat(target.args[0] ?? target.file))
       if (!status?.isFile()) return undefined
-      return { ...candidate, realPath: await realpath(path), signature: `${path}:${status.size}:${status.mtimeMs}` }
+      return {
+        ...candidate,
+        realPath: await realpath(path),
+        signature: `${path}:${status.size}:${status.mtimeMs}`,
+      }
     } catch {
       return undefined
     }

@@ -40,7 +40,11 @@ interface ListedModel {
 }
 
 /** Asks a tool for its models. The tool has stopped when this settles, so that its folder can be removed. */
-export async function probeModels(drivers: Drivers, runtime: string, target: ProbeTarget): Promise<ModelProbe> {
+export async function probeModels(
+  drivers: Drivers,
+  runtime: string,
+  target: ProbeTarget,
+): Promise<ModelProbe> {
   const providerName = agentRuntimeDefinition(runtime).name
   const listed = await listModels(drivers, runtime, target)
   const models = listed.models.map(({ id, name, levels, fastMode, contextWindow }) => ({
@@ -56,7 +60,11 @@ export async function probeModels(drivers: Drivers, runtime: string, target: Pro
   return { ...listed, models }
 }
 
-async function listModels(drivers: Drivers, runtime: string, target: ProbeTarget): Promise<ModelProbe<ListedModel>> {
+async function listModels(
+  drivers: Drivers,
+  runtime: string,
+  target: ProbeTarget,
+): Promise<ModelProbe<ListedModel>> {
   const { name, acp } = agentRuntimeDefinition(runtime)
   if (acp) return adapter(name, drivers.acpModels)(target, { name, args: acp.args }, ACP_PROBE_TIMEOUT_MS)
   if (runtime === 'claude-code-cli') return { models: await claudeModels(target) }
@@ -69,7 +77,8 @@ async function claudeModels({ binaryPath, env, privateDirectory }: ProbeTarget):
   const id = `models-${randomUUID()}`
   const { promise, resolve, reject } = Promise.withResolvers<ListedModel[]>()
   const fail = (detail: string) => reject(cliProbeError('Claude Code', detail))
-  const ask = (request_id: string, request: object) => tool.answer({ type: 'control_request', request_id, request })
+  const ask = (request_id: string, request: object) =>
+    tool.answer({ type: 'control_request', request_id, request })
   const onLine = (line: string) => {
     const message = asRecord(parseJson(line))
     const { request_id, subtype, error, response } = asRecord(message.response)
@@ -88,7 +97,10 @@ async function claudeModels({ binaryPath, env, privateDirectory }: ProbeTarget):
     onExit: (_code, _signal, stderr) =>
       fail(stderr.trim().split('\n').at(-1) || 'Claude Code exited before listing its models'),
   })
-  const timer = setTimeout(() => reject(new Error('Claude Code did not list its models in time')), PROBE_TIMEOUT_MS)
+  const timer = setTimeout(
+    () => reject(new Error('Claude Code did not list its models in time')),
+    PROBE_TIMEOUT_MS,
+  )
   ask(`init-${id}`, {
     subtype: 'initialize',
     sdkMcpServers: [BRIDGE_SERVER_NAME],
@@ -109,7 +121,11 @@ function claudeModel(entry: unknown): ListedModel[] {
   return [{ id: value, name: displayName, levels, fastMode: supportsFastMode === true }]
 }
 
-async function probeCodex({ binaryPath, env, privateDirectory }: ProbeTarget): Promise<ModelProbe<ListedModel>> {
+async function probeCodex({
+  binaryPath,
+  env,
+  privateDirectory,
+}: ProbeTarget): Promise<ModelProbe<ListedModel>> {
   const server = new CodexAppServer({ binaryPath, env, cwd: privateDirectory })
   const optional = (method: string, params: object) =>
     server.request(method, params, PROBE_TIMEOUT_MS).catch(() => undefined)
@@ -128,7 +144,9 @@ async function probeCodex({ binaryPath, env, privateDirectory }: ProbeTarget): P
       ...(limits.length > 0 && { limits }),
     }
   } catch (error) {
-    throw error instanceof AgentRuntimeCompatibilityError ? error : cliProbeError('Codex', errorMessage(error))
+    throw error instanceof AgentRuntimeCompatibilityError
+      ? error
+      : cliProbeError('Codex', errorMessage(error))
   } finally {
     await server.stop()
   }
@@ -138,7 +156,7 @@ async function probeCodex({ binaryPath, env, privateDirectory }: ProbeTarget): P
 export async function codexModels(server: CodexAppServer): Promise<unknown[]> {
   const entries: unknown[] = []
   const cursors = new Set<string>()
-  for (let cursor: string | undefined; ; ) {
+  for (let cursor: string | undefined; ;) {
     const page = await server.request('model/list', { limit: CODEX_PAGE_SIZE, cursor }, PROBE_TIMEOUT_MS)
     const { data, nextCursor } = asRecord(page)
     entries.push(...asList(data))
@@ -164,15 +182,17 @@ function codexModel(entry: unknown): ListedModel[] {
 /** Keeps only what pickers need: the catalog also holds the providers' API keys. */
 function parseOpenCodeModels(catalog: unknown): ListedModel[] {
   if (!Array.isArray(catalog)) throw new Error('OpenCode did not return a readable model catalog')
-  return catalog.map(asRecord).flatMap(({ id, providerID, name, enabled, capabilities, status, variants, limit }) => {
-    if (typeof id !== 'string' || typeof providerID !== 'string') return []
-    if (enabled !== true || asRecord(capabilities).tools !== true || status === 'deprecated') return []
-    const { context } = asRecord(limit)
-    return {
-      id: `${providerID}/${id}`,
-      name: typeof name === 'string' ? name : id,
-      levels: asList(variants).map((variant) => asRecord(variant).id),
-      contextWindow: typeof context === 'number' && context > 0 ? context : undefined,
-    }
-  })
+  return catalog
+    .map(asRecord)
+    .flatMap(({ id, providerID, name, enabled, capabilities, status, variants, limit }) => {
+      if (typeof id !== 'string' || typeof providerID !== 'string') return []
+      if (enabled !== true || asRecord(capabilities).tools !== true || status === 'deprecated') return []
+      const { context } = asRecord(limit)
+      return {
+        id: `${providerID}/${id}`,
+        name: typeof name === 'string' ? name : id,
+        levels: asList(variants).map((variant) => asRecord(variant).id),
+        contextWindow: typeof context === 'number' && context > 0 ? context : undefined,
+      }
+    })
 }

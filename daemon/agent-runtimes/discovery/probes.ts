@@ -12,12 +12,21 @@ const SIGNED_OUT: AgentAuth = { status: 'signed-out', billing: 'unknown' }
 type Environment = Record<string, string>
 
 /** Runs one of a tool's commands to its end. Never rejects. */
-export function runCli(binaryPath: string, args: readonly string[], env: Environment, cwd?: string): Promise<RunResult> {
+export function runCli(
+  binaryPath: string,
+  args: readonly string[],
+  env: Environment,
+  cwd?: string,
+): Promise<RunResult> {
   const launch = launchCommand(binaryPath, args, env)
   return runProgram(launch.file, launch.args, { env, cwd, timeoutMs: PROBE_TIMEOUT_MS })
 }
 
-export async function probeVersion(binaryPath: string, runtime: string, env: Environment): Promise<string | undefined> {
+export async function probeVersion(
+  binaryPath: string,
+  runtime: string,
+  env: Environment,
+): Promise<string | undefined> {
   const { code, stdout, stderr } = await runCli(binaryPath, agentRuntimeDefinition(runtime).versionArgs, env)
   return code === 0 ? parseVersion(`${stdout}\n${stderr}`) : undefined
 }
@@ -47,6 +56,7 @@ function codexAuth({ stdout, stderr }: RunResult): AgentAuth {
   const text = `${stdout}\n${stderr}`
   if (/not logged in/i.test(text)) return SIGNED_OUT
   if (/logged in using chatgpt/i.test(text)) return { status: 'signed-in', billing: 'subscription' }
-  if (/logged in using an api key|api key configured/i.test(text)) return { status: 'signed-in', billing: 'api-key' }
+  if (/logged in using an api key|api key configured/i.test(text))
+    return { status: 'signed-in', billing: 'api-key' }
   return UNKNOWN_AUTH
 }

@@ -32,7 +32,9 @@ export function windowsNpmCodexCandidates(folder: string): string[] {
 }
 
 export function windowsNpmOpenCodeCandidates(folder: string): string[] {
-  return ['@opencode/cli', 'opencode-ai'].map((name) => join(folder, 'node_modules', name, 'bin/opencode.exe'))
+  return ['@opencode/cli', 'opencode-ai'].map((name) =>
+    join(folder, 'node_modules', name, 'bin/opencode.exe'),
+  )
 }
 
 /** Store applications live in a folder that can't be listed, but the registry names each package's folder. */

@@ -44,7 +44,11 @@ export class AccountProfileManager {
   }
 
   /** Without a folder, a managed one is created. Nothing is ever written into a connected one. */
-  async addAccountProfile(runtime: AccountRuntimeId, name: string, directory?: string): Promise<AccountProfile> {
+  async addAccountProfile(
+    runtime: AccountRuntimeId,
+    name: string,
+    directory?: string,
+  ): Promise<AccountProfile> {
     const { settings } = this.#needs
     const trimmed = profileName(name)
     if (directory !== undefined)
@@ -75,13 +79,18 @@ export class AccountProfileManager {
 
     if (profile.managed) throw new Error("A managed account's directory cannot be changed")
     const configDirectory = await this.#connectableDirectory(runtime, change.configDirectory)
-    if (configDirectory === profile.configDirectory) return settings.updateProfile(runtime, profileId, { name })
+    if (configDirectory === profile.configDirectory)
+      return settings.updateProfile(runtime, profileId, { name })
     return this.#whileProfileStopped(accounts.select(runtime, profileId), release, () =>
       settings.updateProfile(runtime, profileId, { name, configDirectory }),
     )
   }
 
-  async removeAccountProfile(runtime: AccountRuntimeId, profileId: string, release: ReleaseSessions): Promise<void> {
+  async removeAccountProfile(
+    runtime: AccountRuntimeId,
+    profileId: string,
+    release: ReleaseSessions,
+  ): Promise<void> {
     const { settings, accounts } = this.#needs
     if (profileId === 'system') throw new Error('System default cannot be deleted')
     const { managed, configDirectory } = settings.storedProfile(runtime, profileId)

@@ -62,7 +62,10 @@ export class Accounts {
     return this.#discovery.resolveBinary(runtime, this.#settings.get(runtime).binaryPath, recheck)
   }
 
-  async environment({ runtime, configDirectory }: Account, binaryPath: string): Promise<Record<string, string>> {
+  async environment(
+    { runtime, configDirectory }: Account,
+    binaryPath: string,
+  ): Promise<Record<string, string>> {
     const env = await this.#discovery.environment(runtime, binaryPath)
     if (!configDirectory) return env
     delete env.CLAUDE_CODE_OAUTH_TOKEN // it would override the folder's own sign-in

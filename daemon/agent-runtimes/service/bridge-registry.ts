@@ -39,14 +39,18 @@ export class BridgeRegistry {
 
   /** Revokes every token of a bridge. */
   revoke(bridge: ToolBridge) {
-    for (const [token, registered] of this.#bridges) if (registered.bridge === bridge) this.#bridges.delete(token)
+    for (const [token, registered] of this.#bridges)
+      if (registered.bridge === bridge) this.#bridges.delete(token)
   }
 
   clear() {
     this.#bridges.clear()
   }
 
-  async handleBridgeRequest(authorization: string | undefined, body: unknown): Promise<{ status: number; body?: unknown }> {
+  async handleBridgeRequest(
+    authorization: string | undefined,
+    body: unknown,
+  ): Promise<{ status: number; body?: unknown }> {
     const header = authorization?.replace(/\s+/, ' ')
     const [, registered] = [...this.#bridges].find(([token]) => matchesBearerToken(header, token)) ?? []
     if (!registered) return { status: 401, body: { error: 'Unknown or revoked bridge token' } }

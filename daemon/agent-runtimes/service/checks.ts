@@ -88,7 +88,8 @@ export class RuntimeChecks {
   async probe(account: Account, binary: ResolvedBinary, recheck = false): Promise<RuntimeProbe> {
     const findings = this.#of(account.key)
     const { probe } = findings
-    if (!recheck && probe?.signature === binary.signature && isYounger(probe.checkedAt, STATUS_TTL_MS)) return probe
+    if (!recheck && probe?.signature === binary.signature && isYounger(probe.checkedAt, STATUS_TTL_MS))
+      return probe
     return (findings.probing ??= this.#runProbe(account, binary)
       .then((result) => (findings.probe = result))
       .finally(() => delete findings.probing))
@@ -99,7 +100,10 @@ export class RuntimeChecks {
     return (findings.loading ??= this.#load(account, findings)
       .catch((error: unknown) => {
         // While the failure is fresh, pickers that poll must not start the same discovery again.
-        findings.catalog = { models: [], at: findings.problem?.cause === error ? findings.problem!.at : Date.now() }
+        findings.catalog = {
+          models: [],
+          at: findings.problem?.cause === error ? findings.problem!.at : Date.now(),
+        }
         throw error
       })
       .finally(() => delete findings.loading))
@@ -109,7 +113,10 @@ export class RuntimeChecks {
   cachedModels(key: string): { models: CodingAgentModel[]; isFresh: boolean } {
     const catalog = this.#findings.get(key)?.catalog
     if (!catalog) return { models: [], isFresh: false }
-    return { models: catalog.models, isFresh: isYounger(catalog.at, catalog.signature ? MODELS_TTL_MS : STATUS_TTL_MS) }
+    return {
+      models: catalog.models,
+      isFresh: isYounger(catalog.at, catalog.signature ? MODELS_TTL_MS : STATUS_TTL_MS),
+    }
   }
 
   /** A probe's result with what only listing the models reveals. */
@@ -132,12 +139,13 @@ export class RuntimeChecks {
     const env = await this.#needs.accounts.environment(account, path)
     this.#needs.closing.throwIfAborted()
     const diagnostics: AgentDiagnostic[] = []
-    const [version, auth] = await Promise.all([probeVersion(path, runtime, env), probeAuth(path, runtime, env)]).catch(
-      (error: unknown) => {
-        diagnostics.push({ code: 'probe-failed', message: errorMessage(error) })
-        return [undefined, UNKNOWN_AUTH] as const
-      },
-    )
+    const [version, auth] = await Promise.all([
+      probeVersion(path, runtime, env),
+      probeAuth(path, runtime, env),
+    ]).catch((error: unknown) => {
+      diagnostics.push({ code: 'probe-failed', message: errorMessage(error) })
+      return [undefined, UNKNOWN_AUTH] as const
+    })
     let requirementError: unknown
     try {
       checkRuntimeVersionRequirement(runtime, version)
@@ -160,14 +168,21 @@ export class RuntimeChecks {
     const { signature } = binary
     const { catalog, problem } = findings
     if (catalog?.signature === signature && isYounger(catalog.at, MODELS_TTL_MS)) return catalog.models
+    if (this.#findings.get(account.key) !== findings) return []
     const { requirementError } = await this.probe(account, binary)
     if (requirementError) throw requirementError
-    if (problem?.cause && problem.signature === signature && isYounger(problem.at, STATUS_TTL_MS)) throw problem.cause
+    if (problem?.cause && problem.signature === signature && isYounger(problem.at, STATUS_TTL_MS))
+      throw problem.cause
 
     try {
       return await this.#readCatalog(account, binary, findings)
     } catch (cause) {
-      findings.problem = { signature, at: Date.now(), cause, diagnostic: failureDiagnostic(cause, 'models-unavailable') }
+      findings.problem = {
+        signature,
+        at: Date.now(),
+        cause,
+        diagnostic: failureDiagnostic(cause, 'models-unavailable'),
+      }
       throw cause
     }
   }
@@ -178,7 +193,9 @@ export class RuntimeChecks {
     const listed = await this.#askTool(runtime, path, env)
     if (this.#findings.get(key) !== findings) return []
 
-    const models = listed.models.map((model) => (standaloneRuntime(runtime) ? { ...model, standalone: true } : model))
+    const models = listed.models.map((model) =>
+      standaloneRuntime(runtime) ? { ...model, standalone: true } : model,
+    )
     const at = Date.now()
     const diagnostic = listed.signedOut
       ? signedOutDiagnostic(runtime, path, env)
@@ -199,7 +216,9 @@ export class RuntimeChecks {
       closing.throwIfAborted()
       return await probeModels(drivers, runtime, { binaryPath, env, privateDirectory: folder.path })
     } finally {
-      await folder.remove().catch((err: unknown) => warn('Could not remove the model probe folder', { err, runtime }))
+      await folder
+        .remove()
+        .catch((err: unknown) => warn('Could not remove the model probe folder', { err, runtime }))
     }
   }
 }
@@ -214,7 +233,11 @@ function failureDiagnostic(error: unknown, code: AgentDiagnostic['code']): Agent
   return { code: 'runtime-incompatible', message, ...(capability && { capability }) }
 }
 
-function signedOutDiagnostic(runtime: string, binaryPath: string, env: Record<string, string>): AgentDiagnostic {
+function signedOutDiagnostic(
+  runtime: string,
+  binaryPath: string,
+  env: Record<string, string>,
+): AgentDiagnostic {
   const message = `${agentRuntimeDefinition(runtime).name} is not signed in`
   return { code: 'signed-out', message, command: signInCommand(runtime, binaryPath, env) }
 }

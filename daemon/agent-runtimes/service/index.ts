@@ -1,5 +1,10 @@
 import { isAbsolute, join } from 'node:path'
-import type { AccountProfileStatus, AgentLogin, AgentRuntimeChange, AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
+import type {
+  AccountProfileStatus,
+  AgentLogin,
+  AgentRuntimeChange,
+  AgentRuntimeStatus,
+} from '#shared/agent/agent-runtimes-api.ts'
 import {
   AGENT_RUNTIME_IDS,
   isAccountRuntimeId,
@@ -52,6 +57,7 @@ export class AgentRuntimeService {
   readonly profiles: AccountProfileManager
   readonly bridges: BridgeRegistry
   readonly #host: Host
+  readonly #warn: Options['warn']
   readonly #accounts: Accounts
   readonly #checks: RuntimeChecks
   readonly #limits: LimitStore
@@ -71,9 +77,18 @@ export class AgentRuntimeService {
     const signIns = new SignIns({ root, accounts, checks })
     this.root = root
     this.settings = settings
-    this.profiles = new AccountProfileManager({ root, home: host.home, settings, accounts, checks, limits, signIns })
+    this.profiles = new AccountProfileManager({
+      root,
+      home: host.home,
+      settings,
+      accounts,
+      checks,
+      limits,
+      signIns,
+    })
     this.bridges = new BridgeRegistry(bridgeUrl)
     this.#host = host
+    this.#warn = warn
     this.#accounts = accounts
     this.#checks = checks
     this.#limits = limits
@@ -167,7 +182,10 @@ export class AgentRuntimeService {
       throw new Error('Choose the program itself (.exe); Windows command scripts cannot be started directly')
     if (identifyAsBrivalto !== undefined && runtime !== 'claude-code-cli')
       throw new Error('This setting is only available for Claude Code')
-    if (defaultProfileId !== undefined && !(isAccountRuntimeId(runtime) && this.settings.profile(runtime, defaultProfileId)))
+    if (
+      defaultProfileId !== undefined &&
+      !(isAccountRuntimeId(runtime) && this.settings.profile(runtime, defaultProfileId))
+    )
       throw new Error('Choose an existing account configuration')
 
     await this.settings.update(runtime, change)
@@ -197,7 +215,10 @@ export class AgentRuntimeService {
   ): Promise<{ models: CodingAgentModel[]; loading: string[] }> {
     const lists = await this.#forEachAgent(async (runtime) => {
       if (!this.isEnabled(runtime)) return { runtime, models: [], isLoading: false }
-      const account = this.#accounts.select(runtime, isAccountRuntimeId(runtime) ? profiles[runtime] : undefined)
+      const account = this.#accounts.select(
+        runtime,
+        isAccountRuntimeId(runtime) ? profiles[runtime] : undefined,
+      )
       if (!background) {
         const models = await this.#modelsInTime(account)
         return { runtime, models: models ?? [], isLoading: !models }
@@ -252,11 +273,21 @@ export class AgentRuntimeService {
     const account = this.#accounts.select('codex-cli', 'system')
     const probe = await this.#checks.probe(account, cli, recheck)
     const { auth } = this.#checks.report(account, probe)
-    return { ...cli, auth, ...(probe.requirementError instanceof Error && { error: probe.requirementError.message }) }
+    return {
+      ...cli,
+      auth,
+      ...(probe.requirementError instanceof Error && { error: probe.requirementError.message }),
+    }
   }
 
   async createSession(request: SessionRequest) {
-    const needs = { settings: this.settings, checks: this.#checks, limits: this.#limits, launcher: this.#launcher }
+    const needs = {
+      settings: this.settings,
+      checks: this.#checks,
+      limits: this.#limits,
+      launcher: this.#launcher,
+      warn: this.#warn,
+    }
     return openSession(needs, await this.#accountFor(request), request)
   }
 

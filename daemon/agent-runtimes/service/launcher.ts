@@ -22,7 +22,15 @@ export interface ReadyTool {
   env: Record<string, string>
 }
 
-type GivenByLauncher = 'binaryPath' | 'env' | 'privateDirectory' | 'processDirectory' | 'bridge' | 'httpBridge' | 'skillDirectories' | 'codexServer'
+type GivenByLauncher =
+  | 'binaryPath'
+  | 'env'
+  | 'privateDirectory'
+  | 'processDirectory'
+  | 'bridge'
+  | 'httpBridge'
+  | 'skillDirectories'
+  | 'codexServer'
 
 /** What the drivers of one session share: a private folder, the bridge and its tokens. */
 export interface DriverHome {
@@ -59,7 +67,8 @@ export class AgentLauncher {
     const { runtime } = account
     const { name } = agentRuntimeDefinition(runtime)
     const binary = await accounts.binary(runtime)
-    if (!binary) throw new Error(`${name} is not installed. Install it, then check again in Settings → Agents.`)
+    if (!binary)
+      throw new Error(`${name} is not installed. Install it, then check again in Settings → Agents.`)
     const { requirementError } = await checks.probe(account, binary)
     if (requirementError) throw requirementError
 
@@ -75,7 +84,9 @@ export class AgentLauncher {
   ): Promise<DriverHome> {
     const { root, bridges, drivers } = this.#needs
     const server =
-      runtime === 'codex-cli' ? await drivers.codexServerIdentity?.(root, { binaryPath, env, skillDirectories }) : undefined
+      runtime === 'codex-cli'
+        ? await drivers.codexServerIdentity?.(root, { binaryPath, env, skillDirectories })
+        : undefined
     const folder = await privateFolder(join(root, 'sessions'), runtime)
     return {
       createDriver: (context) =>

@@ -61,5 +61,7 @@ export class LimitStore {
 
 function isUsageLimit(value: unknown): value is UsageLimit {
   const { id, usedPercent, windowMinutes = 0, resetsAt = 0 } = asRecord(value)
-  return typeof id === 'string' && [usedPercent, windowMinutes, resetsAt].every((each) => typeof each === 'number')
+  return (
+    typeof id === 'string' && [usedPercent, windowMinutes, resetsAt].every((each) => typeof each === 'number')
+  )
 }

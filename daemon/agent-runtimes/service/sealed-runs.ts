@@ -52,7 +52,8 @@ export class SealedRuns {
     const tool = await launcher.readyTool(account)
     signal.throwIfAborted()
 
-    const agent = (await this.#takeWarm(account, tool, request, signal)) ?? (await this.#sealedAgent(tool, request))
+    const agent =
+      (await this.#takeWarm(account, tool, request, signal)) ?? (await this.#sealedAgent(tool, request))
     const { sink, heard } = sealedSink(request.onText, (reported) => limits.record(account.key, reported))
     let isAnswered = false
     try {
@@ -81,7 +82,15 @@ export class SealedRuns {
     if (request.tools?.length || request.resume || runtime === 'codex-cli') return undefined
     const setup = { model, reasoningLevel, instructions, keepSession }
     const key = createHash('sha256')
-      .update(JSON.stringify([agentRuntimeDefinition(runtime), account.profileId, account.configDirectory, tool, setup]))
+      .update(
+        JSON.stringify([
+          agentRuntimeDefinition(runtime),
+          account.profileId,
+          account.configDirectory,
+          tool,
+          setup,
+        ]),
+      )
       .digest('hex')
     const taken = this.#needs.warm.take(key)
     this.#needs.warm.start(key, runtime, () => this.#sealedAgent(tool, setup))
@@ -91,7 +100,10 @@ export class SealedRuns {
     return isUsable ? agent : undefined
   }
 
-  async #sealedAgent(tool: ReadyTool, setup: Omit<SealedRequest, 'runtime' | 'prompt'>): Promise<SealedAgent> {
+  async #sealedAgent(
+    tool: ReadyTool,
+    setup: Omit<SealedRequest, 'runtime' | 'prompt'>,
+  ): Promise<SealedAgent> {
     const { root, launcher, warn } = this.#needs
     const { instructions, model, reasoningLevel, resume, keepSession, tools = [], onToolCall } = setup
     // One folder per agent, so that a kept session resumes where it was made.
@@ -102,11 +114,21 @@ export class SealedRuns {
     const close = async (driver?: NativeDriver) => {
       home.revokeTokens()
       await driver?.dispose().catch(() => {})
-      await home.removeFolder().catch((err: unknown) => warn("Could not remove a sealed turn's folder", { err }))
+      await home
+        .removeFolder()
+        .catch((err: unknown) => warn("Could not remove a sealed turn's folder", { err }))
     }
     try {
       const sealed = { ephemeral: !keepSession }
-      const context = { workspacePath, instructions, permissionMode: 'default', model, reasoningLevel, resume, sealed }
+      const context = {
+        workspacePath,
+        instructions,
+        permissionMode: 'default',
+        model,
+        reasoningLevel,
+        resume,
+        sealed,
+      }
       const driver = home.createDriver(context)
       let closing: Promise<void> | undefined
       return { driver, dispose: () => (closing ??= close(driver)) }

@@ -111,6 +111,8 @@ function startClaudeSignIn(launch: Launch, onEnded: () => void): RunningSignIn {
       onEnded()
     },
   })
-  const url = settlesWithin(address.promise, ADDRESS_TIMEOUT_MS).then((came) => (came ? address.promise : undefined))
+  const url = settlesWithin(address.promise, ADDRESS_TIMEOUT_MS).then((came) =>
+    came ? address.promise : undefined,
+  )
   return { stop: () => tool.stop(), url }
 }

@@ -25,7 +25,10 @@ export function configuredStatus(
   })
 }
 
-export function notInstalledDiagnostic({ name, installUrl }: AgentRuntimeDefinition, configuredPath?: string): AgentDiagnostic {
+export function notInstalledDiagnostic(
+  { name, installUrl }: AgentRuntimeDefinition,
+  configuredPath?: string,
+): AgentDiagnostic {
   if (configuredPath) {
     const message = `The configured executable is missing or not executable: ${configuredPath}`
     return { code: 'invalid-executable', message }

@@ -14,7 +14,7 @@ interface ConversationModelsServices {
   agentSettings: Pick<AgentSettings, 'configuredDefaultModel' | 'defaultReasoningLevel'>
   /** Whether a provider of the built-in agent is on. */
   providerEnabled: (provider: string) => boolean
-  outsideAgents?: OutsideAgents
+  outsideAgents: Pick<OutsideAgents, 'isEnabled'>
 }
 
 /** The models that conversations can run on, and their reasoning levels. */
@@ -27,9 +27,7 @@ export class ConversationModels {
 
   isProviderEnabled(provider: string): boolean {
     const { providerEnabled, outsideAgents } = this.#services
-    return isAgentRuntimeId(provider)
-      ? (outsideAgents?.isEnabled(provider) ?? false)
-      : providerEnabled(provider)
+    return isAgentRuntimeId(provider) ? outsideAgents.isEnabled(provider) : providerEnabled(provider)
   }
 
   /** A model of the built-in agent whose provider is on and signed in. */

@@ -27,7 +27,7 @@ interface SettingsServices {
   agents: Pick<AgentManager, 'setModel' | 'setReasoningLevel' | 'replaceSession' | 'sessionRuntime'>
   models: ConversationModels
   events: Pick<RuntimeEventBus, 'publish'>
-  outsideAgents?: OutsideAgents
+  outsideAgents: OutsideAgents
 }
 
 const NO_LEVEL = 'Reasoning level is not available for this model'
@@ -50,7 +50,7 @@ export class ConversationSettingsService {
     ])
     if (!model) return shownAccounts(accounts)
     if (isAgentRuntimeId(model.provider)) {
-      const cached = outsideAgents?.cachedModel(model, accountOf(accounts, model.provider))
+      const cached = outsideAgents.cachedModel(model, accountOf(accounts, model.provider))
       return this.#nativeSettings(project, conversation, model, cached, accounts)
     }
     const described = await models.described(model)
@@ -131,7 +131,7 @@ export class ConversationSettingsService {
     profileId: string,
   ) {
     const { conversations, agents, outsideAgents } = this.#services
-    if (!outsideAgents?.hasProfile(runtime, profileId))
+    if (!outsideAgents.hasProfile(runtime, profileId))
       throw new RequestError(400, 'Account configuration not found')
     const chosen = { runtime, profileId }
     if ((await conversations.accountProfileId(project, conversation, runtime)) === profileId) return chosen
@@ -184,7 +184,7 @@ export class ConversationSettingsService {
   async #outsideModel(project: ProjectRecord, conversation: StoredConversation, model: ModelRef) {
     if (!isAgentRuntimeId(model.provider)) return undefined
     const accounts = await this.#services.conversations.accountProfiles(project, conversation)
-    return this.#services.outsideAgents?.model(model, accountOf(accounts, model.provider))
+    return this.#services.outsideAgents.model(model, accountOf(accounts, model.provider))
   }
 
   /** A built-in session goes on with another built-in model; every other change begins a new session. */

@@ -18,7 +18,7 @@ interface NewConversationServices {
   conversations: ConversationManager
   models: ConversationModels
   startingModels: StartingModels<ModelRef>
-  outsideAgents?: OutsideAgents
+  outsideAgents: OutsideAgents
 }
 
 /** Creates a conversation on the model asked for, else on the one that the person would expect to start with. */
@@ -37,8 +37,8 @@ export async function createConversation(
 
 /** The outside agent's model that a new conversation starts with, unless it starts on the built-in agent. */
 async function expectedAgentModel({ outsideAgents, startingModels }: NewConversationServices) {
-  const chosen = outsideAgents?.defaultModel()?.model
-  if (chosen && (await outsideAgents?.model(chosen))) return chosen
+  const chosen = outsideAgents.defaultModel()?.model
+  if (chosen && (await outsideAgents.model(chosen))) return chosen
   return (await defaultPiModel(startingModels)) ? undefined : startingModels.firstAgentModel()
 }
 
@@ -56,17 +56,17 @@ async function createForOutsideAgent(
   model: ModelRef,
   { reasoningLevel, nativeReasoningLevel }: NewConversation,
 ): Promise<StoredConversation> {
-  const offered = await outsideAgents?.model(model)
+  const offered = await outsideAgents.model(model)
   if (!offered) throw new RequestError(400, 'Model is not available')
   if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
-  const preferred = outsideAgents?.defaultModel()
+  const preferred = outsideAgents.defaultModel()
   const isPreferred = preferred && isSameModel(preferred.model, model)
   const effort = nativeReasoningLevel ?? (isPreferred ? preferred.nativeReasoningLevel : undefined)
   if (effort && !offered.nativeReasoningLevels?.includes(effort)) throw new RequestError(400, NO_LEVEL)
 
   const conversation = await conversations.create(project, model)
   if (isAccountRuntimeId(model.provider)) {
-    const profileId = outsideAgents?.defaultProfileId(model.provider) ?? 'system'
+    const profileId = outsideAgents.defaultProfileId(model.provider) ?? 'system'
     await conversations.setAccountProfile(project, conversation, model.provider, profileId)
   }
   if (effort) await conversations.setNativeReasoningLevel(project, conversation, model, effort)

@@ -22,6 +22,10 @@ export interface OutsideAgents {
   offeredModels(runtime: string, profileId: string): Promise<OutsideAgentModel[] | undefined>
   /** Usage windows that the account last reported. */
   cachedLimits(runtime: string, profileId?: string): UsageLimit[] | undefined
+  /** The person lets the agent go on by itself once a usage limit has reset. */
+  continuesAfterLimit(runtime: string): boolean
+  /** An account that no longer exists becomes "system". */
+  resolveProfileId(runtime: AccountRuntimeId, profileId: string): string
   defaultModel(): { model: ModelRef; nativeReasoningLevel?: string } | undefined
   defaultProfileId(runtime: AccountRuntimeId): string | undefined
   hasProfile(runtime: AccountRuntimeId, profileId: string): boolean

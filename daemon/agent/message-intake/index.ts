@@ -1,4 +1,6 @@
 import { posix } from 'node:path'
+import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { LIMIT_RESUME_PROMPT } from '#shared/agent/limit-resume.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
@@ -11,7 +13,9 @@ import { refusedAs } from '../../core/http/refused-as.ts'
 import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/resolve.ts'
 import type { AgentAttachmentStore, ResolvedAttachment } from '../agent-attachments/index.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
+import type { OutsideAgents } from '../conversation-settings/outside-agents.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
+import type { LimitSnapshot } from '../deferred-messages/limit-continuation.ts'
 import { IMAGE_EXTENSIONS } from '../messages/message-content.ts'
 import { promptContextBlock, type EditorContext } from '../messages/prompt-context.ts'
 
@@ -127,6 +131,31 @@ export class MessageIntake {
         .touch(project.id)
         .catch((error: unknown) => this.#services.warn('failed to record a scheduled message', error))
       return true
+    }
+  }
+
+  /** What decides whether a conversation goes on after a usage limit. Only outside agents tell when theirs reset. */
+  async prepareContinuation(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    outsideAgents: Pick<OutsideAgents, 'cachedLimits' | 'continuesAfterLimit'>,
+  ): Promise<LimitSnapshot | undefined> {
+    const { conversations, agents, projects, plugins, isProviderEnabled, warn } = this.#services
+    const runtime = (await conversations.model(project, conversation))?.provider
+    if (!isAgentRuntimeId(runtime) || !isProviderEnabled(runtime)) return undefined
+    if (project.pluginType && (await plugins?.notReady(project, 'en'))) return undefined
+    const profileId = isAccountRuntimeId(runtime)
+      ? await conversations.accountProfileId(project, conversation, runtime)
+      : undefined
+    return {
+      account: `${runtime}\n${profileId ?? ''}`,
+      limits: outsideAgents.cachedLimits(runtime, profileId),
+      enabled: outsideAgents.continuesAfterLimit(runtime),
+      projectBusy: agents.isProjectBusy(project.id),
+      send() {
+        agents.prompt(project, conversation, { prompt: LIMIT_RESUME_PROMPT })
+        projects.touch(project.id).catch((error: unknown) => warn('failed to record project activity', error))
+      },
     }
   }
 

@@ -25,7 +25,7 @@ import { findConversation, type LookupServices } from './lookups.ts'
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
   models: ConversationModels
   startingModels: StartingModels<ModelRef>
-  outsideAgents?: OutsideAgents
+  outsideAgents: OutsideAgents
   /** Plugins that a message of the project may mention. */
   mentionablePlugins?: (project: ProjectRecord, locale: InterfaceLocale) => Promise<ComposerPlugin[]>
 }

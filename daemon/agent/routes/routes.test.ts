@@ -2,6 +2,7 @@ import { access, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
+import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -19,7 +20,9 @@ async function startRoutes(steps: ScriptedStep[] = []) {
   const dataDirectory = await temporaryFolder()
   const agentDirectory = join(dataDirectory, 'agent')
   const served = await startScriptedModelServer({ steps })
+  const outside = noOutsideAgents(dataDirectory)
   const models = createModelServices({
+    codingAgents: outside.forModelLists,
     dataDirectory,
     agentDirectory,
     settingsWrites: new SettingsWrites(),
@@ -51,6 +54,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     events,
     projects,
     models,
+    outsideAgents: outside.forConversations,
     sessions: {},
     tools: async () => [],
     activeToolNames: () => ['read', 'write', 'edit', 'bash'],

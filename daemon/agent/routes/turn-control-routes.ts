@@ -32,7 +32,7 @@ interface TurnControlServices extends LookupServices {
   continuations: LimitContinuations
   instructions: AgentInstructionsStore
   pluginInstructions?: (project: ProjectRecord) => Promise<ProjectInstructions['pluginInstructions']>
-  outsideAgents?: OutsideAgents
+  outsideAgents: OutsideAgents
 }
 
 const UsageQuery = Type.Object({ passive: Type.Optional(Type.Unknown()) })

@@ -23,7 +23,11 @@ const running = new Set<() => Promise<void>>()
  * Runs a short program to its end and never rejects. The timeout kills its whole process group: an interactive shell
  * ignores SIGTERM, and a killed launcher would leave the real program behind.
  */
-export async function runProgram(file: string, args: readonly string[], options: RunOptions): Promise<RunResult> {
+export async function runProgram(
+  file: string,
+  args: readonly string[],
+  options: RunOptions,
+): Promise<RunResult> {
   const child = start(file, args, options)
   if (!child) return { stdout: '', stderr: '', code: 1 }
   let isTooLong = false
@@ -64,7 +68,13 @@ export async function killRunningPrograms(): Promise<void> {
 function start(file: string, args: readonly string[], { env, cwd }: RunOptions): ChildProcess | undefined {
   try {
     const detached = process.platform !== 'win32'
-    const child = spawn(file, args, { env, cwd, detached, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(file, args, {
+      env,
+      cwd,
+      detached,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
     registerProjectProcess(child)
     return child
   } catch {

@@ -16,6 +16,7 @@ const SOL = { provider: 'codex-cli', id: 'sol' }
 
 function codingAgents(options: Partial<CodingAgents> = {}): CodingAgents {
   return {
+    isEnabled: () => true,
     models: async () => ({ models: [codex] }),
     model: async () => codex,
     run: async () => ({ text: 'Hi', stopReason: 'stop' }),

@@ -1,5 +1,5 @@
+import type { AccountProfileStatus } from '#shared/agent/agent-runtimes-api.ts'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
-import type { AgentAccountProfile } from '../../client/requests/agent-runtimes.ts'
 import { AgentUsageMeter } from '../../widgets/agent-usage/agent-usage.tsx'
 import {
   agentUsageResetText,
@@ -19,7 +19,7 @@ export function tightestUsageLimit(limits: readonly UsageLimit[]): UsageLimit | 
 }
 
 export function currentLimits(
-  { limits = [] }: Pick<AgentAccountProfile, 'limits'>,
+  { limits = [] }: Pick<AccountProfileStatus, 'limits'>,
   now: number,
 ): UsageLimit[] {
   return limits.map((limit) => normalizeUsageLimit(limit, now))

@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
+import type { AccountProfileStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { isAccountRuntimeId, type AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { notifyModelsChanged } from '../../client/models-changed.ts'
-import { listAgentAccountProfiles, type AgentAccountProfile } from '../../client/requests/agent-runtimes.ts'
+import { listAgentAccountProfiles } from '../../client/requests/agent-runtimes.ts'
 import { useRead, FOLLOW_MODELS } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
@@ -73,8 +74,8 @@ function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
 
 interface AccountMenuProps {
   runtime: AccountRuntimeId
-  profiles: readonly AgentAccountProfile[]
-  current: AgentAccountProfile
+  profiles: readonly AccountProfileStatus[]
+  current: AccountProfileStatus
   disabled: boolean
   onChange: (id: string) => void
   onRefresh: () => Promise<void>
@@ -192,7 +193,7 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
 }
 
 interface AccountPeekProps {
-  profile: AgentAccountProfile
+  profile: AccountProfileStatus
   row: HTMLElement
   menu: RefObject<HTMLElement | null>
   now: number
@@ -226,7 +227,7 @@ function AccountPeek({ profile, row, menu, now }: AccountPeekProps) {
   )
 }
 
-function accountProfileShortName({ id, name }: AgentAccountProfile) {
+function accountProfileShortName({ id, name }: AccountProfileStatus) {
   return id === 'system' ? t('codingAgents.profileSystemShort') : name
 }
 

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import type { AgentRuntimeStatus } from '../../../client/requests/agent-runtimes.ts'
+import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { t } from '../../../i18n/translate.ts'
 import { CopyableCommand } from '../../../settings/copyable-command.tsx'
 import { OpenLinkFailedNotice } from '../../../settings/external-links.tsx'

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { ApiError } from '../../../client/api-error.ts'
 import { notifyModelsChanged } from '../../../client/models-changed.ts'
 import {
@@ -7,7 +8,6 @@ import {
   listAgentRuntimes,
   recheckAgentRuntime,
   updateAgentRuntime,
-  type AgentRuntimeStatus,
 } from '../../../client/requests/agent-runtimes.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { useRead, FOLLOW_MODELS } from '../../../client/use-read.ts'

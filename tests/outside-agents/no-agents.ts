@@ -1,0 +1,14 @@
+import { createAgentRuntimeServices } from '../../daemon/agent-runtimes/index.ts'
+import { createHttpServer } from '../../daemon/core/http/http-server.ts'
+
+/** The real subsystem on a computer without coding agents, for in-process tests of its neighbours. */
+export function noOutsideAgents(dataDirectory: string) {
+  return createAgentRuntimeServices({
+    dataDirectory,
+    environment: { BRIVALTO_AGENT_PATH: '' },
+    projects: { list: () => [] },
+    log: createHttpServer().log,
+    sessions: () => ({ releaseRuntimeSessions() {}, async releaseAccountProfileSessions() {} }),
+    onLimitsReported() {},
+  })
+}
