@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+import manifest from './package.json' with { type: 'json' }
 import { canvasCheckers } from './scripts/canvas-checkers.ts'
 
 const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, import.meta.url))
@@ -9,6 +10,7 @@ const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, im
 export default defineConfig({
   root: 'renderer',
   base: './',
+  define: { 'import.meta.env.APP_VERSION': JSON.stringify(manifest.version) },
   plugins: [canvasCheckers()],
   // Both are imported lazily. If Vite discovered them only then, it would reload the page in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
@@ -16,7 +18,7 @@ export default defineConfig({
     // A game's page, on another port of this computer, must read nothing here, and the data folder is served to nobody.
     cors: false,
     fs: {
-      allow: ['renderer', 'shared', 'resources/icon', 'node_modules'].map((name) =>
+      allow: ['renderer', 'shared', 'resources/icon', 'CHANGELOG.md', 'node_modules'].map((name) =>
         realpathSync(new URL(name, import.meta.url)),
       ),
     },

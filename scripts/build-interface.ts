@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path'
 const SOURCES = [
   'renderer/**/*',
   'shared/**/*.ts',
+  'CHANGELOG.md',
   'package.json',
   'package-lock.json',
   'vite.config.ts',

@@ -8,4 +8,11 @@ import type { SectionProps } from './section-props.ts'
 export const SECTIONS: Partial<Record<SettingsSection, ComponentType<SectionProps>>> = {
   general: GeneralSection,
   appearance: lazyPart(async () => (await import('./appearance/appearance-section.tsx')).AppearanceSection),
+  agents: lazyPart(async () => (await import('./agents/agents-section.tsx')).AgentsSection),
+  'web-search': lazyPart(async () => (await import('./web-search/web-search-section.tsx')).WebSearchSection),
+  usage: lazyPart(async () => (await import('./usage/usage-stats.tsx')).UsageStats),
+  network: lazyPart(async () => (await import('./network/network-section.tsx')).NetworkSection),
+  account: lazyPart(async () => (await import('./account/account-section.tsx')).AccountSection),
+  billing: lazyPart(async () => (await import('./account/account-section.tsx')).BillingSection),
+  about: lazyPart(async () => (await import('./about/about-section.tsx')).AboutSection),
 }

@@ -131,6 +131,28 @@ export function SettingsDetailHeader({
   )
 }
 
+interface SettingsIdentityProps {
+  picture: ReactNode
+  name: string
+  detail: ReactNode
+  /** Actions. */
+  children: ReactNode
+}
+
+/** The head of a card that is about someone or something: the account, the application. */
+export function SettingsIdentity({ picture, name, detail, children }: SettingsIdentityProps) {
+  return (
+    <div className="settings-identity">
+      {picture}
+      <div className="settings-row-text">
+        <strong>{name}</strong>
+        <span>{detail}</span>
+      </div>
+      <div className="settings-identity-actions">{children}</div>
+    </div>
+  )
+}
+
 interface SettingsNoteProps {
   tone?: 'neutral' | 'danger' | 'success'
   /** "status" for progress and success. A danger note is an alert by default. */

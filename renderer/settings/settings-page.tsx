@@ -8,11 +8,16 @@ import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
 import { classes } from '../ui/kit/classes.ts'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
+import { lazyPart } from '../ui/kit/lazy-part.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import type { ProvidersView, SectionProps } from './section-props.ts'
 import { SECTIONS } from './sections.ts'
 import './settings-page.css'
 import './texts.ts'
+
+const GlobalMediaDefaults = lazyPart(
+  async () => (await import('./global-media-defaults.tsx')).GlobalMediaDefaults,
+)
 
 const CATALOGUE: ProvidersView = { page: 'providers' }
 
@@ -111,14 +116,17 @@ function SectionToCome({
 }: { section: SettingsSection } & Pick<SectionProps, 'onOpenOnboarding'>) {
   if (section !== 'providers') return <EmptyState title={t('settings.toCome.title')} />
   return (
-    <EmptyState
-      title={t('settings.toCome.title')}
-      description={t('settings.toCome.providersHint')}
-      action={
-        <Button variant="primary" onClick={() => onOpenOnboarding('connect')}>
-          {t('settings.toCome.connectModel')}
-        </Button>
-      }
-    />
+    <>
+      <GlobalMediaDefaults />
+      <EmptyState
+        title={t('settings.toCome.title')}
+        description={t('settings.toCome.providersHint')}
+        action={
+          <Button variant="primary" onClick={() => onOpenOnboarding('connect')}>
+            {t('settings.toCome.connectModel')}
+          </Button>
+        }
+      />
+    </>
   )
 }

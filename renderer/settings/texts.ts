@@ -1,6 +1,7 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  providers: { status: { failed: ['Connection failed', '连接失败'] } },
   navigation: { backToApp: ['Back to app', '返回应用'] },
   settings: {
     general: { projectLocationDefault: ['Default location', '默认位置'] },

@@ -23,7 +23,7 @@ addTexts({
     deleteName: ['Delete {{title}}', '删除“{{title}}”'],
     confirmDelete: ['Delete for good', '永久删除'],
     back: ['Back', '返回'],
-    instructions: ['What the agent is told', 'Agent 收到的指令'],
+    instructions: ["This conversation's instructions", '此对话的指令'],
   },
   conversationInstructions: {
     title: ['What the agent is told', 'Agent 收到的指令'],

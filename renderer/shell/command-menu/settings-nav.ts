@@ -23,17 +23,7 @@ interface SettingsNavGroup {
 }
 
 /** Sections that aren't built yet. Neither the navigation nor the command palette offers them. */
-export const SECTIONS_TO_COME: readonly SettingsSection[] = [
-  'providers',
-  'connections',
-  'mcp-server',
-  'agents',
-  'web-search',
-  'usage',
-  'network',
-  'account',
-  'about',
-]
+export const SECTIONS_TO_COME: readonly SettingsSection[] = ['providers', 'connections', 'mcp-server']
 
 const ALL_GROUPS: SettingsNavGroup[] = [
   {

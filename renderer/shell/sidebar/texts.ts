@@ -36,13 +36,10 @@ addTexts({
   },
   settings: {
     about: {
-      installing: [
-        'Brivalto closes to install the update and opens again.',
-        'Brivalto 会关闭以安装更新，然后重新打开。',
-      ],
+      installing: ['Preparing a safe restart…', '正在准备安全重启…'],
       installingMac: [
-        'Brivalto is installing the update and will restart.',
-        'Brivalto 正在安装更新，随后会重新启动。',
+        "Installing the update. Brivalto closes and reopens by itself in about a minute; don't open it in the meantime.",
+        '正在安装更新。Brivalto 会在约一分钟内自动关闭并重新打开，在此期间请勿打开它。',
       ],
     },
   },

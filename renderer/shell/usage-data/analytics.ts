@@ -78,12 +78,15 @@ export function setAnalyticsUser(userId: string | null) {
   analytics.setUser(userId)
 }
 
-/** Call when the window is idle. A build without a key sends nothing. */
+const { VITE_ANALYTICS_KEY: key, VITE_ANALYTICS_ENDPOINT: endpoint } = import.meta.env
+/** A build without a key sends nothing. */
+export const HAS_ANALYTICS = Boolean(key && endpoint)
+
+/** Call when the window is idle. */
 export function startUsageAnalytics() {
-  const { VITE_ANALYTICS_KEY: key, VITE_ANALYTICS_ENDPOINT: endpoint } = import.meta.env
   const load: LoadAnalytics = async () => {
     const { configureAnalytics } = await import('./analytics-service.ts')
     return (prepare) => configureAnalytics(key, endpoint, prepare)
   }
-  analytics.start(key && endpoint ? load : undefined)
+  analytics.start(HAS_ANALYTICS ? load : undefined)
 }

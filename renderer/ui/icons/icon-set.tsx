@@ -21,6 +21,7 @@ import {
   ClipboardPaste,
   Clock,
   CloudUpload,
+  Cloud,
   Code,
   Columns2,
   Copy,
@@ -86,6 +87,7 @@ import {
   Search,
   Server,
   Settings,
+  Share,
   Shuffle,
   SlidersHorizontal,
   Smartphone,
@@ -132,6 +134,7 @@ export const ChevronLeftIcon = withIconSize(ChevronLeft)
 export const ChevronRightIcon = withIconSize(ChevronRight)
 export const ClockIcon = withIconSize(Clock)
 export const CloseIcon = withIconSize(X)
+export const CloudIcon = withIconSize(Cloud)
 export const CodeIcon = withIconSize(Code)
 export const CommandIcon = withIconSize(SquareSlash)
 export const CompactIcon = withIconSize(FoldVertical)
@@ -200,6 +203,7 @@ export const SearchIcon = withIconSize(Search)
 export const SendIcon = withIconSize(ArrowUp)
 export const ServerIcon = withIconSize(Server)
 export const SettingsIcon = withIconSize(Settings)
+export const ShareIcon = withIconSize(Share)
 export const ShuffleIcon = withIconSize(Shuffle)
 export const SidebarIcon = withIconSize(PanelLeft)
 export const SkillIcon = withIconSize(WandSparkles)

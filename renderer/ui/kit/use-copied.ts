@@ -3,14 +3,14 @@ import { useCallback, useEffect, useState } from 'react'
 const COPIED_TIME = 1500
 
 /** Copies a text and briefly remembers which one: by its id or, without one, by the text itself. */
-export function useCopied() {
+export function useCopied(time = COPIED_TIME) {
   const [copiedId, setCopiedId] = useState<string>()
   const [failedId, setFailedId] = useState<string>()
   useEffect(() => {
     if (copiedId === undefined) return
-    const timer = setTimeout(() => setCopiedId(undefined), COPIED_TIME)
+    const timer = setTimeout(() => setCopiedId(undefined), time)
     return () => clearTimeout(timer)
-  }, [copiedId])
+  }, [copiedId, time])
   const copy = useCallback(async (id: string, text = id) => {
     setFailedId(undefined)
     try {

@@ -1,10 +1,7 @@
 import { useState } from 'react'
-import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import type { SignInMethod } from '#shared/models/sign-in.ts'
-import { setDefaultModel } from '../../../client/requests/models.ts'
 import {
   getCustomProvider,
   setProviderEnabled,
@@ -15,6 +12,7 @@ import { useRead, FOLLOW_MODELS } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { LocalPreset } from '../../../settings/providers/provider-groups.ts'
 import type { CatalogModel } from '../../../widgets/models/catalog-model.ts'
+import { makeDefaultModel } from '../../../widgets/models/make-default-model.ts'
 import { useModelCatalog } from '../../../widgets/models/use-model-catalog.ts'
 import {
   BUILT_IN_AGENT,
@@ -77,13 +75,7 @@ export function useConnect(action: Action) {
   }
 
   const saveDefaultModel = async (model: CatalogModel) => {
-    if (isDefaultModel(catalog, model)) return
-    await setDefaultModel({
-      model,
-      ...(isAgentRuntimeId(model.provider)
-        ? { nativeReasoningLevel: nativeEffort(model, catalog.defaultNativeReasoningLevel) }
-        : { reasoningLevel: clampReasoningLevel(catalog.defaultReasoningLevel, model.reasoningLevels) }),
-    })
+    if (!isDefaultModel(catalog, model)) await makeDefaultModel(catalog, model)
   }
 
   return {

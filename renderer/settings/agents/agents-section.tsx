@@ -1,0 +1,28 @@
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
+import type { SectionProps } from '../section-props.ts'
+import { SettingsDetailHeader } from '../settings-layout.tsx'
+import { AgentInstructionsPage } from './agent-instructions-page.tsx'
+import { AgentsOverview, BUILT_IN_AGENT_ID, INSTRUCTIONS_AGENT_ID } from './agents-overview.tsx'
+import { BuiltInAgentPage } from './built-in-agent-page.tsx'
+import './texts.ts'
+
+export function AgentsSection({ agent, onOpenAgent, onOpenSection }: SectionProps) {
+  const back = () => onOpenAgent()
+  if (agent === undefined) return <AgentsOverview onOpen={onOpenAgent} />
+  if (agent === INSTRUCTIONS_AGENT_ID) return <AgentInstructionsPage onBack={back} />
+  if (agent === BUILT_IN_AGENT_ID)
+    return <BuiltInAgentPage onBack={back} onManageModels={() => onOpenSection('providers')} />
+  return (
+    <>
+      <SettingsDetailHeader
+        title={t('settings.agents.notFound')}
+        backLabel={t('settings.agents.back')}
+        onBack={back}
+      />
+      <div>
+        <Button onClick={back}>{t('settings.agents.back')}</Button>
+      </div>
+    </>
+  )
+}
