@@ -11,7 +11,7 @@ const binaries = join(root, 'node_modules', '.bin')
 const stamp = join(root, 'node_modules', '.brivalto-setup')
 
 /** The shell's tests open real windows: a display, a window manager, and a hand to close them. By program, the package. */
-const TEST_PROGRAMS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', curl: 'curl' }
+const TEST_PROGRAMS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', curl: 'curl', unzip: 'unzip' }
 
 const isForTests = process.argv[2] === '--for-tests'
 installPackages()

@@ -35,6 +35,7 @@ const PLACES: Place[] = [
     reaches: 'Document options',
     skip: /^(?!radio|.*"(Add a panel|Design|Switch doc|Document opt|New doc|Plan|Goal|Reference|Make main|Download Mark))/,
   },
+  { name: 'the settings', address: '#/settings/general', reaches: 'Last project' },
   {
     name: 'the first set-up',
     address: '#/',

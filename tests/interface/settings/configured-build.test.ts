@@ -1,0 +1,110 @@
+import { execFile } from 'node:child_process'
+import { createServer } from 'node:http'
+import { promisify } from 'node:util'
+import sirv from 'sirv'
+import { expect, onTestFinished, test } from 'vitest'
+import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
+import { accessibilityProblems, openInterface } from '../../support/browser.ts'
+import { temporaryFolder } from '../../support/temporary-folder.ts'
+import { startTestService } from '../../support/test-service.ts'
+import { enterDesktop, goToSettings, openSettings, sampleUsage } from './settings-window.ts'
+
+const BUILD_SETTINGS = {
+  VITE_SITE_URL: 'https://site.test/',
+  VITE_REPOSITORY_URL: 'https://code.test/repo',
+  VITE_ACCOUNT_SITE_URL: 'https://account.test',
+  VITE_ACCOUNT_URL: 'https://auth.test',
+  VITE_ACCOUNT_KEY: 'public',
+}
+
+async function serveConfiguredBuild() {
+  const outDir = await temporaryFolder()
+  const env = { ...process.env, ...BUILD_SETTINGS, NODE_ENV: 'production' }
+  await promisify(execFile)(
+    process.execPath,
+    ['node_modules/vite/bin/vite.js', 'build', '--outDir', outDir],
+    { env },
+  )
+  const server = createServer(sirv(outDir))
+  onTestFinished(() => closeServer(server))
+  return `${await listen(server, 0)}/`
+}
+
+test(
+  'a build with links and an account service signs in, renames, links and signs out',
+  { timeout: 120_000 },
+  async () => {
+    const [url, service] = await Promise.all([serveConfiguredBuild(), startTestService()])
+    await using app = await openInterface(url)
+    const { page } = await openSettings(app, 'account', { service })
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+    const user = { id: 'u1', email: 'ada@example.com', user_metadata: { name: 'Ada' } }
+    const session = { access_token: 'a1', refresh_token: 'r1', token_type: 'bearer', expires_in: 3600, user }
+    await page.route('https://auth.test/**', (route) => route.fulfill({ json: session }))
+    await page.route('**/api/usage', (route) => route.fulfill({ json: sampleUsage() }))
+    const renames: string[] = []
+    await page.route('**/api/account/profile', (route) => {
+      const displayName: string | undefined = route.request().postDataJSON()?.displayName
+      if (displayName && renames.push(displayName) === 1)
+        return route.fulfill({ status: 429, json: { error: 'Too many.', code: 'rate_limited' } })
+      return route.fulfill({ json: { id: 'u1', displayName: displayName ?? 'Ada' } })
+    })
+
+    await press('Sign in')
+    await page.getByLabel('Email').fill(user.email)
+    await press('Send a code')
+    await page.getByLabel('Code').fill('123456')
+    await page.keyboard.press('Enter')
+    await page.getByText('Signed in as ada@example.com').waitFor()
+    await enterDesktop(page, service, 'openExternal: () => Promise.reject(new Error())')
+
+    await press('Change name')
+    const dialog = page.getByRole('dialog', { name: 'Change name' })
+    const problems = {
+      ['🎮'.repeat(25)]: 'Use 24 characters or fewer.',
+      'o.f.f.i.c.i.a.l': 'That name is kept for Brivalto.',
+      'Ada\u202E': 'Remove the hidden or control characters.',
+      '  ': 'Shown on your games',
+    }
+    for (const [name, message] of Object.entries(problems)) {
+      await dialog.getByRole('textbox').fill(name)
+      await dialog.getByText(message).waitFor()
+      expect(await dialog.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true)
+    }
+    await dialog.getByRole('textbox').fill(' Ada ')
+    await press('Save')
+    await press('Change name')
+    await dialog.getByRole('textbox').fill(' Ada   Lovelace ')
+    await press('Save')
+    await dialog.getByText('You can change your name 5 times a day. Try again tomorrow.').waitFor()
+    await press('Save')
+    await page.getByText('Ada Lovelace').waitFor()
+    expect(renames).toEqual(['Ada Lovelace', 'Ada Lovelace'])
+
+    await press('Manage')
+    await page.getByRole('alert').getByText('https://account.test/?open=sign-in-methods').waitFor()
+    expect(await accessibilityProblems(page)).toEqual([])
+    await goToSettings(page, 'billing')
+    await press('Open billing dashboard')
+    await page.getByRole('alert').getByText('https://account.test/account/billing').waitFor()
+
+    await goToSettings(page, 'usage')
+    await press('Share')
+    const card = page.locator('.usage-share-preview')
+    expect(await card.textContent()).toMatch(/^ALAda LovelaceMaking games.*Brivalto · site\.testLess/)
+    await page.getByText('Show avatar and name').click()
+    expect(await card.textContent()).toMatch(/^Brivalto.*dayssite\.testLess/)
+
+    await goToSettings(page, 'about')
+    const links = page.locator('.about-links a')
+    await links.first().waitFor()
+    expect(await links.evaluateAll((all) => all.map((link) => link.getAttribute('href')))).toEqual([
+      'https://code.test/repo',
+      'https://site.test',
+      'https://code.test/repo/issues',
+    ])
+    await goToSettings(page, 'account')
+    await press('Sign out')
+    await page.getByText('Not signed in').waitFor()
+  },
+)
