@@ -9,7 +9,7 @@ export interface PluginMentionRange {
 
 const MENTION_END = String.raw`(?=$|[\s.,!?;:)}\]，。！？；：、）】》」』”’…])`
 /** Bounded, so that a long text with many link openings can't cause quadratic backtracking. */
-const MENTION_LINK = /\[(@[^\]]{0,500})\]\(plugin:\/\/([^@\s)]{1,500})@([^\s)]{1,500})\)/g
+const PLUGIN_MENTION_PATTERN = /\[(@[^\]]{0,500})\]\(plugin:\/\/([^@\s)]{1,500})@([^\s)]{1,500})\)/g
 
 /** The text that stands for a mention in a prompt. */
 export function pluginMentionToken({ displayName }: PluginMention): string {
@@ -65,18 +65,21 @@ export function serializePluginMentions(prompt: string, mentions: readonly Plugi
 
 export function parsePluginMentions(prompt: string): { text: string; mentions: PluginMention[] } {
   const mentions: PluginMention[] = []
-  const text = prompt.replace(MENTION_LINK, (link, label: string, name: string, marketplaceId: string) => {
-    try {
-      mentions.push({
-        name: decodeURIComponent(name),
-        displayName: label.slice(1),
-        marketplaceId: decodeURIComponent(marketplaceId),
-      })
-      return label
-    } catch {
-      return link // a malformed escape names nothing
-    }
-  })
+  const text = prompt.replace(
+    PLUGIN_MENTION_PATTERN,
+    (link, label: string, name: string, marketplaceId: string) => {
+      try {
+        mentions.push({
+          name: decodeURIComponent(name),
+          displayName: label.slice(1),
+          marketplaceId: decodeURIComponent(marketplaceId),
+        })
+        return label
+      } catch {
+        return link // a malformed escape names nothing
+      }
+    },
+  )
   return { text, mentions: distinctMentions(mentions) }
 }
 

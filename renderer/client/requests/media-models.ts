@@ -4,6 +4,7 @@ import type { Model3DRig } from '#shared/media/model3d-catalog.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import type { DoubaoSample } from '#shared/media/vendors-api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { PluginMediaKind } from '#shared/plugins/manifest/index.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { request, requestBytes } from '../request.ts'
@@ -66,8 +67,6 @@ export function listModel3DOperations() {
 export function getModel3DBalance({ provider, id }: ModelRef) {
   return request('GET /model3d-balance', { query: { provider, id } })
 }
-
-export type PluginMediaKind = 'image' | 'video' | 'audio' | '3d'
 
 export function getPluginMediaModels(providerId: string, kind: PluginMediaKind): Promise<unknown> {
   return apiRequest(pluginModels(providerId, kind))

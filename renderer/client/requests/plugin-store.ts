@@ -1,6 +1,7 @@
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
+import { requestBytes } from '../request.ts'
 import { getBytes, json, query, requestDirect, route } from '../route.ts'
 import { changingModels } from './models.ts'
 import { pluginIdPath } from './plugins.ts'
@@ -177,16 +178,15 @@ export function getPluginIcon(
   signal?: AbortSignal,
   path?: string,
 ): Promise<Blob> {
-  return getBytes(
-    sessionId
-      ? route`/plugins/setup-sessions/${sessionId}/icon` + query({ path })
-      : route`/plugins/${pluginId}/icon`,
-    signal,
-  )
+  if (sessionId) return getBytes(route`/plugins/setup-sessions/${sessionId}/icon` + query({ path }), signal)
+  return requestBytes('GET /plugins/:pluginId/icon', { params: { pluginId }, signal })
 }
 
 export function getPluginScreenshot(pluginId: string, index: number, signal?: AbortSignal): Promise<Blob> {
-  return getBytes(route`/plugins/${pluginId}/screenshots/${String(index)}`, signal)
+  return requestBytes('GET /plugins/:pluginId/screenshots/:index', {
+    params: { pluginId, index: String(index) },
+    signal,
+  })
 }
 
 function stored(pluginId: string) {

@@ -1,8 +1,8 @@
 import type { PluginTheme } from '#shared/plugins/theme-tokens.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
-import { request } from '../request.ts'
-import { getBytes, json, query, route } from '../route.ts'
+import { request, requestBytes } from '../request.ts'
+import { json, query, route } from '../route.ts'
 
 // A project's plugins, and what plugins offer to every page.
 
@@ -90,16 +90,19 @@ export function listProjectTypes() {
 /** A project type is named "publisher/name:type". */
 export async function getPluginProjectTypeCover(type: string, signal?: AbortSignal): Promise<Blob> {
   const colon = type.lastIndexOf(':')
-  const [plugin, typeId] = [type.slice(0, colon), type.slice(colon + 1)]
-  return getBytes(route`/plugins/${plugin}/project-types/${typeId}/cover`, signal)
+  const [pluginId, typeId] = [type.slice(0, colon), type.slice(colon + 1)]
+  return requestBytes('GET /plugins/:pluginId/project-types/:typeId/cover', {
+    params: { pluginId, typeId },
+    signal,
+  })
 }
 
 export function getPluginProviderIcon(providerId: string, signal?: AbortSignal): Promise<Blob> {
-  return getBytes(route`/plugin-providers/${providerId}/icon`, signal)
+  return requestBytes('GET /plugin-providers/:providerId/icon', { params: { providerId }, signal })
 }
 
 export function getPluginAgentIcon(agentId: string, signal?: AbortSignal): Promise<Blob> {
-  return getBytes(route`/plugin-agents/${agentId}/icon`, signal)
+  return requestBytes('GET /plugin-agents/:agentId/icon', { params: { agentId }, signal })
 }
 
 /** The plugins and skills that a first message may name. */

@@ -30,6 +30,8 @@ import {
 
 const { Optional } = Type
 
+const VersionRange = Type.String({ pattern: VERSION_RANGE_PATTERN })
+
 /** "project": on only where a project turns it on. `files`: also on by itself where the project has one of them. */
 const Activation = Type.Union([
   Type.Literal('project'),
@@ -99,7 +101,7 @@ export const PluginManifestV2Schema = Fields({
   $schema: Optional(Type.String()),
   id: Type.String({ pattern: PLUGIN_ID_PATTERN, maxLength: PLUGIN_ID_MAX_LENGTH }),
   version: Type.String({ minLength: 5, maxLength: PLUGIN_VERSION_MAX_LENGTH }),
-  engines: Fields({ 'brivalto-api': Type.String({ pattern: VERSION_RANGE_PATTERN }) }),
+  engines: Fields({ 'brivalto-api': VersionRange }),
   displayName: Text(PLUGIN_DISPLAY_NAME_MAX),
   description: Text(300),
   longDescription: Optional(Text(2000)),
