@@ -4,17 +4,18 @@ import type { OutsideAgents } from '../agent/conversation-settings/outside-agent
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { CodingAgents as ModelSource } from '../models/model-choices.ts'
 import type { CodingAgents as TextSource } from '../text/text-models/coding-agents.ts'
+import { conversationSessions, type ConversationSessionNeeds } from './conversation-sessions.ts'
 import { DRIVERS } from './drivers.ts'
 import { registerAgentRuntimeRoutes, type OpenSessions } from './routes.ts'
 import { AgentRuntimeService } from './service/index.ts'
 
-interface Needs {
+interface Needs extends Pick<ConversationSessionNeeds, 'events' | 'saveGeneratedImage' | 'pluginMcp'> {
   dataDirectory: string
   environment: Record<string, string | undefined>
   projects: { list(): readonly { workspacePath: string }[] }
   log: FastifyBaseLogger
   /** Built later, so never called during construction. */
-  sessions: () => OpenSessions
+  sessions: () => OpenSessions & ReturnType<ConversationSessionNeeds['agents']>
   onLimitsReported: () => void
 }
 
@@ -57,6 +58,14 @@ export function createAgentRuntimeServices(needs: Needs) {
       defaultProfileId: (runtime) => settings.get(runtime).defaultProfileId,
       hasProfile: (runtime, profileId) => settings.profile(runtime, profileId) !== undefined,
     } satisfies OutsideAgents,
+
+    conversationSessions: conversationSessions({
+      service,
+      events: needs.events,
+      agents: sessions,
+      saveGeneratedImage: needs.saveGeneratedImage,
+      pluginMcp: needs.pluginMcp,
+    }),
 
     forModelLists: {
       models: (profiles, options) => service.models(profiles, options),

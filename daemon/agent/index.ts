@@ -11,7 +11,7 @@ import { AgentManager } from './agent-manager/index.ts'
 import type { AgentManagerOptions } from './agent-manager/options.ts'
 import { AgentNoticeLog } from './agent-notices.ts'
 import { AgentFolder, type SkillFiles } from './built-in-session/agent-folder.ts'
-import { loadPiSkillCatalog, loadPiSkills } from './built-in-session/skill-catalog.ts'
+import { loadPiSkillCatalog } from './built-in-session/skill-catalog.ts'
 import { ConversationModels } from './conversation-settings/conversation-models.ts'
 import { ConversationSettingsService } from './conversation-settings/index.ts'
 import type { OutsideAgents } from './conversation-settings/outside-agents.ts'
@@ -26,7 +26,12 @@ import { noticeRoutes } from './routes/notice-routes.ts'
 import { settingsRoutes } from './routes/settings-routes.ts'
 import { turnControlRoutes } from './routes/turn-control-routes.ts'
 import { turnRoutes } from './routes/turn-routes.ts'
-import { sessionFactory, type SessionFactoryServices } from './session-factory.ts'
+import {
+  conversationSkills,
+  sessionFactory,
+  type OutsideSessions,
+  type SessionFactoryServices,
+} from './session-factory.ts'
 
 type ManagerHooks = Required<
   Pick<
@@ -48,6 +53,7 @@ interface Needs extends ManagerHooks, AwaitedHooks {
   projects: ProjectManager
   models: Pick<ModelServices, 'settings' | 'agentSettings' | 'providerEnabled' | 'getModelRuntime'>
   outsideAgents: OutsideAgents
+  outsideSessions: OutsideSessions
   /** What the model requests of every built-in session pass through. */
   sessions: Pick<SessionFactoryServices, 'attribution' | 'requestFailures' | 'requestHandling'>
   tools: NonNullable<SessionFactoryServices['tools']>
@@ -105,6 +111,21 @@ export function createAgentServices(needs: Needs) {
     warn,
   })
 
+  const sessionServices: SessionFactoryServices = {
+    conversations,
+    models,
+    getModelRuntime: needs.models.getModelRuntime,
+    agentFolder,
+    instructions,
+    plugins,
+    warn,
+    outsideSessions: needs.outsideSessions,
+    tools: needs.tools,
+    attribution: sessions.attribution,
+    requestFailures: sessions.requestFailures,
+    requestHandling: sessions.requestHandling,
+    snapshot: (project) => checkpoints.snapshot(project),
+  }
   const agents = new AgentManager(events, {
     checkpoints,
     warn,
@@ -116,26 +137,12 @@ export function createAgentServices(needs: Needs) {
     onMcpToolFailed: needs.onMcpToolFailed,
     onRunFinished: needs.onRunFinished,
     onRunCompleted: needs.onRunCompleted,
-    createSession: sessionFactory({
-      conversations,
-      models,
-      getModelRuntime: needs.models.getModelRuntime,
-      agentFolder,
-      instructions,
-      plugins,
-      warn,
-      tools: needs.tools,
-      attribution: sessions.attribution,
-      requestFailures: sessions.requestFailures,
-      requestHandling: sessions.requestHandling,
-      snapshot: (project) => checkpoints.snapshot(project),
-    }),
+    createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {
       const conversation = await conversations.get(project, summary.id)
       return conversation && conversations.open(project, conversation)
     },
-    loadSkills: (project) =>
-      loadPiSkills(project.workspacePath, agentFolder, plugins && (() => plugins.skills(project))),
+    loadSkills: (project, conversation) => conversationSkills(sessionServices, project, conversation),
     waitingMessages: scheduledMessages,
     onLimitChange: (...change) => continuations.changed(...change),
     onTurnEnded: (project, turn) => {

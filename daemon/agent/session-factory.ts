@@ -3,11 +3,11 @@ import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { AgentInstructionsStore } from './agent-instructions.ts'
-import type { AgentSession } from './agent-manager/agent-session.ts'
+import type { AgentSession, AgentSkill } from './agent-manager/agent-session.ts'
 import type { ProjectInstructions } from './agent-prompts/index.ts'
 import type { AgentFolder } from './built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from './built-in-session/index.ts'
-import type { SkillRegistration } from './built-in-session/skill-catalog.ts'
+import { loadPiSkills, type SkillRegistration } from './built-in-session/skill-catalog.ts'
 import type { ConversationModels } from './conversation-settings/conversation-models.ts'
 import type { ConversationManager, StoredConversation } from './conversations/index.ts'
 import { toolHooksExtension, type ToolHooks } from './tool-hooks.ts'
@@ -22,15 +22,11 @@ export interface SessionFactoryServices {
   tools?: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
   /** Snapshots the project's files; returns the commit. */
   snapshot?: (project: ProjectRecord) => Promise<string>
-  /** Starts an outside coding agent on a conversation. */
-  openOutsideAgent?: (
-    project: ProjectRecord,
-    conversation: StoredConversation,
-    model: ModelRef,
-  ) => Promise<AgentSession>
+  outsideSessions: OutsideSessions
   plugins?: {
     instructions(project: ProjectRecord): Promise<ProjectInstructions['pluginInstructions']>
-    skills(project: ProjectRecord): Promise<SkillRegistration[]>
+    /** `runtime` names the outside agent that they are for. */
+    skills(project: ProjectRecord, runtime?: string): Promise<SkillRegistration[]>
     toolHooks(project: ProjectRecord, conversationId: string): ToolHooks
   }
   attribution?: ExtensionFactory
@@ -39,20 +35,50 @@ export interface SessionFactoryServices {
   warn?: (message: string, error?: unknown) => void
 }
 
+/** What every kind of session is built from. */
+export type SessionSources = Pick<
+  SessionFactoryServices,
+  'conversations' | 'agentFolder' | 'instructions' | 'tools' | 'snapshot' | 'plugins'
+>
+
+/** The sessions of conversations whose model belongs to an outside coding agent. */
+export interface OutsideSessions {
+  open(
+    sources: SessionSources,
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    model: ModelRef,
+  ): Promise<AgentSession>
+  skills(sources: SessionSources, project: ProjectRecord, runtime: string): Promise<AgentSkill[]>
+  agentName: (runtime: string) => string | undefined
+}
+
 /** Opens the session that a conversation's model asks for. */
 export function sessionFactory(services: SessionFactoryServices) {
   return async (project: ProjectRecord, conversation: StoredConversation): Promise<AgentSession> => {
-    const { conversations, models, openOutsideAgent } = services
+    const { conversations, models, outsideSessions } = services
     const model = await conversations.model(project, conversation)
     if (!model) throw new Error('Select an available model before sending a prompt.')
-    if (isAgentRuntimeId(model.provider) && openOutsideAgent)
-      return openOutsideAgent(project, conversation, model)
-    if (!models.isProviderEnabled(model.provider))
-      throw new Error(`Provider ${model.provider} is disabled. Enable it in Settings to continue.`)
+    const { provider, id } = model
+    if (isAgentRuntimeId(model.provider)) return outsideSessions.open(services, project, conversation, model)
+    if (!models.isProviderEnabled(provider))
+      throw new Error(`Provider ${provider} is disabled. Enable it in Settings to continue.`)
     const available = await models.available(model)
-    if (!available) throw new Error(`The selected model ${model.provider}/${model.id} is not available`)
+    if (!available) throw new Error(`The selected model ${provider}/${id} is not available`)
     return openBuiltInAgent(services, project, conversation, available)
   }
+}
+
+/** The Skills that a conversation's session would have, without opening it. */
+export async function conversationSkills(
+  services: SessionFactoryServices,
+  project: ProjectRecord,
+  conversation: StoredConversation,
+): Promise<AgentSkill[]> {
+  const { conversations, agentFolder, plugins, outsideSessions } = services
+  const provider = (await conversations.model(project, conversation))?.provider
+  if (isAgentRuntimeId(provider)) return outsideSessions.skills(services, project, provider)
+  return loadPiSkills(project.workspacePath, agentFolder, plugins && (() => plugins.skills(project)))
 }
 
 async function openBuiltInAgent(
@@ -83,6 +109,7 @@ async function openBuiltInAgent(
     requestFailures: services.requestFailures,
     toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal)),
     requestHandling: services.requestHandling,
+    outsideAgentName: services.outsideSessions.agentName,
     warn: services.warn,
   })
 }

@@ -103,7 +103,11 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     environment: options.environment,
     projects: projects.manager,
     log,
+    events,
     sessions: () => agent.agents,
+    saveGeneratedImage: (projectId, fileName, bytes, prompt) =>
+      projects.manager.addGeneratedAsset(projectId, fileName, bytes, { prompt }),
+    pluginMcp: undefined,
     onLimitsReported: () => agent.continuations.limitsReported(),
   })
 
@@ -186,6 +190,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     models,
     outsideAgents: agentRuntimes.forConversations,
+    outsideSessions: agentRuntimes.conversationSessions,
     sessions: text.sessions,
     tools: (project, { summary }) => tools.forConversation(project, summary.id),
     activeToolNames: (mode, session) =>

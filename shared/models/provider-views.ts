@@ -81,6 +81,8 @@ export interface ChatModelSummary extends ModelRef {
 export interface CodingAgentModel extends ChatModelSummary {
   nativeReasoningLevels: string[]
   fastMode?: boolean
+  /** In tokens, where the agent's catalog gives it. */
+  contextWindow?: number
   /** Can answer outside a conversation. */
   standalone?: boolean
 }

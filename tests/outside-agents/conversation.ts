@@ -14,6 +14,11 @@ export type TestConversation = Awaited<ReturnType<typeof joinConversation>>
 
 const RUN_ENDS: RuntimeEventType[] = ['agent.completed', 'agent.cancelled', 'agent.error']
 
+/** Every outside agent is off until the person turns it on. Returns its status. */
+export function turnOn(service: TestService, runtimeId: string) {
+  return service.call('PATCH /agent-runtimes/:runtimeId', { params: { runtimeId }, body: { enabled: true } })
+}
+
 /** A conversation in a new project. A project without a name is named after its first message. */
 export async function startConversation(
   service: TestService,

@@ -1,3 +1,4 @@
+import { RuntimeEventBus } from '#shared/core/events.ts'
 import { createAgentRuntimeServices } from '../../daemon/agent-runtimes/index.ts'
 import { createHttpServer } from '../../daemon/core/http/http-server.ts'
 
@@ -8,7 +9,18 @@ export function noOutsideAgents(dataDirectory: string) {
     environment: { BRIVALTO_AGENT_PATH: '' },
     projects: { list: () => [] },
     log: createHttpServer().log,
-    sessions: () => ({ releaseRuntimeSessions() {}, async releaseAccountProfileSessions() {} }),
+    events: new RuntimeEventBus(),
+    sessions: () => ({
+      releaseRuntimeSessions() {},
+      async releaseAccountProfileSessions() {},
+      askApproval: withoutAgent,
+      askQuestionnaire: withoutAgent,
+    }),
+    saveGeneratedImage: withoutAgent,
     onLimitsReported() {},
   })
+}
+
+function withoutAgent(): never {
+  throw new Error('Only a running coding agent calls this')
 }

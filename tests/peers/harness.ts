@@ -1,7 +1,12 @@
 import { expect, onTestFinished, vi } from 'vitest'
 import type { AgentPermissionMode } from '../../shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '../../shared/models/model-ref.ts'
-import { joinConversation, startConversation, type TestConversation } from '../outside-agents/conversation.ts'
+import {
+  joinConversation,
+  startConversation,
+  turnOn,
+  type TestConversation,
+} from '../outside-agents/conversation.ts'
 import {
   startScriptedModelServer,
   type ScriptedReply,
@@ -54,11 +59,12 @@ export async function startPeers(peers: Peer[], options: { allowedOrigins?: stri
   onTestFinished(() => expect(model.outsideHosts, 'Attempts to reach the network').toEqual([]))
   let service = await start()
 
+  /** Turns the agent on, and finds its model. */
   async function modelOf({ runtime, model: id }: Peer): Promise<ModelRef> {
+    const status = await turnOn(service, runtime)
     const { models } = await service.call('GET /models', { query: { runtimes: '1' } })
     const listed = models.find((each) => each.provider === runtime && (!id || each.id === id))
     if (listed) return { provider: runtime, id: listed.id }
-    const status = (await service.call('GET /agent-runtimes')).find((each) => each.id === runtime)
     throw new Error(`${runtime} doesn't list the model: ${JSON.stringify(status)}`)
   }
 

@@ -43,8 +43,12 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     environment: testEnvironment(options.environment),
     dataDirectory,
   })
-  const { url, token } = daemon.runtime
   onTestFinished(() => daemon.stop())
+  return { ...serviceClient(daemon.runtime), dataDirectory, stop: () => daemon.stop() }
+}
+
+/** The requests of a `TestService`, for a service that listens at this address. */
+export function serviceClient({ url, token }: { url: string; token: string }) {
   const request: TestService['request'] = (path, { method, body, headers } = {}) => {
     const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
     return fetch(url + path, {
@@ -70,7 +74,7 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     const { method, path } = routeAddress(route, input)
     return ask(path, input.body, method)
   }
-  return { url, token, dataDirectory, request, ask, call, stop: () => daemon.stop() }
+  return { url, token, request, ask, call }
 }
 
 /** The `env` of a service that a test spawns itself: `isolatedEnvironment`, removed with the test. */

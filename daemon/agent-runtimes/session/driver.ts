@@ -63,7 +63,7 @@ export interface DriverContext {
   instructions: string
   bridge: ToolBridge
   /** Stores a picture as a project asset and returns its path in the workspace. */
-  saveGeneratedImage?: (fileName: string, bytes: Uint8Array, prompt: string) => Promise<string>
+  saveGeneratedImage?: (fileName: string, bytes: Uint8Array, prompt?: string) => Promise<string>
   permissionMode: string
   /** Codex only: the app server that conversations share. */
   codexServer?: { key: string; directory: string; idleMs?: number }

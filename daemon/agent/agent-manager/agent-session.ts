@@ -69,7 +69,10 @@ export interface AgentContextUsage extends ContextUsage {
 
 export interface AgentSkill {
   name: string
+  displayName?: string
   description: string
   pluginDisplayName?: string
   marketplaceDisplayName?: string
+  /** An outside agent finds it by itself in the project's folder. */
+  fromProject?: boolean
 }

@@ -55,6 +55,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     projects,
     models,
     outsideAgents: outside.forConversations,
+    outsideSessions: outside.conversationSessions,
     sessions: {},
     tools: async () => [],
     activeToolNames: () => ['read', 'write', 'edit', 'bash'],
