@@ -1,5 +1,4 @@
-const LF = 10
-const CR = 13
+import { StringDecoder } from 'node:string_decoder'
 
 /** What a tool may send without a line break, or as one event, before it is stopped. */
 export const MAX_LINE_BYTES = 256 * 1024 * 1024
@@ -10,7 +9,9 @@ export const MAX_LINE_BYTES = 256 * 1024 * 1024
  */
 export class LineReader {
   readonly #onLine: (line: string) => void
-  #pending: Uint8Array[] = []
+  // Decoding whole reads is several times faster than decoding each line.
+  readonly #decoder = new StringDecoder()
+  #pending = ''
   #pendingBytes = 0
   #endedWithCr = false
 
@@ -24,34 +25,27 @@ export class LineReader {
   }
 
   push(bytes: Uint8Array) {
-    const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
-    let start = this.#endedWithCr && chunk[0] === LF ? 1 : 0
-    this.#endedWithCr = chunk.at(-1) === CR
-    // Each kind of break is searched for again only once it is passed, so a chunk is scanned once.
-    let [lf, cr] = [chunk.indexOf(LF, start), chunk.indexOf(CR, start)]
-    while (lf >= 0 || cr >= 0) {
-      const end = cr < 0 || (lf >= 0 && lf < cr) ? lf : cr
-      const line =
-        this.#pendingBytes > 0 ? this.#take(chunk.subarray(start, end)) : chunk.toString('utf8', start, end)
-      start = end === cr && lf === cr + 1 ? end + 2 : end + 1
-      if (lf >= 0 && lf < start) lf = chunk.indexOf(LF, start)
-      if (cr >= 0 && cr < start) cr = chunk.indexOf(CR, start)
-      this.#onLine(line)
+    const decoded = this.#decoder.write(bytes)
+    const text = this.#endedWithCr && decoded.startsWith('\n') ? decoded.slice(1) : decoded
+    this.#endedWithCr = decoded.endsWith('\r')
+    const lines = text.split(text.includes('\r') ? /\r\n?|\n/ : '\n')
+    const rest = lines.pop()!
+    if (lines.length === 0) {
+      this.#pending += rest
+      this.#pendingBytes += bytes.length
+      return
     }
-    if (start >= chunk.length) return
-    this.#pending.push(chunk.subarray(start))
-    this.#pendingBytes += chunk.length - start
+    lines[0] = this.#pending + lines[0]!
+    this.#pending = rest
+    this.#pendingBytes = Buffer.byteLength(rest)
+    for (const line of lines) this.#onLine(line)
   }
 
   /** Passes on a last line that has no break. */
   end() {
-    if (this.#pendingBytes > 0) this.#onLine(this.#take(new Uint8Array()))
-  }
-
-  #take(rest: Uint8Array) {
-    const line = Buffer.concat([...this.#pending, rest]).toString()
-    this.#pending = []
+    const line = this.#pending + this.#decoder.end()
+    this.#pending = ''
     this.#pendingBytes = 0
-    return line
+    if (line) this.#onLine(line)
   }
 }

@@ -70,6 +70,7 @@ export class AgentProcess {
   }
 
   write(message: unknown) {
+    if (!this.child && live.has(this)) return // the failed start is about to be reported, with its reason
     const input = this.child?.stdin
     if (!input?.writable) throw new Error('The agent process is not running')
     input.write(`${JSON.stringify(message)}\n`)
