@@ -250,7 +250,10 @@ test('plain answers take an agent that was started ahead; three are kept, until 
   const { service, drivers, enable } = await start()
   await enable(CLAUDE)
   const withEvents = (text: string) =>
-    drivers.filter(({ events }) => events.join() === text).map(({ context }) => context.model)
+    drivers
+      .filter(({ events }) => events.join() === text)
+      .map(({ context }) => context.model)
+      .toSorted()
   for (const model of ['a', 'a', 'b', 'c', 'd']) await service.run({ ...QUESTION, model })
   await vi.waitFor(
     () => expect([withEvents('warm,turn,dispose'), withEvents('warm')]).toEqual([['a'], ['b', 'c', 'd']]),
