@@ -11,6 +11,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
   const session = items.session(turn)
   const isFirst = !turn.userMessageStarted
   turn.userMessageStarted = true
+  turn.awaitsCheckpoint = true
   const { left } = turn
   turn.left = undefined
   if (left && session) carryTurnEnds(session.sessionManager, left, true)
@@ -52,6 +53,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
 
 /** The snapshot before a message is recorded by now, and the message itself is stored right after this. */
 export function endUserMessage(items: LiveItems, turn: ActiveTurn) {
+  turn.awaitsCheckpoint = false
   items.host.messageStored?.(turn.turnId)
   const checkpoint = newCheckpoint(items, turn)
   turn.checkpoints.push(checkpoint)
