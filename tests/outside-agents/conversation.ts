@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { AcceptedTurn } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { ConversationTurn, ThreadItem } from '#shared/agent/turns.ts'
@@ -12,6 +13,7 @@ import type { TestService } from '../support/test-service.ts'
 
 export type TestConversation = Awaited<ReturnType<typeof joinConversation>>
 
+const VERSION_HEADER = 'x-workspace-version'
 const RUN_ENDS: RuntimeEventType[] = ['agent.completed', 'agent.cancelled', 'agent.error']
 
 /** Every outside agent is off until the person turns it on. Returns its status. */
@@ -36,6 +38,7 @@ export async function startConversation(
 /** A conversation as a window has it: through the routes and the project's event stream. */
 export async function joinConversation(service: TestService, project: ProjectRecord, conversationId: string) {
   const params = { projectId: project.id, conversationId }
+  const path = `/projects/${project.id}/conversations/${conversationId}`
   const view = () => service.call('GET /projects/:projectId/conversations/:conversationId', { params })
   const { cursor, eventEpoch } = await view()
   const stream = await follow(service, `/projects/${project.id}/events?cursor=${cursor}&epoch=${eventEpoch}`)
@@ -74,11 +77,16 @@ export async function joinConversation(service: TestService, project: ProjectRec
     return (await view()).turns.at(-1)!
   }
 
-  const send = (prompt: string, rest: Partial<TurnRequest> = {}) =>
-    service.call('POST /projects/:projectId/conversations/:conversationId/turns', {
-      params,
+  async function send(prompt: string, rest: Partial<TurnRequest> = {}): Promise<AcceptedTurn> {
+    // After an undo, the service accepts only requests that know the workspace's new version.
+    const { headers } = await service.request(path, { method: 'HEAD' })
+    const response = await service.request(`${path}/turns`, {
       body: { prompt, ...rest },
+      headers: { [VERSION_HEADER]: headers.get(VERSION_HEADER)! },
     })
+    if (!response.ok) throw new Error(`The message was refused: ${await response.text()}`)
+    return (await response.json()) as AcceptedTurn
+  }
 
   return {
     project,
@@ -90,7 +98,7 @@ export async function joinConversation(service: TestService, project: ProjectRec
     next,
     nextItem,
     finished,
-    hasFile: (path: string) => existsSync(join(project.workspacePath, path)),
+    hasFile: (name: string) => existsSync(join(project.workspacePath, name)),
 
     async turn(prompt: string, rest?: Partial<TurnRequest>): Promise<ConversationTurn> {
       await send(prompt, rest)

@@ -12,11 +12,24 @@ import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { serviceClient, startTestService, testEnvironment } from '../support/test-service.ts'
 import { endOf, itemsOf, joinConversation, startConversation, turnOn } from './conversation.ts'
-import { LISTED_MODEL, listedAgentFolder } from './listed-agent.ts'
+import { installFakeCli } from './fake-cli.ts'
 import { heldStep, MemoryAgent } from './memory-driver.ts'
 
+const LISTED_MODEL = { provider: 'claude-code-cli', id: 'small' }
 const RUNTIME = { runtimeId: LISTED_MODEL.provider }
 const TOKENS = { input: 100, output: 20, cacheRead: 50, cacheWrite: 0 }
+
+/** A folder with a tool that passes the service's probes. */
+async function listedAgentFolder(): Promise<string> {
+  const folder = await temporaryFolder()
+  const efforts = { supportsEffort: true, supportedEffortLevels: ['low', 'high'] }
+  const models = ['small', 'large'].map((value) => ({ value, displayName: value, ...efforts }))
+  await installFakeCli(join(folder, 'claude'), {
+    status: '{"loggedIn":true}',
+    answers: { initialize: { models } },
+  })
+  return folder
+}
 
 /** The whole service in this process, with a driver in memory. Sealed turns go to `sealed`. */
 async function start(overrides?: (context: DriverContext) => Partial<NativeDriver>) {

@@ -1,6 +1,6 @@
 import { access, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
@@ -101,7 +101,7 @@ test('a conversation is created, talked to, read, renamed, branched and archived
 
   const sent = await call('POST', `${talk}/turns`, { prompt: 'Say hello' })
   expect(sent).toMatchObject({ status: 202, body: { queued: false } })
-  await vi.waitFor(() => expect(agents.isProjectBusy(project.id)).toBe(false))
+  await expect.poll(() => agents.isProjectBusy(project.id)).toBe(false)
 
   const { body: view } = await call('GET', talk)
   expect(view).toMatchObject({
@@ -227,7 +227,7 @@ test('a running turn is followed, steered and stopped over HTTP', async () => {
     body: { error: 'Wait for the agent to finish before changing models' },
   })
   expect(await call('POST', `${talk}/turns/${first.turnId}/cancel`)).toMatchObject({ status: 202 })
-  await vi.waitFor(() => expect(published.map(({ type }) => type)).toContain('agent.cancelled'))
+  await expect.poll(() => published.map(({ type }) => type)).toContain('agent.cancelled')
 })
 
 test('model and reasoning are checked against what is offered', async () => {
