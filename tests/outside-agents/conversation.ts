@@ -72,9 +72,12 @@ export async function joinConversation(service: TestService, project: ProjectRec
 
   /** Waits until the run has ended and its turns can be undone; returns the last turn as it was stored. */
   async function finished(): Promise<ConversationTurn> {
-    while (!RUN_ENDS.includes((await readEvent()).type));
+    let end = await readEvent()
+    while (!RUN_ENDS.includes(end.type)) end = await readEvent()
     while (unclosedCheckpoints.size > 0) await readEvent()
-    return (await view()).turns.at(-1)!
+    const turn = (await view()).turns.at(-1)
+    if (!turn) throw new Error(`The run stored no turn: ${JSON.stringify(end)}`)
+    return turn
   }
 
   async function send(prompt: string, rest: Partial<TurnRequest> = {}): Promise<AcceptedTurn> {
