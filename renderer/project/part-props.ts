@@ -15,8 +15,6 @@ export interface ChatComposerProps {
   placeholder?: string
   /** Shown above the box while newer messages are out of sight. */
   jumpToLatest?: ReactNode
-  /** There is a dialog to publish with. */
-  canPublish: boolean
   initialDraft?: InitialDraft['draft']
   onInitialDraftHandled: () => void
 }
@@ -65,20 +63,6 @@ export interface ProjectSettingsDialogProps {
 export interface ProjectPluginsProps {
   project: ProjectRecord
   onClose: () => void
-}
-
-export interface PublishDialogProps {
-  project: ProjectRecord
-  publishing: boolean
-  published: boolean
-  onClose: () => void
-  onPublish: (details: PublishDetails) => Promise<boolean>
-}
-
-export interface PublishDetails {
-  title: string
-  description: string
-  [field: string]: unknown
 }
 
 export type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'

@@ -12,7 +12,6 @@ import type {
   FloatingChatProps,
   ProjectPluginsProps,
   ProjectSettingsDialogProps,
-  PublishDialogProps,
   WorkspacePaneProps,
 } from './part-props.ts'
 
@@ -27,7 +26,6 @@ interface Parts {
   ConversationInstructionsDialog?: ComponentType<ConversationInstructionsProps>
   ProjectSettingsDialog?: ComponentType<ProjectSettingsDialogProps>
   ProjectPluginsDialog?: ComponentType<ProjectPluginsProps>
-  PublishDialog?: ComponentType<PublishDialogProps>
   /** The game, design, canvas, code and assets panels. */
   CodingWorkspacePane?: ComponentType<WorkspacePaneProps>
 }

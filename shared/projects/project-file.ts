@@ -1,8 +1,8 @@
 import Type from 'typebox'
 import { Compile, type Validator } from 'typebox/compile'
+import { PROJECT_FILE_NAME } from './project-layout.ts'
 
-/** The project file at the workspace's root: the project's type, and how its plugins and Skills differ. */
-export const PROJECT_FILE_NAME = 'brivalto.json'
+export { PROJECT_FILE_NAME }
 export const PROJECT_FILE_SCHEMA_URL = 'https://brivalto.example/schema/project-1.json'
 
 /** The types that need no plugin. */

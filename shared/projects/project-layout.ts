@@ -7,6 +7,8 @@ export const PROJECT_LOCAL_DIRECTORY = '.brivalto/local'
 /** What plugins build; made again when it is missing. */
 export const PROJECT_BUILD_DIRECTORY = '.brivalto/build'
 
+/** The project file at the workspace's root: the project's type, and how its plugins and Skills differ. */
+export const PROJECT_FILE_NAME = 'brivalto.json'
 export const PROJECT_SETTINGS_FILE = '.brivalto/settings.json'
 export const ASSET_METADATA_FILE = '.brivalto/assets.json'
 export const ASSET_PREVIEWS_DIRECTORY = '.brivalto/asset-previews'

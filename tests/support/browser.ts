@@ -14,10 +14,12 @@ interface PageOptions extends BrowserContextOptions {
 export type Interface = Awaited<ReturnType<typeof openInterface>>
 
 /** The interface in one browser, for all tests of a file. */
-export function sharedInterface(): Pick<Interface, 'openPage'> {
+export function sharedInterface(
+  build: 'interfaceUrl' | 'localDebugInterfaceUrl' = 'interfaceUrl',
+): Pick<Interface, 'openPage'> {
   let app: Interface
   beforeAll(async () => {
-    app = await openInterface()
+    app = await openInterface(inject(build))
   })
   afterAll(() => app[Symbol.asyncDispose]())
   return { openPage: (path, options) => app.openPage(path, options) }

@@ -11,6 +11,8 @@ import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 declare module 'vitest' {
   interface ProvidedContext {
     interfaceUrl: string
+    /** The interface as `npm run dev` has it: signed in as the local debug account. */
+    localDebugInterfaceUrl: string
   }
 }
 
@@ -38,17 +40,41 @@ export default async function serveInterface({ provide }: Pick<TestProject, 'pro
   const server = createServer((request, response) => {
     const isKit = kitPaths.some((path) => request.url?.startsWith(path))
     const files = isKit ? (kit ??= buildKit(kitFolder)) : (application ??= buildApplication())
-    files.then(
-      (serve) => serve(request, response),
-      (error) => response.writeHead(500).end(String(error)),
-    )
+    serveWhenBuilt(files, request, response)
   })
   provide('interfaceUrl', `${await listen(server, 0)}/`)
 
+  const localDebugFolder = await mkdtemp(join(tmpdir(), 'brivalto-local-debug-'))
+  let localDebug: Promise<RequestListener> | undefined
+  const localDebugServer = createServer((request, response) =>
+    serveWhenBuilt((localDebug ??= buildLocalDebug(localDebugFolder)), request, response),
+  )
+  provide('localDebugInterfaceUrl', `${await listen(localDebugServer, 0)}/`)
+
   return async () => {
-    await closeServer(server)
-    await rm(kitFolder, { recursive: true, force: true })
+    await Promise.all([server, localDebugServer].map(closeServer))
+    for (const folder of [kitFolder, localDebugFolder]) await rm(folder, { recursive: true, force: true })
   }
+}
+
+function serveWhenBuilt(
+  files: Promise<RequestListener>,
+  ...[request, response]: Parameters<RequestListener>
+) {
+  files.then(
+    (serve) => serve(request, response),
+    (error) => response.writeHead(500).end(String(error)),
+  )
+}
+
+async function buildLocalDebug(outDir: string): Promise<RequestListener> {
+  const vite = join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
+  const args = [vite, 'build', '--mode', 'development', '--outDir', outDir, '--logLevel', 'error']
+  await promisify(execFile)(process.execPath, args, {
+    cwd: ROOT,
+    env: { ...process.env, NODE_ENV: 'production' },
+  })
+  return sirv(outDir)
 }
 
 async function buildApplication(): Promise<RequestListener> {

@@ -1,5 +1,6 @@
 import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
 import { constants as zlib, crc32, deflateRawSync } from 'node:zlib'
+import { freeBuffer } from './free-buffer.ts'
 
 export interface ZipEntry {
   /** With "/" between folders. */
@@ -91,7 +92,9 @@ export class ZipWriter {
       const block = this.#buffer.subarray(WINDOW, WINDOW + length)
       checksum = crc32(block, checksum)
       const dictionary = offset > 0 ? this.#buffer.subarray(0, WINDOW) : undefined
-      this.#output.append(compress ? deflate(block, isLast, dictionary) : block)
+      const packed = compress ? deflate(block, isLast, dictionary) : block
+      this.#output.append(packed)
+      if (compress) freeBuffer(packed)
       this.#buffer.copy(this.#buffer, 0, length, length + WINDOW)
       offset += length
     } while (offset < size)

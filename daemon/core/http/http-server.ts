@@ -44,8 +44,19 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
   }).withTypeProvider<TypeBoxTypeProvider>()
   server.setErrorHandler(replyWithError)
   drainUnreadBodies(server)
+  endConnectionsWhileClosing(server)
   if (logger) logFailedRequests(server)
   return server
+}
+
+/** Closing ends only the connections that are idle then. One that is answered later would hold it up until it times out. */
+function endConnectionsWhileClosing(server: HttpServer) {
+  let isClosing = false
+  server.addHook('preClose', async () => void (isClosing = true))
+  server.addHook('onResponse', (request, _reply, done) => {
+    if (isClosing) request.raw.socket.end()
+    done()
+  })
 }
 
 interface KnownFailure extends Error {

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDesignCanvasFile } from '#shared/canvas/design-canvas-file.ts'
-import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
+import { PROJECT_FILE_NAME } from '#shared/projects/project-layout.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'

@@ -28,8 +28,8 @@ interface GameArchiveOptions {
 
 const MEBIBYTE = 1024 * 1024
 const PLUGIN_ARCHIVE_MAX_BYTES = 25 * MEBIBYTE
-/** zlib shares Node's four pool threads with every file read of the service, so one is left free. */
-const PICTURES_AT_ONCE = 3
+/** zlib shares Node's four pool threads with every file read of the service, so two are left free. */
+const PICTURES_AT_ONCE = 2
 
 const threads = new Threads<ArchiveWork>(new URL('archive-thread.ts', import.meta.url))
 

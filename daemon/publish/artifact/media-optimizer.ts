@@ -1,6 +1,7 @@
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { PUBLISH_ARTIFACT_MAX_BYTES } from '#shared/publish/publish-v1.ts'
+import { freeBuffer } from '../../core/files/free-buffer.ts'
 import { makeTemporaryFolder, removeFolder } from '../temporary-folders.ts'
 import { stripPublishJpegMetadata } from './jpeg-metadata.ts'
 import { compressPublishPng, MAX_IMAGE_BYTES } from './png-compression.ts'
@@ -58,11 +59,13 @@ export class PublishMediaOptimizer {
     if (size < format.minBytes || size > format.maxBytes) return source
     const original = await readFile(source)
     const optimized = await format.optimize(original)
+    freeBuffer(original)
     if (optimized === original) return source
 
     this.#folder ??= makeTemporaryFolder('brivalto-publish-media-')
     const copy = join(await this.#folder, `${number}.${format.extension}`)
     await writeFile(copy, optimized)
+    freeBuffer(optimized)
     return copy
   }
 }

@@ -1,13 +1,14 @@
 import { pipeline } from 'node:stream/promises'
 import { crc32, createDeflate, createInflate } from 'node:zlib'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { freeBuffer } from '../../core/files/free-buffer.ts'
 
 /** The largest PNG file that is recompressed, and the most that its image data may inflate to. */
 export const MAX_IMAGE_BYTES = 64 * 1024 * 1024
 const SIGNATURE_BYTES = 8
 /** A chunk's length, type and CRC. */
 const FRAME_BYTES = 12
-const STREAM_BLOCK = 64 * 1024
+const STREAM_BLOCK = 128 * 1024
 
 interface Chunk {
   type: string
@@ -30,8 +31,10 @@ export async function compressPublishPng(png: Buffer): Promise<Buffer> {
     if (chunk.type !== 'IDAT') return [chunk.bytes]
     return chunk === imageChunks[0] ? imageChunk(data) : []
   })
-  if (SIGNATURE_BYTES + totalLength(parts) >= png.length) return png
-  return Buffer.concat([png.subarray(0, SIGNATURE_BYTES), ...parts])
+  const isShorter = SIGNATURE_BYTES + totalLength(parts) < png.length
+  const result = isShorter ? Buffer.concat([png.subarray(0, SIGNATURE_BYTES), ...parts]) : png
+  data.forEach(freeBuffer)
+  return result
 }
 
 /** `undefined` when a chunk is cut off or fails its CRC. */

@@ -36,7 +36,7 @@ export function ChatInput({
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const isBlocked = useWindowState(hasBlockingQuestion)
-  const { ChatComposer, PublishDialog } = parts
+  const { ChatComposer } = parts
   return (
     <>
       <PendingApproval />
@@ -56,7 +56,6 @@ export function ChatInput({
           conversationId={conversationId}
           placeholder={placeholder}
           jumpToLatest={jumpToLatest}
-          canPublish={PublishDialog !== undefined}
           initialDraft={initialDraft?.conversationId === conversationId ? initialDraft.draft : undefined}
           onInitialDraftHandled={onInitialDraftHandled}
         />

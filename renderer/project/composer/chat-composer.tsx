@@ -46,8 +46,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const ready = useWindowState(isReady)
   const running = useWindowState(isRunning)
   const stopping = useWindowState(isStopping)
-  const isPublishable = useWindowState(isFinishedGame)
-  const canPublish = props.canPublish && isPublishable
+  const canPublish = useWindowState(isFinishedGame)
   const isChangingSettings = useWindowState((state) => state.changingSettings)
   const capabilities = useWindowState((state) => state.capabilities)
   const { catalog, model, settings, accountProfileId } = useConversationModel()

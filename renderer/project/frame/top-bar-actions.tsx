@@ -5,7 +5,6 @@ import { Button } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { exportProject } from '../commands/project-actions.ts'
-import { parts } from '../parts.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { publishButtonState } from './publish-button-state.ts'
@@ -36,7 +35,7 @@ function PublishMenu() {
   const exporting = useWindowState((state) => state.exporting)
   const agentBusy = useWindowState(isBusy)
   const state = project && publishButtonState(project, { publishing, agentBusy })
-  if (!state || !parts.PublishDialog) return null
+  if (!state) return null
 
   const isExportingWeb = exporting === 'web'
   const items: MenuItem[] = [

@@ -6,6 +6,7 @@ import { t } from '../../i18n/translate.ts'
 import type { ProjectShellProps } from '../../navigation/page-props.ts'
 import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { Button } from '../../ui/kit/button.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { RemoveProjectDialog } from '../../widgets/project-list/remove-project-dialog.tsx'
 import { removeProject, rename } from '../commands/project-actions.ts'
@@ -15,6 +16,10 @@ import { publishCurrentProject } from '../publishing/publish-project.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import './texts.ts'
+
+const PublishDialog = lazyPart(
+  async () => (await import('../../widgets/publishing/publish-dialog.tsx')).PublishDialog,
+)
 
 interface WindowDialogsProps {
   onNavigate: ProjectShellProps['onNavigate']
@@ -118,13 +123,16 @@ function Publishing() {
     if (pending) void publishCurrentProject(projectWindow, auth, pending).catch(() => {})
   }, [projectWindow, auth, signedIn, canResume, publishing, isPublishable])
 
-  const { PublishDialog } = parts
-  if (!PublishDialog || !auth || !dialog) return null
+  if (!auth || !dialog) return null
   return (
     <PublishDialog
       project={project}
       publishing={publishing}
-      published={dialog === 'success'}
+      account={auth}
+      justPublished={dialog === 'success'}
+      onRenamed={(renamed) =>
+        projectWindow.dispatch({ type: 'game-renamed', projectId: project.id, renamed })
+      }
       onClose={() => projectWindow.set({ publishDialog: undefined })}
       onPublish={(details) => publishCurrentProject(projectWindow, auth, details)}
     />

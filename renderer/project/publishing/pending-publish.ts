@@ -1,11 +1,11 @@
 import { isRecord } from '#shared/core/record.ts'
-import type { PublishDetails } from '../part-props.ts'
+import type { GameMetadata } from '#shared/publish/published-game.ts'
 
 export const PENDING_PUBLISH_KEY = 'brivalto-pending-publish'
 export const PENDING_PUBLISH_MAX_AGE_MS = 15 * 60_000
 
 /** Keeps what was to be published while the person signs in on another page. */
-export function keepPendingPublish(projectId: string, details: PublishDetails) {
+export function keepPendingPublish(projectId: string, details: GameMetadata) {
   const pending = { ...details, projectId, createdAt: Date.now() }
   sessionStorage.setItem(PENDING_PUBLISH_KEY, JSON.stringify(pending))
 }
@@ -15,7 +15,7 @@ export function dropPendingPublish() {
 }
 
 /** Returns this project's pending publication, once. */
-export function takePendingPublish(projectId: string): PublishDetails | undefined {
+export function takePendingPublish(projectId: string): GameMetadata | undefined {
   const text = sessionStorage.getItem(PENDING_PUBLISH_KEY)
   if (text === null) return undefined
   dropPendingPublish()

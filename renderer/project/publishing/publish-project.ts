@@ -1,8 +1,8 @@
 import { publicationOf } from '#shared/publish/publish-v1.ts'
+import type { GameMetadata } from '#shared/publish/published-game.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
-import type { PublishDetails } from '../part-props.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { dropPendingPublish, keepPendingPublish } from './pending-publish.ts'
@@ -11,7 +11,7 @@ import { dropPendingPublish, keepPendingPublish } from './pending-publish.ts'
 export async function publishCurrentProject(
   projectWindow: ProjectWindow,
   auth: Pick<Auth, 'state' | 'requestAccessToken'>,
-  details: PublishDetails,
+  details: GameMetadata,
 ): Promise<boolean> {
   const { project } = projectWindow.conversation
   if (!project || projectWindow.state.publishing || isBusy(projectWindow.state)) return false

@@ -15,6 +15,8 @@ interface DialogProps {
   /** Decoration above the title. */
   media?: ReactNode
   closeLabel?: string
+  /** Refuses every way of closing, while work runs that must not be left. */
+  closeDisabled?: boolean
   className?: string
   children?: ReactNode
 }
@@ -28,6 +30,7 @@ export function Dialog({
   size = 'md',
   media,
   closeLabel,
+  closeDisabled = false,
   className,
   children,
 }: DialogProps) {
@@ -35,7 +38,7 @@ export function Dialog({
   if (!open) return null
   return (
     <Modal
-      onClose={onClose}
+      onClose={() => closeDisabled || onClose()}
       className={classes('ui-dialog', `ui-dialog-${size}`, className)}
       aria-labelledby={titleId}
       aria-describedby={description ? `${titleId}-description` : undefined}
@@ -50,6 +53,7 @@ export function Dialog({
         title={title}
         description={description}
         closeLabel={closeLabel}
+        closeDisabled={closeDisabled}
         onClose={onClose}
       />
       {children && <div className="ui-dialog-body">{children}</div>}
@@ -89,6 +93,7 @@ interface DialogHeadProps {
   title: ReactNode
   description?: ReactNode
   closeLabel?: string
+  closeDisabled?: boolean
   onClose: () => void
 }
 
@@ -97,6 +102,7 @@ function DialogHead({
   title,
   description,
   closeLabel = t('common.close'),
+  closeDisabled,
   onClose,
 }: DialogHeadProps) {
   return (
@@ -109,7 +115,13 @@ function DialogHead({
           {description}
         </p>
       )}
-      <IconButton size="sm" className="ui-dialog-close" label={closeLabel} onClick={onClose}>
+      <IconButton
+        size="sm"
+        className="ui-dialog-close"
+        label={closeLabel}
+        disabled={closeDisabled}
+        onClick={onClose}
+      >
         <CloseIcon />
       </IconButton>
     </header>

@@ -1,0 +1,196 @@
+import { useEffect, useId, useRef, useState, type SubmitEvent } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import {
+  PUBLISH_GAME_DESCRIPTION_MAX_LENGTH,
+  PUBLISH_GAME_TITLE_MAX_LENGTH,
+  type PageRename,
+} from '#shared/publish/publish-v1.ts'
+import type { GameMetadata } from '#shared/publish/published-game.ts'
+import { LOCAL_DEBUG_SESSION_ACTIVE } from '../../client/local-debug.ts'
+import { useAction } from '../../client/use-action.ts'
+import { t } from '../../i18n/translate.ts'
+import { SpinnerIcon, UploadIcon } from '../../ui/icons/icon-set.tsx'
+import { Button } from '../../ui/kit/button.tsx'
+import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { PublishContentsSection } from './contents-section.tsx'
+import { CoverField } from './cover-field.tsx'
+import { LocalDebugNotice, PublicationDetails, type OwnerAccount } from './publication-details.tsx'
+import { useCoverEditor } from './use-cover-editor.ts'
+import './publish-dialog.css'
+import './texts.ts'
+
+export interface PublishDialogProps {
+  project: Pick<ProjectRecord, 'id' | 'name' | 'publication'>
+  /** Without it, the game's page name can't be changed. */
+  account: OwnerAccount | undefined
+  /** The caller's publish is running. */
+  publishing: boolean
+  justPublished?: boolean
+  /** Opens on the form although the project has a publication. */
+  initialEditing?: boolean
+  /** Lets the owner see the cover of a game that isn't listed. */
+  coverAccessToken?: string
+  /** The route of the owner's creator page, linked in place of the game's page. */
+  profileUrl?: string
+  onClose: () => void
+  /** Resolves to true once `project` has the new publication, and to false when nothing was published. */
+  onPublish: (metadata: Required<GameMetadata>) => Promise<boolean>
+  onRenamed?: (rename: PageRename) => void
+}
+
+export function PublishDialog(props: PublishDialogProps) {
+  return <ProjectPublishDialog key={props.project.id} {...props} />
+}
+
+function ProjectPublishDialog({
+  project,
+  account,
+  publishing,
+  justPublished = false,
+  initialEditing = false,
+  coverAccessToken,
+  profileUrl,
+  onClose,
+  onPublish,
+  onRenamed,
+}: PublishDialogProps) {
+  const { publication } = project
+  const [isEditing, setEditing] = useState(initialEditing || !publication)
+  const [title, setTitle] = useState(publication?.title || project.name)
+  const [description, setDescription] = useState(publication?.description ?? '')
+  const shown = isEditing ? undefined : publication
+  const showsForm = !shown
+  const action = useAction()
+  const cover = useCoverEditor(project.id, showsForm, action)
+  const busy = publishing || action.busy
+  const error = action.error ?? cover.error
+  const formId = useId()
+
+  const body = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const dialog = body.current?.closest<HTMLElement>('[role="dialog"]')
+    const target = showsForm ? dialog?.querySelector<HTMLElement>('[data-modal-initial-focus]') : dialog
+    target?.focus()
+  }, [showsForm])
+
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (!title.trim() || busy || cover.loading) return
+    if (cover.isWaiting) return action.fail(new Error(t('publish.applyCover')))
+    void action.run(async () => {
+      const isPublished = await onPublish({ title: title.trim(), description: description.trim() })
+      if (!isPublished) throw new Error(t('publish.failed'))
+      setEditing(false)
+    })
+  }
+  const edit = () => {
+    action.clearError()
+    cover.clearNotice()
+    setEditing(true)
+  }
+
+  const formHead = publication ? 'publish.update' : 'publish.publishGame'
+  const detailsHead = justPublished ? 'publish.gamePublished' : 'publish.publishedGame'
+  const footer = (
+    <>
+      <Button disabled={busy} onClick={onClose}>
+        {t('common.close')}
+      </Button>
+      <Button
+        type="submit"
+        form={formId}
+        variant="primary"
+        icon={busy ? <SpinnerIcon size="sm" /> : <UploadIcon size="sm" />}
+        disabled={busy || cover.loading || cover.isWaiting || !title.trim()}
+      >
+        <span aria-live="polite">{submitLabel(action.running, busy, publication !== undefined)}</span>
+      </Button>
+    </>
+  )
+  return (
+    <Dialog
+      open
+      className="publish-dialog"
+      title={t(showsForm ? formHead : detailsHead)}
+      closeDisabled={busy}
+      onClose={onClose}
+      footer={showsForm && footer}
+    >
+      <div ref={body}>
+        {shown ? (
+          <PublicationDetails
+            publication={shown}
+            name={project.name}
+            account={account}
+            justPublished={justPublished}
+            coverAccessToken={coverAccessToken}
+            profileUrl={profileUrl}
+            onClose={onClose}
+            onUpdate={edit}
+            onRenamed={onRenamed}
+          />
+        ) : (
+          <form id={formId} className="publish-view" onSubmit={submit}>
+            <CoverField
+              cover={cover}
+              busy={busy}
+              isApplying={action.running === 'apply'}
+              isPublished={publication !== undefined}
+            />
+            <Field label={t('common.name')}>
+              {(control) => (
+                <TextInput
+                  {...control}
+                  required
+                  data-modal-initial-focus
+                  maxLength={PUBLISH_GAME_TITLE_MAX_LENGTH}
+                  value={title}
+                  disabled={busy}
+                  onChange={({ target }) => setTitle(target.value)}
+                />
+              )}
+            </Field>
+            <Field label={t('publish.description')}>
+              {(control) => (
+                <TextArea
+                  {...control}
+                  rows={4}
+                  maxLength={PUBLISH_GAME_DESCRIPTION_MAX_LENGTH}
+                  placeholder={t('publish.descriptionPlaceholder')}
+                  value={description}
+                  disabled={busy}
+                  onChange={({ target }) => setDescription(target.value)}
+                />
+              )}
+            </Field>
+            <PublishContentsSection projectId={project.id} />
+            {LOCAL_DEBUG_SESSION_ACTIVE && <LocalDebugNotice />}
+            {error && <FormError key={error} message={error} />}
+          </form>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+/** Scrolls into view, since it is the last line of a form that may be taller than the window. */
+function FormError({ message }: { message: string }) {
+  const line = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    line.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
+  return (
+    <div ref={line} className="publish-error">
+      <Alert tone="danger">{message}</Alert>
+    </div>
+  )
+}
+
+function submitLabel(operation: string | undefined, busy: boolean, isPublished: boolean) {
+  if (operation === 'process') return t('publish.processingCover')
+  if (operation === 'apply' || operation === 'mode') return t('publish.savingCover')
+  if (busy) return t('publish.publishing')
+  return t(isPublished ? 'publish.update' : 'publish.publish')
+}

@@ -1,0 +1,140 @@
+import type { Page } from 'playwright-core'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { LOCAL_DEBUG_ACCESS_TOKEN } from '#shared/core/local-debug.ts'
+import {
+  addGame,
+  builtBy,
+  entryNames,
+  PAGE,
+  publishGame,
+  startLocalDebugService,
+} from '../../publish/games.ts'
+import { CLOUD_TOKEN, startPublishCloud } from '../../publish/publish-cloud.ts'
+import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { solidImage } from '../../support/sample-media.ts'
+import { startTestService } from '../../support/test-service.ts'
+
+const app = sharedInterface('localDebugInterfaceUrl')
+
+async function choose(page: Page, item: string) {
+  await page.getByRole('button', { name: 'Publish', exact: true }).click()
+  await page.getByRole('menuitem', { name: item }).click()
+}
+
+test('under local debug a game is exported, published with a cover, and played', async () => {
+  const service = await startLocalDebugService()
+  const { id } = await addGame(service, { 'index.html': PAGE, 'art/sky.png': Buffer.alloc(3_000_000) })
+  await service.call('PUT /projects/:projectId/appearance', {
+    params: { projectId: id },
+    body: { cover: 'template' },
+  })
+  const { page } = await app.openPage(`#/projects/${id}`, {
+    service,
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  const [download] = await Promise.all([page.waitForEvent('download'), choose(page, 'Export web build')])
+  expect(await entryNames(await download.path())).toEqual(['art/sky.png', 'index.html'])
+
+  await choose(page, 'Publish to the community')
+  const dialog = page.getByRole('dialog')
+  const publish = dialog.getByRole('button', { name: 'Publish', exact: true })
+  await dialog.getByText('2 files · 2.9 MB').waitFor()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type(' Leap ')
+  await dialog.getByLabel('Description').fill('Jump over the moon.')
+  const chooser = dialog.locator('input[type=file]:enabled')
+  await chooser.setInputFiles({
+    name: 'broken.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from('no picture'),
+  })
+  await dialog.getByRole('alert').waitFor()
+  await chooser.setInputFiles({
+    name: 'cover.png',
+    mimeType: 'image/png',
+    buffer: await solidImage(2000, 1500, 'teal').png().toBuffer(),
+  })
+  await dialog.getByText('Not applied').waitFor()
+  expect(await publish.isDisabled()).toBe(true)
+  await dialog.getByText('Largest files').click()
+  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+  await dialog.getByRole('button', { name: 'Apply cover' }).click()
+  await dialog.getByText('The cover is saved.').waitFor()
+  expect(await dialog.getByRole('switch', { name: 'Automatic cover' }).isChecked()).toBe(false)
+
+  const sent = Promise.withResolvers<void>()
+  await page.route('**/publish', (route) => sent.promise.then(() => route.fallback()))
+  await publish.click()
+  await dialog.getByRole('button', { name: 'Publishing…' }).waitFor()
+  await page.keyboard.press('Escape')
+  sent.resolve()
+  await dialog.getByRole('heading', { name: 'Your game is published' }).waitFor()
+  await dialog.getByAltText('The game’s cover').waitFor()
+  await dialog.getByRole('button', { name: 'Copy link' }).click()
+  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+  const [played] = await Promise.all([
+    page.context().waitForEvent('page'),
+    dialog.getByRole('link', { name: 'Open the game in the browser' }).click(),
+  ])
+  await played.getByRole('heading', { name: 'Leap' }).waitFor()
+  await played.close()
+
+  const [game] = await service.call('GET /community/games', { query: { metrics: 'true' } })
+  expect(game).toMatchObject({ title: 'Leap', description: 'Jump over the moon.', stats: { viewCount: 1 } })
+  expect(await page.evaluate('navigator.clipboard.readText()')).toBe(game!.playUrl)
+  expect(await sharp(await (await fetch(game!.coverUrl!)).bytes()).metadata()).toMatchObject({
+    format: 'webp',
+    width: 1600,
+    height: 1200,
+  })
+
+  await dialog.getByRole('button', { name: 'Publish update' }).click()
+  await dialog.getByRole('switch', { name: 'Automatic cover' }).click()
+  await dialog.getByRole('switch', { checked: true, disabled: false }).waitFor()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+
+  const broken = await addGame(service, builtBy('console.error("Level 3 has no exit"); process.exit(1)'))
+  await page.goto(page.url().replace(/#.*/, `#/projects/${broken.id}`))
+  await choose(page, 'Publish to the community')
+  await dialog.getByText('The size is known once the game has been built.').waitFor()
+  await publish.click()
+  await dialog.getByRole('alert').getByText('Level 3 has no exit').waitFor()
+})
+
+test('a game in the cloud gets its page, and the owner renames it', async () => {
+  const cloud = await startPublishCloud()
+  const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  const { id } = await addGame(service)
+  const { game } = await publishGame(service, id, { accessToken: CLOUD_TOKEN })
+  Object.assign(cloud.games.get(game.id)!, { name: 'g7', pageUrl: 'https://www.games.example/g/g7' })
+  cloud.tokens.add(LOCAL_DEBUG_ACCESS_TOKEN) // the interface's only sign-in
+
+  const { page } = await app.openPage(`#/projects/${id}`, { service })
+  await choose(page, 'Publish to the community')
+  const dialog = page.getByRole('dialog', { name: 'Published game' })
+  const rename = dialog.getByRole('button', { name: 'Change the page name' })
+  await rename.click()
+  await page.keyboard.press('Escape')
+  await rename.click()
+  const name = dialog.getByRole('textbox', { name: 'Page name' })
+  const save = dialog.getByRole('button', { name: 'Save the page name' })
+  for (const [typed, message, isBlocked] of [
+    ['-x', 'Use 3 to 32 letters', true],
+    ['Taken ', 'Another game has this name.', true],
+    ['admin', 'This name is free.', false],
+  ] as const) {
+    await name.fill(typed)
+    await dialog.getByText(message).waitFor()
+    expect(await save.isDisabled()).toBe(isBlocked)
+  }
+  await save.click()
+  await dialog.getByText('This name is reserved.').waitFor()
+  await name.fill('Moon-Leap')
+  await name.press('Enter')
+  await expect
+    .poll(() => dialog.getByRole('textbox', { name: 'Link' }).inputValue())
+    .toBe('games.example/g/moon-leap')
+})

@@ -1,0 +1,341 @@
+import { spawnSync } from 'node:child_process'
+import { createHash, randomUUID } from 'node:crypto'
+import { chmod, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { DependencyInstalls } from '../../daemon/preview/project-dependencies/index.ts'
+import {
+  gameServiceUrlFor,
+  publishedGameAccount,
+  publishedGameService,
+} from '../../daemon/publish/addresses.ts'
+import { clearStaleGameArchives } from '../../daemon/publish/artifact/archive-cache.ts'
+import {
+  createGameArchive,
+  createPluginArchive,
+  filesIn,
+  type GameArchive,
+} from '../../daemon/publish/artifact/archive.ts'
+import { ArtifactBuilder } from '../../daemon/publish/artifact/artifact-builder.ts'
+import { publishContents } from '../../daemon/publish/artifact/contents.ts'
+import type { GameProject } from '../../daemon/publish/artifact/game-build.ts'
+import { stripPublishJpegMetadata } from '../../daemon/publish/artifact/jpeg-metadata.ts'
+import { compressPublishPng } from '../../daemon/publish/artifact/png-compression.ts'
+import { clearAbandonedFolders } from '../../daemon/publish/temporary-folders.ts'
+import { solidImage } from '../support/sample-media.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
+import { testEnvironment } from '../support/test-service.ts'
+import { builtBy, entryNames, folderWith, PAGE, unzip, type Files } from './games.ts'
+
+const ISSUER = { issuer: 'https://accounts.example' }
+const GAME_SERVICE = 'https://rooms.example/'
+const LOCAL = 'http://127.0.0.1:1'
+const ROOMS = {
+  enabled: true,
+  mode: 'turn-based',
+  gameId: 'p',
+  deploymentId: 'local-gomoku-2p-v1',
+  protocolVersion: 1,
+  serverUrl: LOCAL,
+  authPolicy: 'anonymous',
+  roomPolicy: 'invite-or-public',
+  maxClients: 2,
+  reconnectSeconds: 120,
+  adapterId: 'gomoku',
+}
+
+async function game(files: Files): Promise<GameProject> {
+  return { id: 'p', type: 'web-game', workspacePath: await folderWith(files) }
+}
+
+async function builder(services: { account?: typeof ISSUER; gameServiceUrl?: string } = {}) {
+  const dataDirectory = await temporaryFolder()
+  return new ArtifactBuilder({
+    installs: new DependencyInstalls(),
+    environment: testEnvironment(),
+    dataDirectory,
+    ...services,
+  })
+}
+
+async function manifestOf({ file }: GameArchive): Promise<unknown> {
+  return JSON.parse(String(await unzip('-p', file, 'manifest.json')))
+}
+
+const pixels = (picture: Buffer) => sharp(picture).autoOrient().raw().toBuffer()
+const largePng = () => solidImage(400, 300, 'teal').png({ compressionLevel: 0 }).toBuffer()
+const photo = (orientation: number) =>
+  solidImage(40, 30)
+    .withMetadata({ orientation })
+    .withExifMerge({ IFD3: { GPSLatitudeRef: 'N', GPSLatitude: '51/1 30/1 3230/100' } })
+    .withXmp('<x:xmpmeta xmlns:x="adobe:ns:meta/">home</x:xmpmeta>')
+    .jpeg()
+    .toBuffer()
+
+test('the artifact is a sound ZIP, the same bytes each time, with equal pixels and no GPS place', async () => {
+  const [png, jpeg] = await Promise.all([largePng(), photo(6)])
+  const project = await game({
+    'index.html': PAGE,
+    'art/sky.PNG': png,
+    'art/me.jpg': jpeg,
+    'sky.png.bak': png,
+  })
+  const artifacts = await builder()
+  const cover = Buffer.from('cover')
+  const first = await artifacts.create(project, cover)
+  await utimes(join(project.workspacePath, 'index.html'), 1e9, 1e9)
+  const second = await artifacts.create(project, cover)
+
+  await unzip('-t', first.file)
+  const bytes = await readFile(first.file)
+  expect(bytes.equals(await readFile(second.file))).toBe(true)
+  expect(first).toMatchObject({
+    byteLength: bytes.length,
+    sha256: createHash('sha256').update(bytes).digest('hex'),
+  })
+  expect(await entryNames(first.file)).toEqual([
+    'art/me.jpg',
+    'art/sky.PNG',
+    'index.html',
+    'sky.png.bak',
+    '__brivalto/cover.webp',
+  ])
+
+  const packedPng = await unzip('-p', first.file, 'art/sky.PNG')
+  expect(packedPng.length).toBeLessThan(png.length / 10)
+  expect((await pixels(packedPng)).equals(await pixels(png))).toBe(true)
+  const packedJpeg = await unzip('-p', first.file, 'art/me.jpg')
+  expect(await pixels(packedJpeg)).toEqual(await pixels(jpeg))
+  const [before, after] = await Promise.all([sharp(jpeg).metadata(), sharp(packedJpeg).metadata()])
+  const GPS_DIRECTORY_TAG = Buffer.of(0x25, 0x88)
+  expect([before.exif!.includes(GPS_DIRECTORY_TAG), before.xmp !== undefined]).toEqual([true, true])
+  expect([after.orientation, after.exif!.length, after.xmp, after.icc]).toEqual([
+    6,
+    32,
+    undefined,
+    before.icc,
+  ])
+  expect((await readFile(join(project.workspacePath, 'art/me.jpg'))).equals(jpeg)).toBe(true)
+
+  const exported = await artifacts.build(project)
+  expect((await unzip('-p', exported.file, 'art/me.jpg')).equals(jpeg)).toBe(true)
+})
+
+test('a picture that is damaged or has nothing to gain stays as it is', async () => {
+  const png = await largePng()
+  const badChecksum = Buffer.from(png).fill(7, 1000, 1004)
+  for (const input of [
+    badChecksum,
+    png.subarray(0, -12),
+    png.subarray(0, 5000),
+    Buffer.from('no picture'),
+    await compressPublishPng(png),
+  ])
+    expect(await compressPublishPng(input)).toBe(input)
+
+  const upright = await photo(1)
+  for (const input of [
+    upright.subarray(0, 40),
+    Buffer.of(0xff, 0xd8),
+    await solidImage(8, 8).jpeg().toBuffer(),
+  ])
+    expect(stripPublishJpegMetadata(input)).toBe(input)
+  expect((await sharp(stripPublishJpegMetadata(upright)).metadata()).exif).toBeUndefined()
+})
+
+describe('archives', () => {
+  test('take a game’s own files, in the order of their names', async () => {
+    const left = [
+      '.env',
+      'src/.cache/x',
+      'a/node_modules/x',
+      'a/.git/x',
+      'docs/AGENTS.md',
+      'brivalto.json',
+      'canvas/index.json',
+      'canvas/boards/main.json',
+    ]
+    const taken = ['A.js', 'b.js', 'c/x.js', 'canvas/sprite.png', 'D.js', 'sub/brivalto.json']
+    const root = await folderWith(Object.fromEntries([...left, ...taken].map((path) => [path, ''])))
+    await symlink(join(root, 'b.js'), join(root, 'link.js'))
+    await symlink(join(root, 'c'), join(root, 'linked'))
+    expect(await filesIn(root)).toEqual(taken)
+  })
+
+  test('stop at the size limit and at the reserved path, and leave no file', async () => {
+    const dataDirectory = await temporaryFolder()
+    const root = await folderWith({ '__brivalto/cover.webp': 'x', 'song.mp3': Buffer.alloc(2 ** 20) })
+    const { byteLength, ...archive } = await createGameArchive(root, { dataDirectory })
+    await archive.dispose()
+    await (await createGameArchive(root, { dataDirectory, maxBytes: byteLength })).dispose()
+    await expect(createGameArchive(root, { dataDirectory, maxBytes: byteLength - 1 })).rejects.toMatchObject({
+      statusCode: 413,
+    })
+    await expect(createGameArchive(root, { dataDirectory, maxBytes: 2 ** 20 })).rejects.toThrow(
+      'Publish artifact exceeds 1 MB',
+    )
+    await expect(createGameArchive(root, { dataDirectory, cover: Buffer.of(1) })).rejects.toThrow(
+      'Publish output uses reserved path: __brivalto/cover.webp',
+    )
+    expect(await readdir(join(dataDirectory, 'cache/game-archives'))).toEqual([])
+  })
+
+  test('of plugins keep their own folder, and store every file', async () => {
+    const root = await folderWith({
+      '.brivalto-plugin/plugin.json': '{}',
+      '.env': '',
+      'AGENTS.md': PAGE,
+      'run.sh': PAGE,
+    })
+    await chmod(join(root, 'run.sh'), 0o700)
+    const file = join(await temporaryFolder(), 'plugin.zip')
+    await writeFile(file, await createPluginArchive(root, undefined, true))
+    expect(await entryNames(file)).toEqual(['.brivalto-plugin/plugin.json', 'AGENTS.md', 'run.sh'])
+    expect(String(await unzip('-Z', file))).toMatch(
+      /-rw-r--r--.* stor .*AGENTS.md\n-rwxr-xr-x.* stor .*run.sh/,
+    )
+  })
+
+  test('and folders that a crash left are swept, and nothing else', async () => {
+    const data = await folderWith({
+      [`cache/game-archives/brivalto-${randomUUID()}.zip`]: '',
+      'cache/game-archives/mine.zip': '',
+    })
+    await clearStaleGameArchives(data)
+    expect(await readdir(join(data, 'cache/game-archives'))).toEqual(['mine.zip'])
+    const linked = await temporaryFolder()
+    await symlink(join(data, 'cache'), join(linked, 'cache'))
+    await expect(clearStaleGameArchives(linked)).rejects.toThrow('Invalid game archive cache directory')
+
+    const [ended, running] = [spawnSync('true').pid, process.pid].map(
+      (pid) => `brivalto-publish-build-${pid}-abc123`,
+    )
+    const temporary = await folderWith({ [`${ended}/x`]: '', [`${running}/x`]: '' })
+    await clearAbandonedFolders(temporary)
+    expect(await readdir(temporary)).toEqual([running])
+  })
+})
+
+describe('building', () => {
+  test('packs the first output folder that has a page', async () => {
+    const script = `fs.mkdirSync('out'); fs.writeFileSync('out/index.html', process.env.BROWSER)
+      require('node:child_process').spawn('sleep', ['600'], { stdio: 'inherit' }).unref()`
+    const project = await game({ ...builtBy(script), 'dist/old.js': '' })
+    const destination = await temporaryFolder()
+    await (await builder()).buildFolder(project, destination)
+    expect(await readdir(destination)).toEqual(['index.html'])
+    expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe('none')
+  })
+
+  const page = { 'index.html': PAGE }
+  const rooms = (declared: object | undefined, built: object | undefined) => ({
+    ...page,
+    'multiplayer.json': { multiplayer: declared },
+    'manifest.json': { multiplayer: built },
+  })
+  const elsewhere = { ...ROOMS, serverUrl: 'https://elsewhere.example' }
+  test.each<['create' | 'createLocal' | 'build', string, Files]>([
+    ['create', 'Project has no build script or static index.html yet', {}],
+    ['create', 'package.json is not valid JSON', { 'package.json': '{' }],
+    ['create', 'need a non-empty scripts.build command', { 'package.json': { scripts: { build: ' ' } } }],
+    ['build', 'did not produce a static index.html', builtBy('')],
+    ['build', 'npm exited with 3', builtBy('process.exit(3)')],
+    ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
+    ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
+    ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
+    ['build', 'The build dropped the multiplayer manifest.', rooms(ROOMS, undefined)],
+    ['create', 'Set BRIVALTO_GAME_SERVICE_URL.', rooms(ROOMS, ROOMS)],
+    ['create', 'Run multiplayer_setup again', rooms({ ...ROOMS, maxClients: 3 }, ROOMS)],
+    ['build', 'The source, build and requested multiplayer', rooms({ ...ROOMS, maxClients: 3 }, ROOMS)],
+    [
+      'create',
+      'The multiplayer configuration is invalid.',
+      rooms(undefined, { ...ROOMS, serverUrl: 'http://x.example' }),
+    ],
+    ['create', 'requires a configured game service URL.', rooms(elsewhere, elsewhere)],
+    ['createLocal', 'Multiplayer deployment check failed', rooms(ROOMS, ROOMS)],
+  ])('%s refuses: %s', async (method, message, files) => {
+    const failure = { statusCode: 409, message: expect.stringContaining(message) }
+    await expect((await builder())[method](await game(files))).rejects.toMatchObject(failure)
+  })
+
+  test('points the manifest at the real services, and never at this computer', async () => {
+    const manifest = { version: 1, account: { issuer: LOCAL }, cloud: { serverUrl: LOCAL, gameId: 'p' } }
+    const project = await game({
+      ...page,
+      'manifest.json': manifest,
+      'node_modules/x/x.js': '',
+      '.git/HEAD': '',
+    })
+    const artifacts = await builder({ account: ISSUER, gameServiceUrl: GAME_SERVICE })
+    const prepared = await artifacts.prepare(project)
+    onTestFinished(() => prepared.dispose())
+    expect(await manifestOf(await prepared.package('g'))).toEqual({
+      version: 1,
+      account: ISSUER,
+      cloud: { serverUrl: GAME_SERVICE, gameId: 'g' },
+    })
+    expect(await readdir(await prepared.folder())).toEqual(['index.html', 'manifest.json'])
+    expect(await manifestOf(await artifacts.build(project))).toEqual({ version: 1, account: ISSUER })
+    expect(await manifestOf(await (await builder()).create(project))).toEqual({ version: 1 })
+    expect(await manifestOf(await artifacts.createLocal(project))).toEqual(manifest)
+  })
+
+  test('neither reads nor writes through a linked manifest', async () => {
+    const keys = join(await folderWith({ 'keys.json': { key: 'secret' } }), 'keys.json')
+    const project = await game(page)
+    await symlink(keys, join(project.workspacePath, 'manifest.json'))
+    const archive = await (await builder({ account: ISSUER })).create(project)
+    expect(await entryNames(archive.file)).toEqual(['index.html'])
+    expect(await readFile(keys, 'utf8')).toBe('{"key":"secret"}')
+  })
+})
+
+test('the contents are those of a static game or of the last build', async () => {
+  const levels = Object.fromEntries(
+    Array.from({ length: 9 }, (_, n) => [`dist/l${n}/map`, 'x'.repeat(n + 2)]),
+  )
+  const built = await publishContents(
+    await game({ ...builtBy(''), ...levels, 'dist/l0/art': 'x'.repeat(9), 'dist/index.html': 'x' }),
+  )
+  expect(built).toMatchObject({ source: 'build', files: 11, bytes: 64 })
+  expect(built.folders.map(({ path }) => path)).toEqual([0, 8, 7, 6, 5, 4, 3, 2].map((n) => `l${n}/`))
+  expect(built.largest.slice(0, 3).map(({ path }) => path)).toEqual(['l8/map', 'l0/art', 'l7/map'])
+  expect(await publishContents(await game({ 'index.html': 'x' }))).toMatchObject({
+    source: 'files',
+    folders: [{ path: 'index.html', bytes: 1 }],
+  })
+  for (const project of [
+    await game(builtBy('')),
+    await game({ 'package.json': '{' }),
+    { ...(await game({})), startupDirectory: 'gone' },
+  ])
+    expect(await publishContents(project)).toEqual({
+      source: 'pending',
+      bytes: 0,
+      files: 0,
+      folders: [],
+      largest: [],
+    })
+  await expect(publishContents({ ...(await game({})), type: 'godot-game' })).rejects.toThrow(
+    'Build requires a Web Game or General Game project',
+  )
+})
+
+test('published games get only HTTPS services, and none that nobody configured', () => {
+  expect(['https://accounts.example//', LOCAL, undefined].map(publishedGameAccount)).toEqual([
+    ISSUER,
+    undefined,
+    undefined,
+  ])
+  expect(['https://rooms.example//', LOCAL, undefined].map(publishedGameService)).toEqual([
+    GAME_SERVICE,
+    undefined,
+    undefined,
+  ])
+  expect(gameServiceUrlFor({ MULTIPLAYER_PUBLISH_SERVER_URL: ` ${GAME_SERVICE}` }, undefined)).toBe(
+    GAME_SERVICE,
+  )
+  expect(gameServiceUrlFor({}, undefined)).toBeUndefined()
+})
