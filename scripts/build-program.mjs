@@ -59,7 +59,7 @@ async function build(program, entry) {
       /^[^./#]/.test(id) &&
       !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
       !id.startsWith(root),
-    plugins: [keepSourceAddresses(folder)],
+    plugins: [bundleThreads, keepSourceAddresses(folder)],
     logLevel: 'silent',
   })
   const staging = join(folder, `.${process.pid}`)
@@ -84,10 +84,19 @@ async function build(program, entry) {
   await removeOldBuilds(entry)
 }
 
-/**
- * Rewrites `import.meta.url` to the source file's, so that files beside a module (threads, page scripts) are still
- * found.
- */
+/** A worker thread's module becomes an entry of its own. From its sources, a thread takes up to half a second to start. */
+const bundleThreads = {
+  name: 'bundle-threads',
+  transform(code, id) {
+    const bundled = code.replace(/new URL\(['"]([\w-]*thread\.ts)['"], import\.meta\.url\)/g, (_, name) => {
+      const reference = this.emitFile({ type: 'chunk', id: join(dirname(id), name) })
+      return `new URL(import.meta.ROLLUP_FILE_URL_${reference})`
+    })
+    return bundled === code ? undefined : { code: bundled, map: null }
+  },
+}
+
+/** Rewrites `import.meta.url` to the source file's, so that files beside a module, such as page scripts, are still found. */
 const keepSourceAddresses = (folder) => ({
   name: 'keep-source-addresses',
   transform(code, id) {
