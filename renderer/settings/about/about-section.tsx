@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { parseChangelog } from '#shared/desktop/changelog.ts'
 import changelog from '../../../CHANGELOG.md?raw'
 import { t } from '../../i18n/translate.ts'
@@ -20,6 +19,16 @@ import './texts.ts'
 import { UpdateError, UpdateStatus } from './update-status.tsx'
 
 const RELEASE_NOTES = parseChangelog(changelog)
+
+const ABOUT_LINKS = [
+  {
+    url: BUILD_LINKS.repository,
+    title: 'settings.about.repository',
+    icon: <ProviderMark provider="github" size={16} />,
+  },
+  { url: BUILD_LINKS.site, title: 'settings.about.website', icon: <GlobeIcon /> },
+  { url: BUILD_LINKS.issues, title: 'settings.about.reportIssue', icon: <ChatIcon /> },
+]
 
 export function AboutSection({ onOpenSection, onOpenOnboarding }: SectionProps) {
   const update = useUpdateState()
@@ -65,19 +74,19 @@ export function AboutSection({ onOpenSection, onOpenOnboarding }: SectionProps) 
 }
 
 function ProjectLinks() {
-  const { repository, site, issues } = BUILD_LINKS
-  if (!repository && !site) return null
-  const link = (url: string | undefined, title: string, icon: ReactNode) =>
-    url && (
-      <IconLink url={url} label={title} tooltip={title} placement="bottom">
+  const links = ABOUT_LINKS.flatMap(({ url, title, icon }) =>
+    url ? (
+      <IconLink key={title} url={url} label={t(title)} tooltip={t(title)} placement="bottom">
         {icon}
       </IconLink>
-    )
+    ) : (
+      []
+    ),
+  )
+  if (links.length === 0) return null
   return (
     <nav className="about-links" aria-label={t('settings.about.projectLinks')}>
-      {link(repository, 'GitHub', <ProviderMark provider="github" size={16} />)}
-      {link(site, t('settings.about.website'), <GlobeIcon />)}
-      {link(issues, t('settings.about.reportIssue'), <ChatIcon />)}
+      {links}
     </nav>
   )
 }

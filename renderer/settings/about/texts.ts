@@ -5,6 +5,7 @@ addTexts({
   settings: {
     about: {
       projectLinks: ['Project links', '项目链接'],
+      repository: ['GitHub', 'GitHub'],
       website: ['Website', '网站'],
       reportIssue: ['Report an issue', '报告问题'],
       gettingStarted: ['Getting started', '入门引导'],

@@ -49,7 +49,7 @@ addTexts({
     more: ['More', '多'],
     byModel: ['By model', '按模型'],
     byProject: ['By project', '按项目'],
-    customProvider: ['Custom provider', '自定义服务商'],
+    customProvider: ['Custom', '自定义服务商'],
     color: {
       label: ['Colour', '颜色'],
       blue: ['Blue', '蓝色'],

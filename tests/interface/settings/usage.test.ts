@@ -20,7 +20,7 @@ test('without usage there is nothing to share; with it, ranges switch without a 
   await expect.poll(marked).toBe(30)
   expect(await page.getByRole('region', { name: 'By project' }).getByRole('listitem').count()).toBe(8)
   expect(await page.getByRole('region', { name: 'By model' }).textContent()).toMatch(
-    /<b>long.*Custom provider|Custom provider.*<b>long/,
+    /<b>long.*Custom|Custom.*<b>long/,
   )
   for (const [name, days] of [
     ['7 days', 7],
