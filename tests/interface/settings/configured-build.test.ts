@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createServer } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import sirv from 'sirv'
 import { expect, onTestFinished, test } from 'vitest'
@@ -30,11 +31,32 @@ async function serveConfiguredBuild() {
   return `${await listen(server, 0)}/`
 }
 
+/** The cloud's side of the account profile. It refuses the first rename as one too many. */
+async function serveProfile() {
+  const renames: string[] = []
+  const server = createServer((request, response) => {
+    const answer = (status: number, body: object) =>
+      response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+    if (request.url !== '/api/profile') return void answer(404, {})
+    void text(request).then((body) => {
+      if (body && renames.push(JSON.parse(body).displayName) === 1)
+        answer(429, { error: 'rate_limited', message: 'Too many.' })
+      else answer(200, { data: { id: 'u1', displayName: renames[1] ?? 'Ada' } })
+    })
+  })
+  onTestFinished(() => closeServer(server))
+  return { url: await listen(server, 0), renames }
+}
+
 test(
   'a build with links and an account service signs in, renames, links and signs out',
   { timeout: 120_000 },
   async () => {
-    const [url, service] = await Promise.all([serveConfiguredBuild(), startTestService()])
+    const { url: CLOUD_API_URL, renames } = await serveProfile()
+    const [url, service] = await Promise.all([
+      serveConfiguredBuild(),
+      startTestService({ environment: { CLOUD_API_URL } }),
+    ])
     await using app = await openInterface(url)
     const { page } = await openSettings(app, 'account', { service })
     const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
@@ -42,13 +64,6 @@ test(
     const session = { access_token: 'a1', refresh_token: 'r1', token_type: 'bearer', expires_in: 3600, user }
     await page.route('https://auth.test/**', (route) => route.fulfill({ json: session }))
     await page.route('**/api/usage', (route) => route.fulfill({ json: sampleUsage() }))
-    const renames: string[] = []
-    await page.route('**/api/account/profile', (route) => {
-      const displayName: string | undefined = route.request().postDataJSON()?.displayName
-      if (displayName && renames.push(displayName) === 1)
-        return route.fulfill({ status: 429, json: { error: 'Too many.', code: 'rate_limited' } })
-      return route.fulfill({ json: { id: 'u1', displayName: displayName ?? 'Ada' } })
-    })
 
     await press('Sign in')
     await page.getByLabel('Email').fill(user.email)
