@@ -1,0 +1,92 @@
+import type { FastifyBaseLogger } from 'fastify'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
+import type { GameSdk, Multiplayer } from '../../tools/agent-tools/game-service-tools.ts'
+import { LocalMultiplayerRuntime } from './local-multiplayer.ts'
+import {
+  gameFolder,
+  installGameSdk,
+  installMultiplayerWorkspace,
+  moveLocalGameServices,
+  moveWorkspaceMultiplayer,
+  readWorkspaceMultiplayer,
+  type Game,
+} from './multiplayer-workspace.ts'
+
+interface Needs {
+  log: Pick<FastifyBaseLogger, 'debug'>
+  /** Only tests name another port than the fixed one. */
+  port?: number
+}
+
+type GameProject = Game & Pick<ProjectRecord, 'id' | 'type'>
+
+export type MultiplayerServices = ReturnType<typeof createMultiplayerServices>
+
+/** Rooms, sign-in, saves and leaderboards for games on this computer, and their files in a project. */
+export function createMultiplayerServices({ log, port }: Needs) {
+  const localMultiplayer = new LocalMultiplayerRuntime(port)
+  /** By project: a setup and a restore both read the manifest and write it back. */
+  const manifests = new KeyedQueue()
+
+  async function restoreDeployment(project: GameProject) {
+    const declared = await readWorkspaceMultiplayer(project)
+    if (!declared) return
+    const restored = await localMultiplayer.restore(project.id, declared, await gameRulesFile(project))
+    if (restored && restored.serverUrl !== declared.serverUrl)
+      await moveWorkspaceMultiplayer(project, declared, restored)
+  }
+
+  return {
+    localMultiplayer,
+
+    /**
+     * Registers a game's rooms again before it plays or publishes locally, since they last only as long as this process,
+     * and points its files at the current port. Never fails: the game's own connection reports what is left.
+     */
+    restoreLocalMultiplayer: async (project: GameProject): Promise<void> => {
+      if (project.type !== 'web-game' && project.type !== 'general') return
+      const note = (err: unknown) => log.debug({ err }, "Could not restore a game's local services")
+      await manifests.run(project.id, async () => {
+        await restoreDeployment(project).catch(note)
+        await moveLocalGameServices(project, () => localMultiplayer.gameServices(project.id)).catch(note)
+      })
+    },
+
+    /** What the agent's three game-service tools reach in one project. */
+    forTools: (project: GameProject): { gameSdk: GameSdk; multiplayer: Multiplayer } => ({
+      gameSdk: {
+        localServices: () => localMultiplayer.gameServices(project.id),
+        write: (services) => manifests.run(project.id, () => installGameSdk(project, services)),
+      },
+      multiplayer: {
+        async configure(adapterId, options) {
+          const rulesFile = adapterId === 'custom' ? await gameRulesFile(project) : undefined
+          return localMultiplayer.configure(project.id, adapterId, options, rulesFile)
+        },
+        write: (deployment, services) =>
+          manifests.run(project.id, () => installMultiplayerWorkspace(project, deployment, services)),
+        async testRules(file, cancelled) {
+          const signal = AbortSignal.any([localMultiplayer.signal, ...(cancelled ? [cancelled] : [])])
+          const { runWorkspaceRulesTests } = await import('./rules-tests.ts')
+          return runWorkspaceRulesTests(project, file, { signal })
+        },
+      },
+    }),
+
+    /** The game service listens on a port of its own. */
+    routes() {},
+
+    async close() {
+      await localMultiplayer.close()
+      // A restore that was under way may have started it again.
+      await manifests.idle()
+      await localMultiplayer.close()
+    },
+  }
+}
+
+async function gameRulesFile(game: Game) {
+  const { findGameRules } = await import('../../../packages/multiplayer-server/src/rules/index.ts')
+  return findGameRules(await gameFolder(game))
+}
