@@ -69,6 +69,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => game.close(),
     () => agent.images.flush(),
     () => preview.manager.stopAll(),
+    () => services.multiplayer.close(),
     () => services.publish.artifacts.close(),
     () => projects.examples.close(),
     () => services.publish.localPublisher?.close(),

@@ -17,6 +17,7 @@ import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
+import { createMultiplayerServices } from '../publish/multiplayer/index.ts'
 import { createTextServices } from '../text/index.ts'
 import { createToolServices } from '../tools/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
@@ -96,7 +97,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     }),
   })
 
-  const preview = createPreviewServices({ events, projects: projects.manager, writes: history.writes })
+  const multiplayer = createMultiplayerServices({ log })
+  const { restoreLocalMultiplayer } = multiplayer
+
+  const preview = createPreviewServices({
+    events,
+    projects: projects.manager,
+    writes: history.writes,
+    restoreLocalMultiplayer,
+  })
 
   const agentRuntimes = createAgentRuntimeServices({
     dataDirectory,
@@ -149,6 +158,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     playtestDriver: options.playtestDriver,
     browserDriver: options.browserDriver,
+    restoreLocalMultiplayer,
     projects: projects.manager,
     previews: preview.manager,
     log,
@@ -164,6 +174,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     invalidateSessions,
     browserUse: (project) => game.browserUseTool(project),
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
+    gameServices: multiplayer.forTools,
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
     later: () => ({ agents: agent.agents, canvas: canvas.generation }),
   })
@@ -227,7 +238,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     installs: preview.installs,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
-    restoreLocalMultiplayer: undefined,
+    restoreLocalMultiplayer,
     buildNotices: undefined,
     warn: (message, err) => log.warn({ err }, message),
   })
@@ -245,6 +256,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     core,
     projects,
     history,
+    multiplayer,
     preview,
     models,
     text,

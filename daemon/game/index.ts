@@ -24,7 +24,7 @@ interface Needs {
   log: FastifyBaseLogger
   /** The engine that a plugin runs this project's game in, if any. */
   pluginGameRuntime?: (project: ProjectRecord) => PluginGame | undefined
-  restoreLocalMultiplayer?: (project: ProjectRecord) => Promise<void>
+  restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
 interface PluginGame {
@@ -45,7 +45,7 @@ export function createGameServices(needs: Needs) {
     await projects
       .engage(project.id)
       .catch((err) => log.warn({ err }, 'Could not record the first run of a project'))
-    await needs.restoreLocalMultiplayer?.(project)
+    await needs.restoreLocalMultiplayer(project)
     const start = () => previews.ensureStarted(project, false)
     const starting = previews.holdWhile(project, 'playtest:opening', start, signal)
     const url = await (signal ? untilAborted(starting, signal) : starting)

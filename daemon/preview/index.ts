@@ -13,18 +13,23 @@ interface Needs {
   events: RuntimeEventBus
   projects: ProjectManager
   writes: ProjectWrites
+  restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
 export type PreviewServices = ReturnType<typeof createPreviewServices>
 
 /** The projects' running games and their tuning values. */
-export function createPreviewServices({ events, projects, writes }: Needs) {
+export function createPreviewServices({ events, projects, writes, restoreLocalMultiplayer }: Needs) {
   const tuning = new GameTuning({
     push: (project, values) => manager.setTuning(project, values),
     publish: (project, state) => void events.publish(project.id, 'preview.tuning', state),
   })
   const installs = new DependencyInstalls()
-  const manager = new PreviewManager(events, { tuning, installs })
+  const manager = new PreviewManager(events, {
+    tuning,
+    beforeAutomaticStart: restoreLocalMultiplayer,
+    installs,
+  })
 
   return {
     manager,
@@ -37,7 +42,7 @@ export function createPreviewServices({ events, projects, writes }: Needs) {
     },
 
     routes(server: HttpServer) {
-      previewRoutes(server, { projects, previews: manager })
+      previewRoutes(server, { projects, previews: manager, restoreLocalMultiplayer })
       tuningRoutes(server, { projects, tuning, writes })
     },
   }

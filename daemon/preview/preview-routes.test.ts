@@ -16,7 +16,7 @@ async function serve() {
   const previews = new PreviewManager(new RuntimeEventBus())
   const tuning = new GameTuning({ push() {}, publish() {} })
   const server = createHttpServer()
-  previewRoutes(server, { projects, previews })
+  previewRoutes(server, { projects, previews, restoreLocalMultiplayer: async () => {} })
   tuningRoutes(server, { projects, tuning, writes: new ProjectWrites() })
   onTestFinished(() => previews.stopAll())
   const ask = async (method: 'GET' | 'PUT' | 'POST' | 'DELETE', url: string, payload?: object) => {

@@ -23,7 +23,7 @@ interface Services {
   projects: { get(id: string): ProjectRecord | undefined; engage(id: string): Promise<boolean> }
   previews: PreviewManager
   /** Brings a game's local multiplayer service back before the game starts; never fails. */
-  restoreLocalMultiplayer?: (project: ProjectRecord) => Promise<void>
+  restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
 const NewLeaseParams = Type.Object({
@@ -58,7 +58,7 @@ export function previewRoutes(server: HttpServer, { projects, previews, restoreL
           .engage(project.id)
           .catch((err) => log.warn({ err }, 'Could not record the first run of a project'))
       }
-      await restoreLocalMultiplayer?.(project)
+      await restoreLocalMultiplayer(project)
       const starting = reuse
         ? previews.ensureStarted(project)
         : previews.start(project, query.reinstall === '1')

@@ -29,7 +29,7 @@ export interface PublishingNeeds {
   localDebug: boolean
   localDebugToken: string
   isAgentBusy: (projectId: string) => boolean
-  restoreLocalMultiplayer: ((project: ProjectRecord) => Promise<unknown>) | undefined
+  restoreLocalMultiplayer: (project: ProjectRecord) => Promise<unknown>
   buildNotices: BuildNotices | undefined
   warn: (message: string, error: unknown) => void
 }
@@ -112,7 +112,7 @@ export class PublishingService {
     const { accessToken, title, description, multiplayer } = request
     const isLocal = localDebug && accessToken === localDebugToken
     // If the rooms can't be restored, the build's check of the deployment says so.
-    if (isLocal) await restoreLocalMultiplayer?.(project).catch(() => {})
+    if (isLocal) await restoreLocalMultiplayer(project).catch(() => {})
     const cover = await projects.cover(project.id)
     const prepared: PreparedBuild | undefined = isLocal
       ? undefined

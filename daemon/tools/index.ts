@@ -13,6 +13,7 @@ import type { MediaServices } from '../media/index.ts'
 import type { LocalMediaServices } from '../media/local-media-services.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
+import type { GameSdk, Multiplayer } from './agent-tools/game-service-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
 import { AgentMediaModels } from './media-tools/agent-media-models.ts'
@@ -38,6 +39,7 @@ interface Needs {
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
+  gameServices: (project: ProjectRecord) => { gameSdk: GameSdk; multiplayer: Multiplayer }
   later: () => { agents: Questionnaires & Approvals; canvas: GenerationCanvas }
 }
 
@@ -127,6 +129,7 @@ export function createToolServices(needs: Needs) {
         assets: (await localMedia.hasAssetSources(project))
           ? assetSources(project, conversationId)
           : undefined,
+        ...needs.gameServices(project),
         canvasTools: canvasTools(project),
         browserUse: needs.browserUse(project),
         gameUse: await gameUse(project, conversationId),

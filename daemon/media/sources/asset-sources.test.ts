@@ -212,6 +212,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     browserUse: () => undefined,
     gameUse: async () => undefined,
     canvasTools: () => [],
+    gameServices: () => ({}),
     later: () => ({ agents }),
     media: {}, // nothing is generated here
   } as unknown as Parameters<typeof createToolServices>[0])

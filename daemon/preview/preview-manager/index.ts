@@ -16,6 +16,7 @@ const MAX_UNUSED_PREVIEWS = 1
 
 export interface PreviewManagerOptions {
   tuning?: Pick<GameTuning, 'refresh' | 'setConnected'>
+  beforeAutomaticStart?: PreviewServices['beforeAutomaticStart']
   webBuild?: BuildWebVersion
   installs?: DependencyInstalls
   leaseTimeoutMs?: number

@@ -31,6 +31,8 @@ class PreviewNotReadyError extends ProjectWorkspaceError {}
 export interface PreviewServices extends StartServices {
   events: Pick<RuntimeEventBus, 'publish'>
   tuning?: Pick<GameTuning, 'refresh' | 'setConnected'>
+  /** What the routes do before a start that was asked for: readying the game's local services. Never fails. */
+  beforeAutomaticStart?: (project: ProjectRecord) => Promise<void>
   leaseTimeoutMs: number
   /** Stands in for the project's own idle minutes. */
   idleTimeoutMs?: number
@@ -219,6 +221,7 @@ export class ProjectPreview {
     try {
       const workspace = await this.#findWorkspace(operation)
       check()
+      if (automatic) await this.#services.beforeAutomaticStart?.(project)
       await this.#stopping
       check()
       hasBegun = true

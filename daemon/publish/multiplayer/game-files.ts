@@ -28,8 +28,10 @@ export function writeGameJson(root: string, path: string, value: object): Promis
 /** A game may come from anyone, and a link in it could lead to any file of the person's. */
 async function plainFile(root: string, path: string) {
   const folder = posix.dirname(path)
-  if (!(await realFolders(root, folder))) throw new Error(`${folder} must be a folder of the game, not a link or a file.`)
+  if (!(await realFolders(root, folder)))
+    throw new Error(`${folder} must be a folder of the game, not a link or a file.`)
   const status = await lstat(join(root, path)).catch(ifMissing(undefined))
-  if (status && !status.isFile()) throw new Error(`${path} must be a file of the game, not a link or a folder.`)
+  if (status && !status.isFile())
+    throw new Error(`${path} must be a file of the game, not a link or a folder.`)
   return status
 }

@@ -101,7 +101,11 @@ export class LocalMultiplayerRuntime {
     rulesFile?: string,
   ): Promise<MultiplayerManifestConfig | undefined> {
     const { adapterId, deploymentId, maxClients, roomPolicy } = saved
-    if (saved.gameId !== gameId || !deploymentId.startsWith('local-') || !LOCAL_ADAPTER_IDS.includes(adapterId))
+    if (
+      saved.gameId !== gameId ||
+      !deploymentId.startsWith('local-') ||
+      !LOCAL_ADAPTER_IDS.includes(adapterId)
+    )
       return undefined
     const lockstep = adapterId === LOCKSTEP_ADAPTER_ID
     const asked = lockstep || adapterId === HOST_ADAPTER_ID ? 'custom' : adapterId
@@ -128,7 +132,11 @@ export class LocalMultiplayerRuntime {
     await service?.stop()
   }
 
-  async #adapterFor(adapterId: string, options: RoomOptions, rulesFile: string | undefined): Promise<Adapter> {
+  async #adapterFor(
+    adapterId: string,
+    options: RoomOptions,
+    rulesFile: string | undefined,
+  ): Promise<Adapter> {
     if (adapterId === 'custom') {
       if (!rulesFile) {
         throw new Error(
@@ -186,7 +194,10 @@ function seatsFor(adapterId: string, { players }: Adapter, asked: number | undef
   const min = Math.max(LOCAL_MULTIPLAYER_MIN_CLIENTS, players.min)
   const max = Math.min(LOCAL_MULTIPLAYER_MAX_CLIENTS, players.max)
   if (min > max) {
-    const local = describePlayerRange({ min: LOCAL_MULTIPLAYER_MIN_CLIENTS, max: LOCAL_MULTIPLAYER_MAX_CLIENTS })
+    const local = describePlayerRange({
+      min: LOCAL_MULTIPLAYER_MIN_CLIENTS,
+      max: LOCAL_MULTIPLAYER_MAX_CLIENTS,
+    })
     throw new Error(`These rules need ${describePlayerRange(players)} players; local rooms hold ${local}.`)
   }
   const seats = asked ?? Math.min(max, Math.max(min, LOCAL_MULTIPLAYER_DEFAULT_CLIENTS))
@@ -197,7 +208,11 @@ function seatsFor(adapterId: string, { players }: Adapter, asked: number | undef
 
 /** Who runs the rules. `kind` names it in the deployment's id, since a registered deployment never changes. */
 function executionOf(adapterId: string, adapter: Adapter, { lockstep = true }: RoomOptions) {
-  const ticking = (id: string) => ({ kind: `${id}-${tickMsOf(adapter)}ms`, adapterId: id, tickMs: tickMsOf(adapter) })
+  const ticking = (id: string) => ({
+    kind: `${id}-${tickMsOf(adapter)}ms`,
+    adapterId: id,
+    tickMs: tickMsOf(adapter),
+  })
   if (adapterId === OWNER_ADAPTER_ID) return ticking(OWNER_ADAPTER_ID)
   if (adapterId !== 'custom') return { kind: adapterId, adapterId }
   // In lockstep every page holds the whole state, so rules with secrets need a host.

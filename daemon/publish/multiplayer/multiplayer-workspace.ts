@@ -15,18 +15,30 @@ import { multiplayerSdkResources, workspaceGuide, type SdkFiles } from './multip
 export type Game = Pick<ProjectRecord, 'workspacePath' | 'startupDirectory'>
 type Manifest = Record<string, unknown>
 
-const PATHS = { sdkPath: 'src/brivalto', manifestPath: 'public/manifest.json', guidePath: 'src/brivalto/README.md' }
+const PATHS = {
+  sdkPath: 'src/brivalto',
+  manifestPath: 'public/manifest.json',
+  guidePath: 'src/brivalto/README.md',
+}
 const DECLARATION_PATH = 'multiplayer.json'
 const SDK_FILE_NAME = /^[a-z-]+\.(?:js|d\.ts)$/
 
 /** Writes the SDK, the deployment and the multiplayer guide into a game. */
-export async function installMultiplayerWorkspace(game: Game, deployment: unknown, services?: LocalGameServices) {
+export async function installMultiplayerWorkspace(
+  game: Game,
+  deployment: unknown,
+  services?: LocalGameServices,
+) {
   if (!isDeployment(deployment)) throw new Error('Invalid multiplayer deployment.')
   const root = await gameFolder(game)
   const { sdk, games } = await loadResources('The multiplayer SDK is missing.')
   const manifest = await readManifest(root)
 
-  await writeSdkFiles(root, { ...sdk, ...ownEntry(games, deployment.adapterId) }, 'Invalid bundled multiplayer SDK.')
+  await writeSdkFiles(
+    root,
+    { ...sdk, ...ownEntry(games, deployment.adapterId) },
+    'Invalid bundled multiplayer SDK.',
+  )
   const withRooms = { ...manifest, version: 1, multiplayer: deployment }
   await writeGameJson(root, PATHS.manifestPath, withLocalServices(withRooms, services))
   await writeGameJson(root, DECLARATION_PATH, { multiplayer: deployment })
@@ -69,7 +81,10 @@ export async function moveWorkspaceMultiplayer(
 }
 
 /** Points local sign-in, saves and leaderboards at the current service, which is asked for only when there are any. */
-export async function moveLocalGameServices(game: Game, current: () => Promise<LocalGameServices>): Promise<void> {
+export async function moveLocalGameServices(
+  game: Game,
+  current: () => Promise<LocalGameServices>,
+): Promise<void> {
   const root = await gameFolder(game)
   const manifest = await readObject(root, PATHS.manifestPath)
   if (!manifest || (!hasLocalAccount(manifest) && !hasLocalCloud(manifest))) return

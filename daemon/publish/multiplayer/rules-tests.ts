@@ -22,7 +22,8 @@ export async function runWorkspaceRulesTests(
   const { results, timedOut } = await runGameRulesTests(path, { gameFolder: root, signal, testTimeout })
 
   const lines = results.map(
-    ({ name, ok, error }) => `${ok ? 'ok' : 'FAILED'} - ${name}${error ? `: ${error.slice(0, SHOWN_ERROR_LENGTH)}` : ''}`,
+    ({ name, ok, error }) =>
+      `${ok ? 'ok' : 'FAILED'} - ${name}${error ? `: ${error.slice(0, SHOWN_ERROR_LENGTH)}` : ''}`,
   )
   const wasCutOff = timedOut !== undefined
   if (wasCutOff) {
@@ -30,7 +31,8 @@ export async function runWorkspaceRulesTests(
       `TIMED OUT - ${timedOut}: still running after ${testTimeout / 1000} seconds, so the tests after it did not run. Look for a loop that never ends in the rules or the test.`,
     )
   }
-  if (lines.length === 0) lines.push('No tests ran. Register them with test(name, fn) from src/brivalto/testing.js.')
+  if (lines.length === 0)
+    lines.push('No tests ran. Register them with test(name, fn) from src/brivalto/testing.js.')
 
   const passed = results.filter(({ ok }) => ok).length
   const failed = results.length - passed

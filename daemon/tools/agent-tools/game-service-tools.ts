@@ -1,10 +1,9 @@
 import Type from 'typebox'
-import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { resolveStartupDirectory } from '../../projects/startup-folder.ts'
 import { defineTool, textResult } from '../tool-definition.ts'
 
-const MIN_CLIENTS = 2
-const MAX_CLIENTS = 8
+export const LOCAL_MULTIPLAYER_MIN_CLIENTS = 2
+/** Rooms stay small until larger ones have rules and load tests. */
+export const LOCAL_MULTIPLAYER_MAX_CLIENTS = 8
 
 /** Where a service wrote its files, from the game's folder. */
 interface SdkFiles {
@@ -27,7 +26,7 @@ export interface Deployment {
 export interface GameSdk {
   /** Starts the local services where they don't run yet. */
   localServices?(): Promise<LocalGameServices>
-  write(gameFolder: string, services?: LocalGameServices): Promise<SdkFiles>
+  write(services?: LocalGameServices): Promise<SdkFiles>
 }
 
 export interface Multiplayer {
@@ -36,17 +35,19 @@ export interface Multiplayer {
     adapterId: string,
     options: { maxClients?: number; dropIn?: boolean; tickMs?: number },
   ): Promise<Deployment>
-  write(gameFolder: string, deployment: Deployment, services?: LocalGameServices): Promise<SdkFiles>
-  testRules(
-    gameFolder: string,
-    file: string | undefined,
-    signal?: AbortSignal,
-  ): Promise<{ text: string; passed: number; failed: number; timedOut?: number }>
+  write(deployment: Deployment, services?: LocalGameServices): Promise<SdkFiles>
+  testRules(file: string | undefined, signal?: AbortSignal): Promise<RulesTests>
 }
 
-type Game = Pick<ProjectRecord, 'type' | 'pluginType' | 'workspacePath' | 'startupDirectory'>
+export interface RulesTests {
+  text: string
+  passed: number
+  failed: number
+  /** The name of the test that was cut off. */
+  timedOut?: string
+}
 
-export function multiplayerTools(game: Game, multiplayer: Multiplayer, sdk: GameSdk) {
+export function multiplayerTools(multiplayer: Multiplayer, sdk: GameSdk) {
   const setup = defineTool({
     name: 'multiplayer_setup',
     label: 'Set up multiplayer',
@@ -64,14 +65,14 @@ export function multiplayerTools(game: Game, multiplayer: Multiplayer, sdk: Game
           'stones: turn-based take-away race.',
           'arena: realtime race to the centre whose rounds end and restart.',
           'roam: realtime free movement with no goal or end, for shared towns, lobbies and exploration.',
-          "custom: the game's own rules for any other game: defineGame for turn-based games (cards, chess, board games with hidden information), defineRealtimeGame for realtime ones (multiplayer snake). The rules decide the mode. Write server/rules.ts first as src/brivalto/README.md describes, then call this tool, and call it again after a change to check that the rules load.",
+          "custom: the game's own rules for any other game: defineGame for turn-based games (cards, chess, board games with hidden information), defineRealtimeGame for realtime ones (multiplayer snake). The rules decide the mode. Write server/rules.ts first as src/brivalto/README.md describes, then call this tool, and call it again after a change to check that the rules load. While that guide is missing or has no custom rules, call this tool with owner once to get it.",
           "owner: realtime casual and co-op games where each page runs its own player (a platformer for two, snake, a party game), with no rules file. Every player's state reaches the others, and shared things (food, doors) go through the service first come first served. Prefer it for realtime games with physics or players touching each other, unless results must be the same on every screen.",
         ].join(' '),
       }),
       maxClients: Type.Optional(
         Type.Integer({
-          minimum: MIN_CLIENTS,
-          maximum: MAX_CLIENTS,
+          minimum: LOCAL_MULTIPLAYER_MIN_CLIENTS,
+          maximum: LOCAL_MULTIPLAYER_MAX_CLIENTS,
           description: 'Players per room, 2 to 8. Gomoku is always 2; the others default to 4.',
         }),
       ),
@@ -95,7 +96,7 @@ export function multiplayerTools(game: Game, multiplayer: Multiplayer, sdk: Game
       const options = { maxClients, dropIn, ...(tickMs !== undefined && { tickMs }) }
       const manifest = await multiplayer.configure(adapterId, options)
       signal?.throwIfAborted()
-      const files = await multiplayer.write(await gameFolder(game), manifest, await sdk.localServices?.())
+      const files = await multiplayer.write(manifest, await sdk.localServices?.())
       const { guidePath, sdkPath, manifestPath } = files
       return textResult(
         `Local Colyseus backend is running at ${manifest.serverUrl}. Read ${guidePath}, import the SDK from ${sdkPath}/client.js, and load ${manifestPath} at runtime. Integrate the game according to the selected mode's rules execution and trust model. For custom rules, write server/rules.test.ts with simulateRoom and run multiplayer_rules_test until it passes. Then test with two independent guests: one browser is one player, so use a private window or another browser for the second. This is a local playtest deployment. Publishing to Brivalto registers it with Brivalto's game service, and custom rules run in the players' browsers, so the game needs no server of its own.`,
@@ -119,14 +120,14 @@ export function multiplayerTools(game: Game, multiplayer: Multiplayer, sdk: Game
     }),
     async execute(_callId, { file }, signal) {
       signal?.throwIfAborted()
-      const rulesTests = await multiplayer.testRules(await gameFolder(game), file, signal)
+      const rulesTests = await multiplayer.testRules(file, signal)
       return textResult(rulesTests.text, { rulesTests })
     },
   })
   return [setup, rulesTest]
 }
 
-export function gameSdkSetup(game: Game, sdk: GameSdk) {
+export function gameSdkSetup(sdk: GameSdk) {
   return defineTool({
     name: 'game_sdk_setup',
     label: 'Set up the Brivalto SDK',
@@ -136,7 +137,7 @@ export function gameSdkSetup(game: Game, sdk: GameSdk) {
     async execute(_callId, _input, signal) {
       signal?.throwIfAborted()
       const services = await sdk.localServices?.()
-      const files = await sdk.write(await gameFolder(game), services)
+      const files = await sdk.write(services)
       const { guidePath, sdkPath, manifestPath } = files
       const local = services
         ? ` Local saves and leaderboards are kept by Brivalto's local service until it quits; see them at ${services.cloud.serverUrl}dev/games/${encodeURIComponent(services.cloud.gameId)}.`
@@ -147,8 +148,4 @@ export function gameSdkSetup(game: Game, sdk: GameSdk) {
       )
     },
   })
-}
-
-async function gameFolder({ workspacePath, startupDirectory = '.' }: Game) {
-  return (await resolveStartupDirectory(workspacePath, startupDirectory)).absolutePath
 }

@@ -22,7 +22,8 @@ export const stones: Rules<StonesState> = defineGame<StonesState>({
     take(state, move: { count: number } | undefined, ctx) {
       if (ctx.playerId !== state.turn) return ctx.reject('It is not your turn.')
       const [count, most] = [move?.count ?? 0, Math.min(MAX_TAKE, state.remaining)]
-      if (!Number.isInteger(count) || count < 1 || count > most) return ctx.reject(`Take 1 to ${most} stones.`)
+      if (!Number.isInteger(count) || count < 1 || count > most)
+        return ctx.reject(`Take 1 to ${most} stones.`)
       state.remaining -= count
       state.lastMove = { playerId: ctx.playerId, count }
       passTurn(state)

@@ -107,7 +107,9 @@ export class Account {
   }
 
   async #redeem(code: string, { verifier }: Attempt) {
-    const account = await request<Identity>(`${this.#issuer}/v1/game-auth/token`, { body: { code, verifier } })
+    const account = await request<Identity>(`${this.#issuer}/v1/game-auth/token`, {
+      body: { code, verifier },
+    })
     this.#session.setAccount(account)
     return account.user
   }

@@ -67,7 +67,11 @@ async function loadManifest() {
 
 function checkManifest(manifest: unknown, options: AddressOptions): GameManifest {
   if (!isRecord(manifest)) throw new BrivaltoError('invalid_manifest', 'manifest.json must hold an object.')
-  const checks = { multiplayer: isMultiplayerManifestConfig, account: isGameAccountConfig, cloud: isCloudConfig }
+  const checks = {
+    multiplayer: isMultiplayerManifestConfig,
+    account: isGameAccountConfig,
+    cloud: isCloudConfig,
+  }
   for (const [name, isValid] of Object.entries(checks)) {
     if (manifest[name] === undefined || isValid(manifest[name], options)) continue
     const advice = isValid(manifest[name], { allowLocalhost: true })

@@ -15,9 +15,15 @@ export interface SocketEvents {
   onClose(code: number): void
 }
 
-export async function openSocket(serverUrl: string, reservation: unknown, events: SocketEvents): Promise<Socket> {
+export async function openSocket(
+  serverUrl: string,
+  reservation: unknown,
+  events: SocketEvents,
+): Promise<Socket> {
   const client = new Client(serverUrl)
-  const room = await client.consumeSeatReservation(reservation as Parameters<Client['consumeSeatReservation']>[0])
+  const room = await client.consumeSeatReservation(
+    reservation as Parameters<Client['consumeSeatReservation']>[0],
+  )
   // Seats belong to players, not to connections, so that they outlast a reload. The SDK reconnects by itself.
   room.reconnection.enabled = false
   room.onMessage(CHANNEL, (text: string) => events.onText(text))

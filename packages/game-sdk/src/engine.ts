@@ -96,7 +96,8 @@ export function viewOf(rules: Rules, match: Match, playerId: string): unknown {
 export function hashMatch({ state, seed }: Match): number {
   const text = JSON.stringify([state, seed])
   let hash = 0x811c9dc5
-  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
+  for (let index = 0; index < text.length; index++)
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
   return hash >>> 0
 }
 
@@ -131,7 +132,8 @@ function applyEvent(rules: Rules, progress: Progress, event: RoundEvent, run: Ru
     })
   } else if (event.type === 'join') {
     match.players = [...match.players, playerId]
-    if (rules.mode === 'realtime') run('onJoin', (next) => rules.onJoin?.(next.state, playerId, contextOf(next)))
+    if (rules.mode === 'realtime')
+      run('onJoin', (next) => rules.onJoin?.(next.state, playerId, contextOf(next)))
   } else {
     match.players = match.players.filter((id) => id !== playerId)
     match.inputs = otherInputs
@@ -201,9 +203,9 @@ function contextOf(match: Match): RulesContext {
       return shuffled
     },
     setTimer(milliseconds) {
-      if (milliseconds === null) return void delete match.timerAt
-      if (!Number.isFinite(milliseconds)) throw new Error('setTimer takes milliseconds or null.')
-      match.timerAt = match.now + Math.max(1, milliseconds)
+      if (milliseconds === null) delete match.timerAt
+      else if (Number.isFinite(milliseconds)) match.timerAt = match.now + Math.max(1, milliseconds)
+      else throw new Error('setTimer takes milliseconds or null.')
     },
     finish(result) {
       match.result ??= toRoundResult(result)

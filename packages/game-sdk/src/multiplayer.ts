@@ -73,6 +73,7 @@ export class MultiplayerClient<View = unknown> {
   #status: ConnectionStatus = 'idle'
   /** Grows whenever a room is left, so that a join which was given up changes nothing later. */
   #stay = 0
+  #entering: Promise<Room> | undefined
   #connection: RoomConnection | undefined
   #runner: RulesRunner | undefined
   #peers: DirectPeers | undefined
@@ -95,7 +96,10 @@ export class MultiplayerClient<View = unknown> {
     error: new Listeners<[BrivaltoError]>(),
   }
 
-  constructor({ manifest, session }: InitializedGame, { rules, peerToPeer = false }: MultiplayerOptions<View>) {
+  constructor(
+    { manifest, session }: InitializedGame,
+    { rules, peerToPeer = false }: MultiplayerOptions<View>,
+  ) {
     this.config = checkConfig(manifest.multiplayer, rules)
     this.#session = session
     this.#rules = rules
@@ -138,7 +142,7 @@ export class MultiplayerClient<View = unknown> {
   /** The code of the invitation link that opened this page. */
   get invitedCode(): string | undefined {
     if (typeof location === 'undefined') return undefined
-    return new URLSearchParams(location.search).get(INVITE_KEY) || undefined
+    return new URLSearchParams(location.search).get(INVITE_KEY)?.toUpperCase() || undefined
   }
 
   /** A link to this page that carries the room's code. */
@@ -195,9 +199,15 @@ export class MultiplayerClient<View = unknown> {
     return this.#enter({ action: 'join', code: code.trim().toUpperCase(), name })
   }
 
-  /** After a reload: returns to the seat that is still held for this player, or gives `undefined`. */
+  /**
+   * After a reload: returns to the seat that is still held for this player, or gives `undefined`. An invitation to
+   * another room comes first.
+   */
   async reconnect(): Promise<Room | undefined> {
-    return this.#room ?? this.#enter({ action: 'resume' }).catch(ignoring(['seat_expired']))
+    return (
+      this.#room ??
+      this.#enter({ action: 'resume', code: this.invitedCode }).catch(ignoring(['seat_expired']))
+    )
   }
 
   /** Gives the seat up at once. Closing the page holds it for `config.reconnectSeconds` instead. */
@@ -219,7 +229,12 @@ export class MultiplayerClient<View = unknown> {
 
   /** Sends a command to the rules. Resolves once `state` shows it; fails with "rejected" when they refuse it. */
   async send(command: string, payload?: unknown): Promise<void> {
-    await this.#request({ type: 'command', round: this.#round, name: checkName(command, 'A command'), payload })
+    await this.#request({
+      type: 'command',
+      round: this.#round,
+      name: checkName(command, 'A command'),
+      payload,
+    })
   }
 
   /** Realtime rules: what this player holds down. It lasts until the next call; calling every frame is fine. */
@@ -285,7 +300,9 @@ export class MultiplayerClient<View = unknown> {
 
   /** Owner rooms: ends the round. Returns `false` when another player ended it first. */
   async finishRound(result?: Partial<RoundResult>): Promise<boolean> {
-    return (await this.#request({ type: 'finish', round: this.#round, result: toRoundResult(result) })) === true
+    return (
+      (await this.#request({ type: 'finish', round: this.#round, result: toRoundResult(result) })) === true
+    )
   }
 
   get #round() {
@@ -298,7 +315,15 @@ export class MultiplayerClient<View = unknown> {
   }
 
   async #enter(request: SeatRequest): Promise<Room> {
-    if (this.#status === 'connecting') throw new BrivaltoError('not_allowed', 'A room is already being joined.')
+    // A click may come while `reconnect` is still under way, or twice.
+    while (this.#status === 'connecting') {
+      await this.#entering?.catch(() => {})
+      if (this.#room && (request.action === 'match' || request.action === 'resume')) return this.#room
+    }
+    return (this.#entering = this.#takeSeat(request))
+  }
+
+  async #takeSeat(request: SeatRequest): Promise<Room> {
     const leaving = this.leave()
     const stay = this.#stay
     this.#setStatus('connecting')
@@ -317,7 +342,8 @@ export class MultiplayerClient<View = unknown> {
         throw error
       }
     }
-    if (stay !== this.#stay || !this.#room) throw new BrivaltoError('not_connected', 'The room was left while it was being joined.')
+    if (stay !== this.#stay || !this.#room)
+      throw new BrivaltoError('not_connected', 'The room was left while it was being joined.')
     return this.#room
   }
 
@@ -443,7 +469,12 @@ export class MultiplayerClient<View = unknown> {
   #snapshot() {
     const { connection, playerId, room, state, playerStates, shared, directPeers } = this
     const isOwnerRoom = this.config.adapterId === OWNER_ADAPTER_ID
-    return { connection, playerId, room, ...(isOwnerRoom ? { playerStates, shared, directPeers } : { state }) }
+    return {
+      connection,
+      playerId,
+      room,
+      ...(isOwnerRoom ? { playerStates, shared, directPeers } : { state }),
+    }
   }
 }
 
@@ -460,7 +491,10 @@ function ignoring(codes: string[]) {
 function checkedCopy(value: unknown) {
   const limit = LIMITS.message - 96
   if (JSON.stringify(value ?? null).length <= limit) return copyJson(value)
-  throw new BrivaltoError('too_large', `An input or a player's state holds at most ${limit} characters of JSON.`)
+  throw new BrivaltoError(
+    'too_large',
+    `An input or a player's state holds at most ${limit} characters of JSON.`,
+  )
 }
 
 function checkConfig(config: MultiplayerManifestConfig | undefined, rules: Rules | undefined) {

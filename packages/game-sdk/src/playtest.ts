@@ -6,7 +6,8 @@ let describe: (() => unknown) | undefined
 
 /** On a playtest page, adds `multiplayer` to the bridge's snapshot. The game may set its own bridge before or after. */
 export function addPlaytestSnapshot(snapshot: () => unknown): void {
-  if (typeof location === 'undefined' || new URLSearchParams(location.search).get('brivaltoPlaytest') !== '1') return
+  if (typeof location === 'undefined' || new URLSearchParams(location.search).get('brivaltoPlaytest') !== '1')
+    return
   const isInstalled = describe !== undefined
   describe = snapshot
   if (isInstalled) return
@@ -15,7 +16,9 @@ export function addPlaytestSnapshot(snapshot: () => unknown): void {
   Reflect.defineProperty(globalThis, BRIDGE, {
     configurable: true,
     get: () => bridge,
-    set: (own: Bridge | undefined) => void (bridge = withSnapshot(own)),
+    set(own: Bridge | undefined) {
+      bridge = withSnapshot(own)
+    },
   })
 }
 

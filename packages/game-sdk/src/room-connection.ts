@@ -54,6 +54,7 @@ export class RoomConnection {
       import('./colyseus.ts'),
       request(url, { body, token: this.#token }),
     ])
+    if (reservation === null) throw new BrivaltoError('seat_expired', 'No seat is held for this player.')
     await new Promise<void>((resolve, reject) => {
       let socket: Socket | undefined
       let hasFailed = false
@@ -136,7 +137,10 @@ export class RoomConnection {
     const socket = this.#socket
     this.#socket = undefined
     clearInterval(this.#heartbeat)
-    const error = { code: 'not_connected', message: 'The connection was lost before an answer came.' } as const
+    const error = {
+      code: 'not_connected',
+      message: 'The connection was lost before an answer came.',
+    } as const
     for (const id of this.#pending.keys()) this.settle({ id, error })
     return socket
   }

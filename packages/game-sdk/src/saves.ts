@@ -55,6 +55,11 @@ export class Saves {
 
   /** Exchanges changes with the service now. Returns whether it has them all; otherwise it is tried again later. */
   sync(): Promise<boolean> {
+    this.#remote = undefined
+    return this.#upload()
+  }
+
+  #upload() {
     const syncing = this.#lastSync.then(() => this.#exchange())
     this.#lastSync = syncing
     return syncing
@@ -81,19 +86,24 @@ export class Saves {
     try {
       await this.#session.asPlayer(cloud, async ({ token }) => {
         const owner = this.#owner
-        if (this.#remote?.token !== token) {
+        let remote = this.#remote
+        if (remote?.token !== token) {
           const { saves } = await request<{ saves: Records }>(gameUrl(cloud, 'saves'), { token })
           this.#merge(owner, saves)
           const times = new Map(Object.entries(saves).map(([key, { updatedAt }]) => [key, updatedAt]))
-          this.#remote = { token, times }
+          remote = this.#remote = { token, times }
         }
-        const { times } = this.#remote
+        const { times } = remote
         // Removals go first, since they make room.
         const changed = Object.entries(this.#read(owner))
           .filter(([key, { updatedAt }]) => updatedAt > (times.get(key) ?? 0))
           .sort(([, a], [, b]) => Number('value' in a) - Number('value' in b))
         for (const [key, body] of changed) {
-          const kept = await request<SaveRecord>(gameUrl(cloud, `saves/${key}`), { method: 'PUT', body, token })
+          const kept = await request<SaveRecord>(gameUrl(cloud, `saves/${key}`), {
+            method: 'PUT',
+            body,
+            token,
+          })
           this.#merge(owner, { [key]: kept })
           times.set(key, kept.updatedAt)
         }
@@ -119,10 +129,10 @@ export class Saves {
 
   /** An earlier wish stands, so that a game that saves all the time still uploads. */
   #syncIn(delay: number) {
-    if (!this.#cloud) return
-    this.#timer ??= setTimeout(() => {
+    if (!this.#cloud || this.#timer !== undefined) return
+    this.#timer = setTimeout(() => {
       this.#timer = undefined
-      void this.sync()
+      void this.#upload()
     }, delay)
   }
 

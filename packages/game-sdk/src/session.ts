@@ -43,11 +43,14 @@ export class Session {
   }
 
   /** Runs requests as the current player. One whom the service no longer knows goes on as a new guest. */
-  async asPlayer<Answer>(service: CloudConfig, use: (identity: Identity) => Promise<Answer>): Promise<Answer> {
+  async asPlayer<Answer>(
+    service: CloudConfig,
+    run: (identity: Identity) => Promise<Answer>,
+  ): Promise<Answer> {
     for (let attempt = 1; ; attempt++) {
       const identity = this.#account ?? (await this.#guest(service))
       try {
-        return await use(identity)
+        return await run(identity)
       } catch (error) {
         if (!(error instanceof BrivaltoError) || error.code !== 'unauthorized' || attempt === 3) throw error
         if (identity === this.#account) this.setAccount(undefined)
@@ -77,7 +80,10 @@ export function gameUrl({ serverUrl, gameId }: CloudConfig, path: string): strin
   return new URL(`/v1/games/${encodeURIComponent(gameId)}/${path}`, serverUrl).href
 }
 
-export async function request<Answer>(url: string, { method, body, token }: RequestOptions = {}): Promise<Answer> {
+export async function request<Answer>(
+  url: string,
+  { method, body, token }: RequestOptions = {},
+): Promise<Answer> {
   const unreachable = (cause: unknown) => {
     throw new BrivaltoError('network', 'The game service could not be reached.', { cause })
   }

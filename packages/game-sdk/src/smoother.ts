@@ -46,6 +46,8 @@ function blend(from: unknown, to: unknown, share: number, snapDistance: number):
   if (Array.isArray(from) && Array.isArray(to) && from.length === to.length)
     return to.map((item, index) => blend(from[index], item, share, snapDistance))
   if (isRecord(from) && isRecord(to))
-    return Object.fromEntries(Object.keys(to).map((key) => [key, blend(from[key], to[key], share, snapDistance)]))
+    return Object.fromEntries(
+      Object.keys(to).map((key) => [key, blend(from[key], to[key], share, snapDistance)]),
+    )
   return to
 }

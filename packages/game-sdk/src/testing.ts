@@ -59,7 +59,9 @@ export class SimulatedRoom<State, View> {
   #clock = 0
 
   constructor(rules: Rules<State, View>, { players = rules.players.min, seed = 1 }: SimulationOptions) {
-    const ids = Array.isArray(players) ? players : Array.from({ length: players }, (_, seat) => `p${seat + 1}`)
+    const ids = Array.isArray(players)
+      ? players
+      : Array.from({ length: players }, (_, seat) => `p${seat + 1}`)
     assert(ids.length <= rules.players.max, `These rules hold at most ${rules.players.max} players.`)
     this.#rules = rules
     this.#match = playTwice(() => startMatch(this.#rules, { players: ids, seed }, strictCopy)).match

@@ -79,7 +79,10 @@ export class MemoryGameDataStore {
   }
 
   addWin(player: Visitor) {
-    this.submit(player, WINS_BOARD, { score: (this.entry(player, WINS_BOARD)?.score ?? 0) + 1, order: 'desc' })
+    this.submit(player, WINS_BOARD, {
+      score: (this.entry(player, WINS_BOARD)?.score ?? 0) + 1,
+      order: 'desc',
+    })
   }
 
   /** Signed-in players only. */
@@ -111,7 +114,9 @@ export class MemoryGameDataStore {
     return {
       boards: Array.from(boards, ([name, board]) => ({ name, order: board.order, scores: sorted(board) })),
       saves: [...saves].flatMap(([, { player, records }]) =>
-        [...records].flatMap(([key, { text, updatedAt }]) => (text ? [{ player, key, text, updatedAt }] : [])),
+        [...records].flatMap(([key, { text, updatedAt }]) =>
+          text ? [{ player, key, text, updatedAt }] : [],
+        ),
       ),
     }
   }

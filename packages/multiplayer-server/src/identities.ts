@@ -22,7 +22,12 @@ export class Identities {
 
   newGuest(gameId: string) {
     const id = randomBytes(6).toString('hex')
-    return this.#issue({ gameId, id: `guest-${id}`, name: `Guest ${id.slice(0, 4).toUpperCase()}`, isGuest: true })
+    return this.#issue({
+      gameId,
+      id: `guest-${id}`,
+      name: `Guest ${id.slice(0, 4).toUpperCase()}`,
+      isGuest: true,
+    })
   }
 
   /** Test sign-in: a name is an account, and the same one after a restart. Returns a code for `redeem`. */

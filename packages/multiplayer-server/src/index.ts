@@ -74,7 +74,8 @@ export class MultiplayerServer {
       throw new Error('Invalid multiplayer deployment.')
     const { adapterId } = deployment
     const runsInPages = [HOST_ADAPTER_ID, LOCKSTEP_ADAPTER_ID, OWNER_ADAPTER_ID].includes(adapterId)
-    if (!runsInPages && !this.#options.adapters.has(adapterId)) throw new Error(`Unknown rules: ${adapterId}.`)
+    if (!runsInPages && !this.#options.adapters.has(adapterId))
+      throw new Error(`Unknown rules: ${adapterId}.`)
     this.#rooms.register(deployment)
   }
 }

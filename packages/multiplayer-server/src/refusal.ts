@@ -1,5 +1,5 @@
-import { Compile } from 'typebox/compile'
 import type Type from 'typebox'
+import { Compile } from 'typebox/compile'
 import { BrivaltoError, type ErrorCode, type Failure } from '../../game-sdk/src/errors.ts'
 import { LIMITS } from '../../game-sdk/src/protocol.ts'
 

@@ -42,7 +42,12 @@ const admitLocalPages: RequestHandler = (request, response, next) => {
   response.status(204).end()
 }
 
-const answerFailure: ErrorRequestHandler = (error: Error & { status?: number }, _request, response, _next) => {
+const answerFailure: ErrorRequestHandler = (
+  error: Error & { status?: number },
+  _request,
+  response,
+  _next,
+) => {
   // Express marks what it could not read with a status.
   const unread =
     error.status === 413

@@ -48,9 +48,14 @@ export function developerPage(app: Express, { rooms, gameData }: GameServices) {
 }
 
 function table(headings: string[], rows: (string | number)[][]) {
-  const row = (cells: (string | number)[]) => html`<tr>${cells.map((cell) => html`<td>${cell}</td>`)}</tr>`
+  const row = (cells: (string | number)[]) =>
+    html`<tr>
+      ${cells.map((cell) => html`<td>${cell}</td>`)}
+    </tr>`
   return html`<table>
-    <tr>${headings.map((heading) => html`<th>${heading}</th>`)}</tr>
+    <tr>
+      ${headings.map((heading) => html`<th>${heading}</th>`)}
+    </tr>
     ${rows.slice(0, SHOWN_ROWS).map(row)}
   </table>`
 }

@@ -61,18 +61,24 @@ export function gameRoutes(app: Express, { identities, rooms, gameData }: GameSe
   })
   app.post('/v1/games/:gameId/deployments/:deploymentId/seats', async (request, response) => {
     const visitor = limitSeats(visitorOf(request))
-    response.json(await rooms.reserve(rooms.deployment(request.params), visitor, checkSeatRequest(request.body)))
+    response.json(
+      await rooms.reserve(rooms.deployment(request.params), visitor, checkSeatRequest(request.body)),
+    )
   })
 
   app.get('/v1/games/:gameId/saves', (request, response) => {
     response.json({ saves: gameData.saves(visitorOf(request)) })
   })
   app.put('/v1/games/:gameId/saves/:key', (request, response) => {
-    response.json(gameData.putSave(visitorOf(request), checkName(request.params.key), checkSave(request.body)))
+    response.json(
+      gameData.putSave(visitorOf(request), checkName(request.params.key), checkSave(request.body)),
+    )
   })
 
   app.get('/v1/games/:gameId/leaderboards/:board', ({ params, query }, response) => {
-    response.json({ entries: gameData.top(params.gameId, params.board, checkLimit(Number(query.limit ?? 10))) })
+    response.json({
+      entries: gameData.top(params.gameId, params.board, checkLimit(Number(query.limit ?? 10))),
+    })
   })
   app.get('/v1/games/:gameId/leaderboards/:board/me', (request, response) => {
     response.json({ entry: gameData.entry(visitorOf(request), request.params.board) })

@@ -3,7 +3,8 @@ import type { Request } from 'express'
 const en = {
   language: 'en',
   signInTitle: 'Test sign-in',
-  signInNote: 'Any name signs in, and the same name is the same player. These accounts exist only on this computer.',
+  signInNote:
+    'Any name signs in, and the same name is the same player. These accounts exist only on this computer.',
   name: 'Name',
   signIn: 'Sign in',
   cancel: 'Cancel',

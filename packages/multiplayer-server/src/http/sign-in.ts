@@ -23,7 +23,10 @@ const checkForm = checker(
   Type.Object({ name: Type.Optional(Type.String()), cancel: Type.Optional(Type.String()) }),
   'The form could not be read.',
 )
-const checkRedemption = checker(Type.Object({ code: Secret, verifier: Secret }), 'That is not a sign-in code.')
+const checkRedemption = checker(
+  Type.Object({ code: Secret, verifier: Secret }),
+  'That is not a sign-in code.',
+)
 
 const TELL_OPENER = `const { origin, answer } = document.querySelector('main').dataset
 opener?.postMessage(JSON.parse(answer), origin)`
@@ -39,7 +42,13 @@ export function signInRoutes(app: Express, identities: Identities) {
       <form method="post">
         <label
           >${texts.name}
-          <input name="name" required autofocus autocomplete="off" pattern=".*\\S.*" maxlength="${LIMITS.playerName}"
+          <input
+            name="name"
+            required
+            autofocus
+            autocomplete="off"
+            pattern=".*\\S.*"
+            maxlength="${LIMITS.playerName}"
         /></label>
         <button class="primary">${texts.signIn}</button>
         <button name="cancel" value="1" formnovalidate>${texts.cancel}</button>
@@ -61,7 +70,11 @@ export function signInRoutes(app: Express, identities: Identities) {
       return response.redirect(303, page.href)
     }
     const { language, signInTitle: title, closeWindow } = textsFor(request)
-    const body = html`<main class="narrow" data-origin="${page.origin}" data-answer="${JSON.stringify(answer)}">
+    const body = html`<main
+      class="narrow"
+      data-origin="${page.origin}"
+      data-answer="${JSON.stringify(answer)}"
+    >
       <p>${closeWindow}</p>
     </main>`
     sendPage(response, { language, title, body, script: TELL_OPENER })

@@ -89,7 +89,8 @@ class CarrierRoom extends Room {
     const socket = client.ref as unknown as WebSocket
     const link: Link = {
       visitor,
-      send: (text) => (socket.bufferedAmount > MAX_UNSENT_BYTES ? socket.terminate() : client.send(CHANNEL, text)),
+      send: (text) =>
+        socket.bufferedAmount > MAX_UNSENT_BYTES ? socket.terminate() : client.send(CHANNEL, text),
       close: (code) => client.leave(code),
     }
     this.#links.set(client, link)

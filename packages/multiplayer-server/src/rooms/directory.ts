@@ -43,7 +43,10 @@ export class RoomDirectory {
   deployment(ids: { gameId: string; deploymentId: string }): MultiplayerManifestConfig {
     const deployment = this.#deployments.get(keyOf(ids))
     if (deployment) return deployment
-    throw new BrivaltoError('not_found', 'These rooms are not set up. Start the preview, or run multiplayer_setup.')
+    throw new BrivaltoError(
+      'not_found',
+      'These rooms are not set up. Start the preview, or run multiplayer_setup.',
+    )
   }
 
   roomsOf(gameId: string): GameRoom[] {
@@ -51,9 +54,15 @@ export class RoomDirectory {
   }
 
   /** Chooses the room and promises the seat without waiting, so that players who come at once end up together. */
-  async reserve(deployment: MultiplayerManifestConfig, visitor: Visitor, request: SeatRequest): Promise<unknown> {
+  async reserve(
+    deployment: MultiplayerManifestConfig,
+    visitor: Visitor,
+    request: SeatRequest,
+  ): Promise<unknown> {
     const rooms = [...this.#rooms.keys()].filter((room) => keyOf(room.deployment) === keyOf(deployment))
     const own = rooms.find((room) => room.holds(visitor.id))
+    // Every page asks this as it loads, and an error status would show up in the game's console.
+    if (request.action === 'resume' && (!own || (request.code ?? own.code) !== own.code)) return null
     const room = this.#choose(rooms, own, request) ?? this.#open(deployment, request)
     const chosenName = visitor.isGuest ? cleanName(request.name) || own?.nameOf(visitor.id) : undefined
     room.expect(visitor.id)
@@ -72,8 +81,7 @@ export class RoomDirectory {
       case 'match':
         return own ?? rooms.filter((room) => room.isOpenToAnyone).sort((a, b) => b.taken - a.taken)[0]
       case 'resume':
-        if (own && (code === undefined || own.code === code)) return own
-        throw new BrivaltoError('seat_expired', 'No seat is held for this player.')
+        return own
       case 'join': {
         const room = rooms.find((open) => open.code === code)
         if (room) return room
@@ -107,7 +115,10 @@ export class RoomDirectory {
   }
 
   #newCode(): string {
-    const code = Array.from({ length: CODE_LENGTH }, () => CODE_CHARACTERS[randomInt(CODE_CHARACTERS.length)]).join('')
+    const code = Array.from(
+      { length: CODE_LENGTH },
+      () => CODE_CHARACTERS[randomInt(CODE_CHARACTERS.length)],
+    ).join('')
     return this.#rooms.keys().some((room) => room.code === code) ? this.#newCode() : code
   }
 }

@@ -57,7 +57,8 @@ export class Frames {
   receive(playerId: string, message: RoundMessage) {
     if (message.type === 'input') return this.setInput(playerId, message.input)
     if (message.type !== 'command') throw new BrivaltoError('not_allowed', 'That is only for owner rooms.')
-    if (message.round !== this.#table.playing()) throw new BrivaltoError('not_playing', 'No round is being played.')
+    if (message.round !== this.#table.playing())
+      throw new BrivaltoError('not_playing', 'No round is being played.')
     if (this.#options.isPaused() || this.#events.length >= MAX_WAITING_EVENTS)
       throw new BrivaltoError('rate_limited', 'The room is behind. Try again in a moment.')
     const { id, name, payload } = message

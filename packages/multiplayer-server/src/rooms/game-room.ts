@@ -85,7 +85,9 @@ export class GameRoom {
   /** Whether matching may put a stranger here. Nobody wants to wait in a lobby whose players are all gone. */
   get isOpenToAnyone() {
     const isAttended = this.#isDropIn || this.#connected().length + this.#expected.size > 0
-    return this.#options.isPublic && isAttended && this.taken < this.deployment.maxClients && this.#admitsNewcomers
+    return (
+      this.#options.isPublic && isAttended && this.taken < this.deployment.maxClients && this.#admitsNewcomers
+    )
   }
 
   holds(playerId: string) {
@@ -102,7 +104,12 @@ export class GameRoom {
       code: this.code,
       status: this.#status,
       round: this.#roundNumber,
-      players: seats.map(({ visitor: { id, name }, index, link }) => ({ id, name, seat: index, connected: !!link })),
+      players: seats.map(({ visitor: { id, name }, index, link }) => ({
+        id,
+        name,
+        seat: index,
+        connected: !!link,
+      })),
       minPlayers: this.#isDropIn ? 1 : this.#options.minPlayers,
       maxPlayers: this.deployment.maxClients,
       dropIn: this.#isDropIn,
@@ -232,7 +239,8 @@ export class GameRoom {
   #checkStart(playerId: string, command: 'start' | 'restart') {
     const { minPlayers } = this.#options
     if (this.#isDropIn) throw new BrivaltoError('not_allowed', 'A drop-in room starts its rounds by itself.')
-    if (playerId !== this.#ownerId) throw new BrivaltoError('not_owner', "Only the room's owner starts a round.")
+    if (playerId !== this.#ownerId)
+      throw new BrivaltoError('not_owner', "Only the room's owner starts a round.")
     if (command === 'start' && this.#status === 'playing')
       throw new BrivaltoError('room_started', 'The round has already started.')
     if (this.#seats.size < minPlayers)

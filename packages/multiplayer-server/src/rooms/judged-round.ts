@@ -1,5 +1,12 @@
 import type { Rules } from '../../../game-sdk/src/define-game.ts'
-import { applyFrame, startMatch, viewOf, type Match, type Progress, type RoundStart } from '../../../game-sdk/src/engine.ts'
+import {
+  applyFrame,
+  startMatch,
+  viewOf,
+  type Match,
+  type Progress,
+  type RoundStart,
+} from '../../../game-sdk/src/engine.ts'
 import { Frames } from './frames.ts'
 import type { Round, RoundMessage, Table } from './round.ts'
 

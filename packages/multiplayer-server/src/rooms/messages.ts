@@ -6,8 +6,15 @@ import { checker } from '../refusal.ts'
 const Name = Type.String({ pattern: NAME_PATTERN })
 const Json = Type.Optional(Type.Unknown())
 const [id, round] = [Type.Integer(), Type.Integer()]
-const Result = Type.Object({ winners: Type.Array(Type.String()), reason: Type.Optional(Type.String()), data: Json })
-const Failure = Type.Object({ code: Type.Enum(['rejected', 'rules_error', 'not_playing']), message: Type.String() })
+const Result = Type.Object({
+  winners: Type.Array(Type.String()),
+  reason: Type.Optional(Type.String()),
+  data: Json,
+})
+const Failure = Type.Object({
+  code: Type.Enum(['rejected', 'rules_error', 'not_playing']),
+  message: Type.String(),
+})
 const Match = Type.Object({
   frame: Type.Integer(),
   now: Type.Number(),

@@ -14,7 +14,8 @@ export class OwnerRound implements Round {
   constructor(table: Table, tickMs: number) {
     this.#table = table
     this.#stopTicker = startTicker(tickMs, () => {
-      if (this.#changed.size > 0) table.broadcast({ type: 'states', states: Object.fromEntries(this.#changed) })
+      if (this.#changed.size > 0)
+        table.broadcast({ type: 'states', states: Object.fromEntries(this.#changed) })
       this.#changed.clear()
     })
   }

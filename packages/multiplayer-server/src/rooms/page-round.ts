@@ -111,7 +111,10 @@ export class PageRound implements Round {
   /** Only to the round's players: one who has just come has no part in the state yet. */
   #showView(playerId: string) {
     if (!this.#checkpoint?.players.includes(playerId)) return
-    this.#table.send(playerId, { type: 'view', view: this.#views ? this.#views[playerId] : this.#checkpoint.state })
+    this.#table.send(playerId, {
+      type: 'view',
+      view: this.#views ? this.#views[playerId] : this.#checkpoint.state,
+    })
   }
 
   #awaitHost() {

@@ -34,7 +34,12 @@ export async function findGameRules(gameFolder: string): Promise<string | undefi
 
 /** What a room must know of a game's rules. They are loaded in a sandbox, never in this process. */
 export async function inspectGameRules(file: string, options: RunOptions = {}): Promise<RulesShape> {
-  await using sandbox = await Sandbox.start('inspect', file, options.gameFolder ?? dirname(dirname(file)), options.signal)
+  await using sandbox = await Sandbox.start(
+    'inspect',
+    file,
+    options.gameFolder ?? dirname(dirname(file)),
+    options.signal,
+  )
   const { mode, players, tickMs, hasPlayerView } = await loaded<RulesShape>(sandbox, GAME_RULES_FILE, options)
   return {
     ...createRoomAdapter(mode === 'realtime' ? mode : 'turn-based', players),
@@ -62,12 +67,19 @@ export async function runGameRulesTests(file: string, options: RunOptions = {}):
   return { results }
 }
 
-async function loaded<Value>(sandbox: Sandbox, what: string, { loadTimeout = RULES_LOAD_TIMEOUT_MS }: RunOptions) {
+async function loaded<Value>(
+  sandbox: Sandbox,
+  what: string,
+  { loadTimeout = RULES_LOAD_TIMEOUT_MS }: RunOptions,
+) {
   const { value, error } = await sandbox.next(loadTimeout).catch((cause: unknown) => {
     if (cause instanceof SandboxEnded) return { value: undefined, error: `it ${cause.message}.` }
     if (!(cause instanceof SandboxTimeout)) throw cause
     const seconds = loadTimeout / 1000
-    return { value: undefined, error: `it was still loading after ${seconds} seconds. Look for a loop that never ends.` }
+    return {
+      value: undefined,
+      error: `it was still loading after ${seconds} seconds. Look for a loop that never ends.`,
+    }
   })
   if (error !== undefined) throw new Error(`${what} could not be loaded: ${error}`)
   return value as Value

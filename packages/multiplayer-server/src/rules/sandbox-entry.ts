@@ -14,7 +14,8 @@ const report = (message: Report) => new Promise((resolve) => send(message, resol
 
 // Rules run in browsers, where Node's own modules don't exist; and they have no business on the network.
 for (const name of ['fetch', 'WebSocket', 'EventSource']) Reflect.deleteProperty(globalThis, name)
-for (const name of ['getBuiltinModule', 'kill', '_kill', 'send', 'execve']) Reflect.deleteProperty(process, name)
+for (const name of ['getBuiltinModule', 'kill', '_kill', 'send', 'execve'])
+  Reflect.deleteProperty(process, name)
 process.on('disconnect', () => process.exit(1))
 importAsABundlerDoes()
 
@@ -49,7 +50,11 @@ function describe(error: unknown) {
   if (!(error instanceof Error)) return String(error)
   const stack = (error.cause instanceof Error ? error.cause : error).stack ?? ''
   const local = (text: string) => text.replaceAll(gameUrl, '\0').replaceAll(gameFolder + sep, '\0')
-  const place = local(stack).split('\0').slice(1).map((rest) => /^[^\s:']+:\d+/.exec(rest)?.[0]).find(Boolean)
+  const place = local(stack)
+    .split('\0')
+    .slice(1)
+    .map((rest) => /^[^\s:']+:\d+/.exec(rest)?.[0])
+    .find(Boolean)
   return local(error.message).replaceAll('\0', '') + (place ? ` (${place})` : '')
 }
 
@@ -58,10 +63,11 @@ function importAsABundlerDoes() {
     resolve(specifier, context, next) {
       // The SDK itself, so that rules load before its files have been written into the game.
       const sdkModule = /(?:^|\/)brivalto\/(define-game|testing)(?:\.[jt]s)?$/.exec(specifier)?.[1]
-      if (sdkModule) return next(new URL(`../../../game-sdk/src/${sdkModule}.ts`, import.meta.url).href, context)
+      if (sdkModule)
+        return next(new URL(`../../../game-sdk/src/${sdkModule}.ts`, import.meta.url).href, context)
       if (isBuiltin(specifier) && !/^(?:node:)?assert(?:\/strict)?$/.test(specifier))
         throw new Error(`"${specifier}" can't be imported: rules run in browsers, and tests use testing.js.`)
-      if (!specifier.startsWith('.') || !context.parentURL) return next(specifier, context)
+      if (!specifier.startsWith('.') || !isGameModule(context.parentURL)) return next(specifier, context)
 
       const endings = ['', '.ts', '.js', '/index.ts', '/index.js']
       const candidates = [...endings.map((ending) => specifier + ending), specifier.replace(/\.js$/, '.ts')]
@@ -71,7 +77,7 @@ function importAsABundlerDoes() {
     // The game's files are modules, whatever its package.json says.
     load(url, context, next) {
       const ending = /\.(ts|js|json)$/.exec(url)?.[1]
-      if (!ending || !url.startsWith(gameUrl) || url.includes('/node_modules/')) return next(url, context)
+      if (!ending || !isGameModule(url)) return next(url, context)
       const text = readFileSync(fileURLToPath(url), 'utf8')
       const source = ending === 'json' ? `export default ${text}` : text
       return { format: ending === 'ts' ? 'module-typescript' : 'module', source, shortCircuit: true }
@@ -79,8 +85,11 @@ function importAsABundlerDoes() {
   })
 }
 
+function isGameModule(url = '') {
+  return url.startsWith(gameUrl) && !url.includes('/node_modules/', gameUrl.length - 1)
+}
+
 function isFile(url: URL) {
-  if (!url.href.startsWith(gameUrl) && !url.href.includes('/node_modules/') && !url.href.includes('/game-sdk/'))
-    throw new Error(`${fileURLToPath(url)} is outside the game's folder.`)
+  if (!url.href.startsWith(gameUrl)) throw new Error(`${fileURLToPath(url)} is outside the game's folder.`)
   return existsSync(url) && statSync(url).isFile()
 }

@@ -52,7 +52,8 @@ export class Sandbox {
       signal,
     })
     this.#child = child
-    const watch = process.platform === 'linux' ? setInterval(() => void this.#watchMemory(), MEMORY_POLL) : undefined
+    const watch =
+      process.platform === 'linux' ? setInterval(() => void this.#watchMemory(), MEMORY_POLL) : undefined
     child.stderr!.on('data', (chunk) => (this.#errorOutput = (this.#errorOutput + chunk).slice(0, 8000)))
     child.on('message', (report: Report) => {
       this.#reports.push(report)
