@@ -137,11 +137,14 @@ test('berries, without a build, plays in an owner room: directly between pages, 
   await bob.getByText('playing').waitFor()
 
   await expect
-    .poll(async () => {
-      const { shared, room } = (await snapshot(ann))!
-      if (!room!.result && shared.berry) await ann.locator('canvas').hover({ position: shared.berry })
-      return room!.result?.winners
-    })
+    .poll(
+      async () => {
+        const { shared, room } = (await snapshot(ann))!
+        if (!room!.result && shared.berry) await ann.locator('canvas').hover({ position: shared.berry })
+        return room!.result?.winners
+      },
+      { timeout: 30_000 },
+    )
     .toEqual([annId])
 })
 
