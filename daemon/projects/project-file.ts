@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import {
@@ -10,10 +10,18 @@ import {
   type ProjectFileResult,
 } from '#shared/projects/project-file.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
+import { FileTooLargeError, NotAFileError, readFileBounded } from '../core/files/bounded-read.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 
 /** `legacyStory`: the file names the former type "interactive-story", read as "general". */
 type ProjectFileReading = ProjectFileResult & { legacyStory?: true }
+
+interface InstalledPlugins {
+  /** The newest version. */
+  get(id: string): { version: string } | undefined
+}
+
+const MAX_PROJECT_FILE_BYTES = 4 * 1024 * 1024
 
 const writes = new KeyedQueue()
 
@@ -22,31 +30,36 @@ export async function readProjectFile(
   folder: string,
   { acceptLegacyStory = false } = {},
 ): Promise<ProjectFileReading | undefined> {
-  const text = await readFile(join(folder, PROJECT_FILE_NAME), 'utf8').catch((error) => {
-    if (error.code === 'ENOENT') return undefined
-    throw error
-  })
-  if (text === undefined) return undefined
-
   let value: unknown
   try {
-    value = JSON.parse(text)
-  } catch {
-    return { ok: false, issues: [`${PROJECT_FILE_NAME} is not JSON`] }
+    // Bounded: in a folder from elsewhere it may be a pipe, or a link to a device that never ends.
+    value = JSON.parse(String(await readFileBounded(join(folder, PROJECT_FILE_NAME), MAX_PROJECT_FILE_BYTES)))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    if (error instanceof SyntaxError) return invalid('is not JSON')
+    if (error instanceof NotAFileError) return invalid('is not a file')
+    if (error instanceof FileTooLargeError) return invalid('is larger than 4 MB')
+    throw error
   }
   if (acceptLegacyStory && isRecord(value) && value.type === 'interactive-story')
     return { ...validateProjectFile({ ...value, type: 'general' }), legacyStory: true }
   return validateProjectFile(value)
 }
 
+function invalid(issue: string): ProjectFileReading {
+  return { ok: false, issues: [`${PROJECT_FILE_NAME} ${issue}`] }
+}
+
 /**
  * Changes a folder's project file and returns what was written; `initial` is where to start when there is none.
- * `update` gets a copy that it may change, always with `plugins`.
+ * `update` gets a copy that it may change, always with `plugins`. With `index`, the type's owner is written as its
+ * installed version.
  */
 export async function writeProjectFile(
   folder: string,
   update: (file: ProjectFile & { plugins: Record<string, boolean | string> }) => ProjectFile,
   initial?: ProjectFile,
+  index?: InstalledPlugins,
 ): Promise<ProjectFile> {
   const key = await projectFolderKey(folder)
   return withProjectFileWrite(key, async () => {
@@ -57,7 +70,7 @@ export async function writeProjectFile(
     if (!base) throw new Error(`${PROJECT_FILE_NAME} does not exist`)
 
     const changed = update({ ...base, plugins: { ...base.plugins } })
-    const file = withOwnerVersion(checked(changed), base)
+    const file = withOwnerVersion(checked(changed), base, index)
     const { $schema: _, ...content } = file
     return saveProjectFile(key, { $schema: PROJECT_FILE_SCHEMA_URL, ...content })
   })
@@ -88,9 +101,9 @@ function checked({ ...file }: ProjectFile): ProjectFile {
 }
 
 /** Releases up to beta.5.11 open a project only when its type's plugin has an exact version; may go from beta.7. */
-function withOwnerVersion(file: ProjectFile, base: ProjectFile): ProjectFile {
+function withOwnerVersion(file: ProjectFile, base: ProjectFile, index?: InstalledPlugins): ProjectFile {
   const owner = projectTypePlugin(file.type)
   if (!owner) return file
-  const earlier = base.plugins?.[owner]
-  return { ...file, plugins: { ...file.plugins, [owner]: typeof earlier === 'string' ? earlier : true } }
+  const version = index?.get(owner)?.version ?? base.plugins?.[owner]
+  return { ...file, plugins: { ...file.plugins, [owner]: typeof version === 'string' ? version : true } }
 }

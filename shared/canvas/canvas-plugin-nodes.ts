@@ -28,6 +28,19 @@ export interface CanvasNodeInput {
   optional?: boolean
 }
 
+/** A canvas node that one of the project's active plugins offers. */
+export interface PluginCanvasNode {
+  /** "publisher/name:node" */
+  id: string
+  plugin: string
+  pluginName: string
+  title: string
+  description?: string
+  inputs: CanvasNodeInput[]
+  params: PluginParamView[]
+  output: CanvasNodeInputKind
+}
+
 /** Turns a declared title or description into the words shown. */
 type Translate = (text: string) => string
 

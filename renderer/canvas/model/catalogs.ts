@@ -1,26 +1,9 @@
-import type {
-  CanvasNodeInput,
-  CanvasNodeInputKind,
-  PluginParamView,
-} from '#shared/canvas/canvas-plugin-nodes.ts'
+import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { AudioCatalog } from '#shared/media/audio-catalog.ts'
 import type { ImageCatalog } from '#shared/media/image-models.ts'
 import type { Model3DCatalog, Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import type { VideoCatalog } from '#shared/media/video-models.ts'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
-
-/** A canvas node that one of the project's active plugins offers. */
-export interface PluginCanvasNode {
-  /** "publisher/name:node" */
-  id: string
-  plugin: string
-  pluginName: string
-  title: string
-  description?: string
-  inputs: CanvasNodeInput[]
-  params: PluginParamView[]
-  output: CanvasNodeInputKind
-}
 
 /** What nodes can generate with. Each `defaultModel` is the effective one: the project's choice, else the catalog's. */
 export interface CanvasCatalogs {

@@ -1,0 +1,176 @@
+import type { FastifyBaseLogger } from 'fastify'
+import type { PluginMention } from '#shared/agent/turns.ts'
+import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { BuildWebVersion } from '../preview/preview-manager/web-builds.ts'
+import type { ProjectManager } from '../projects/project-manager/index.ts'
+import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
+import { buildWebPreview } from '../projects/project-types/web-build.ts'
+import { agentInstaller } from './runtime/contributions/agent-installs.ts'
+import { agentTools } from './runtime/contributions/agent-tools.ts'
+import { pluginAgentDefinitions, providerPlugin } from './runtime/contributions/app-wide.ts'
+import { mcpServerPlugin } from './runtime/contributions/mcp-servers.ts'
+import {
+  mentionablePlugins,
+  mentionablePluginsOnHome,
+  validateMentions,
+} from './runtime/contributions/mentions.ts'
+import { recognizesFolder, typePlugins } from './runtime/contributions/project-types.ts'
+import { instructions, projectReady, skillRegistrations } from './runtime/contributions/sessions.ts'
+import { PluginServices, type PluginServicesOptions } from './runtime/plugin-services.ts'
+import { ProjectFolders } from './runtime/project/folders.ts'
+import { newestVersions } from './runtime/project/resolve.ts'
+import { packageRoutes, type PackageRouteServices } from './runtime/routes/package-routes.ts'
+import { projectPluginRoutes } from './runtime/routes/project-routes.ts'
+import { storeRoutes } from './runtime/routes/store-routes.ts'
+
+interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledError'> {
+  events: RuntimeEventBus
+  projects: ProjectManager
+  log: FastifyBaseLogger
+  hasBrowser: boolean
+  // These reach subsystems that are built later, so they are never called during construction.
+  isAgentBusy: (projectId: string) => boolean
+  providerIconFile: PackageRouteServices['providerIconFile']
+  /** A session's tools and Skills are fixed when it starts. */
+  invalidateSessions: () => void
+  /** The plugins that join the application itself may have changed. */
+  onInstalledChange: () => void
+}
+
+export type PluginSubsystem = ReturnType<typeof createPluginServices>
+
+/** The plugins: one `PluginServices`, in the shapes in which the other subsystems ask for it. */
+export function createPluginServices(needs: Needs) {
+  const { events, projects, log } = needs
+  const folders = new ProjectFolders(projects)
+  const services = new PluginServices({
+    dataDirectory: needs.dataDirectory,
+    settingsWrites: needs.settingsWrites,
+    keyProtection: needs.keyProtection,
+    bundled: needs.bundled,
+    safeMode: needs.safeMode,
+    projectAt: (folder) => folders.projectAt(folder),
+    onBundledError: (err) => log.warn({ err }, 'Could not index the bundled plugins'),
+  })
+  const forTypes = typePlugins(services)
+  const projectTypes = new InstalledProjectTypes(forTypes)
+  let loaded: Promise<unknown> | undefined
+
+  const projectsAt = (folder: string | undefined) =>
+    projects.list().filter((project) => folder === undefined || folders.isAt(project, folder))
+
+  /** A new version of the plugin may preview its type differently. */
+  async function syncPluginType({ id, pluginType, workspacePath }: ProjectRecord) {
+    const kind = pluginType && (await projectTypes.kindAt(workspacePath).catch(() => undefined))
+    if (kind?.pluginType) await projects.setPluginType(id, kind.pluginType)
+  }
+
+  async function syncPluginTypes(folder?: string) {
+    const sync = (project: ProjectRecord) =>
+      syncPluginType(project).catch((err: unknown) =>
+        log.warn({ err, projectId: project.id }, "Could not update the project's plugin type"),
+      )
+    await Promise.all(projectsAt(folder).map(sync))
+  }
+
+  services.onChange(() => needs.invalidateSessions())
+  services.onChange((folder) => folder === undefined && needs.onInstalledChange())
+  services.onChange((folder) => void syncPluginTypes(folder))
+
+  return {
+    services,
+    projectTypes,
+    syncPluginTypes,
+
+    /** Loads in the background; whatever needs the plugins waits for them by itself. */
+    start() {
+      loaded = services
+        .ready()
+        .catch((err: unknown) => log.warn({ err }, 'Could not load the plugins'))
+        // Only now, so that indexing at the start announces nothing to projects.
+        .then(() =>
+          services.onChange((folder) => {
+            for (const { id } of projectsAt(folder)) events.publish(id, 'project.plugins.changed', {})
+          }),
+        )
+    },
+
+    /** Indexing still writes to the store and may restart sessions, so closing waits for it. */
+    settled: async () => void (await loaded),
+
+    recognizesFolder: (folder: string) => recognizesFolder(services, folder),
+
+    /** The plugins that a project carries count from now on. */
+    onEngaged: (project: ProjectRecord) => void services.changed(project.workspacePath).catch(() => {}),
+
+    onRunCompleted: (project: ProjectRecord) =>
+      void services.copies.copiesMayHaveAppeared(project.workspacePath).catch(() => {}),
+
+    onMcpToolFailed: (server: string, tool: string, message: string) => {
+      const id = mcpServerPlugin(services, server)
+      const text = `MCP tool ${tool} failed: ${message || 'no details'}`
+      if (id) services.logs.add(id, { level: 'error', source: 'mcp', text })
+    },
+
+    webBuild: (({ workspacePath: folder }, signal, onProgress) =>
+      buildWebPreview({ folder, services: forTypes, types: projectTypes, signal, onProgress })) satisfies BuildWebVersion,
+
+    agentTools: (project: ProjectRecord) => agentTools(services, project.workspacePath),
+    agentDefinitions: async () => pluginAgentDefinitions(await services.installed()),
+
+    forModels: {
+      installed: async () => (await services.installed()).map((entry) => providerPlugin(entry, services.values)),
+    },
+
+    forTools: {
+      installer: agentInstaller(services),
+      fork: (project: ProjectRecord, id: string) => services.copies.forkPlugin(project.workspacePath, id),
+    },
+
+    forSessions: {
+      instructions: (project: ProjectRecord) => instructions(services, project.workspacePath),
+      skills: async (project: ProjectRecord) =>
+        skillRegistrations(await services.activeForSession(project.workspacePath).catch(() => [])),
+    },
+
+    forMessages: {
+      validateMentions: (mentions: readonly PluginMention[]) => validateMentions(services, mentions),
+      activeIn: async (project: ProjectRecord) =>
+        new Set((await services.active(project.workspacePath)).map(({ id }) => id)),
+      async notReady({ workspacePath: folder, pluginType, type }: ProjectRecord, locale: InterfaceLocale) {
+        const readiness = await projectReady(services, { folder, type: pluginType?.id ?? type }, locale)
+        return readiness.ready ? undefined : readiness
+      },
+    },
+
+    forComposer: {
+      inProject: (project: ProjectRecord, locale: InterfaceLocale) =>
+        mentionablePlugins(services, project.workspacePath, locale),
+      onHome: (locale: InterfaceLocale) => mentionablePluginsOnHome(services, locale),
+      homeSkills: async () => skillRegistrations(await services.everyProject().catch(() => [])),
+    },
+
+    async diagnostics() {
+      await services.ready()
+      return newestVersions(services.index).map(({ id, version, manifest }) => ({
+        id,
+        version,
+        enabled: services.grants.isEnabled(id),
+        everyProject: services.onInEveryProject(id),
+        ...(manifest.beta && { beta: true as const }),
+      }))
+    },
+
+    release: (project: ProjectRecord) => services.closeProject(project.workspacePath).catch(() => {}),
+
+    routes(server: HttpServer) {
+      const { isAgentBusy, hasBrowser, providerIconFile } = needs
+      storeRoutes(server, { plugins: services, projects })
+      packageRoutes(server, { plugins: services, providerIconFile })
+      projectPluginRoutes(server, { plugins: services, projects, isAgentBusy, syncPluginType, hasBrowser })
+    },
+  }
+}

@@ -1,0 +1,44 @@
+import { errorMessage } from '#shared/core/error-message.ts'
+import { isAppWidePlugin } from '#shared/plugins/manifest/index.ts'
+import { pluginAdds } from '#shared/plugins/plugin-package.ts'
+import type { PluginInstaller } from '../../../tools/agent-tools/plugin-tools.ts'
+import { indexPluginPackage } from '../../packages/index.ts'
+import type { PluginServices } from '../plugin-services.ts'
+import { displayNameOf, localizer } from './views.ts'
+
+/** Installs a plugin that the agent wrote. It is allowed nothing: that is for the person to do. */
+export function agentInstaller({ installation }: PluginServices): PluginInstaller {
+  return {
+    async problems(folder) {
+      try {
+        const result = await indexPluginPackage(folder)
+        const issues = [...(result.ok ? [] : result.issues), ...(result.ignored ?? [])]
+        return issues.map(({ path, message }) => `${path} ${message}`.trim())
+      } catch (error) {
+        return [`Could not read plugin directory: ${errorMessage(error)}`]
+      }
+    },
+
+    async install(folder) {
+      const entry = await installation.installPersonal(folder, { consent: false })
+      const adds = pluginAdds(entry, localizer(entry, 'en'))
+      return {
+        id: entry.id,
+        version: entry.version,
+        displayName: displayNameOf(entry, 'en'),
+        isAppWide: isAppWidePlugin(entry.manifest),
+        adds: {
+          skills: adds.skills,
+          panels: adds.panels.length,
+          commands: adds.commands.length,
+          tools: adds.tools,
+          hooks: adds.hooks?.length ?? 0,
+          mcpServers: adds.mcpServers.length,
+          projectTypes: adds.projectTypes.length,
+          modelProviders: adds.modelProviders.length,
+          agents: adds.agents.length,
+        },
+      }
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { readFile } from 'node:fs/promises'
+import { parseJson } from '#shared/core/parse-json.ts'
+import { asList, asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
+import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
+import type { PluginGrantRecord } from '#shared/plugins/plugin-views.ts'
+import { writeFileAtomic } from '../../../core/files/atomic-file.ts'
+import { ifMissing } from '../../../core/files/if-missing.ts'
+import { KeyedQueue } from '../../../core/keyed-queue.ts'
+import { capabilityGrants, missingGrants, sortedSet } from './grant-strings.ts'
+
+export const GRANTS_SCHEMA = 3
+
+/** Keys that a newer version added, here and in the records, are written back as they were. */
+interface Decisions {
+  schema: number
+  plugins: Record<string, unknown>
+  [key: string]: unknown
+}
+
+/** The person's decisions about plugins. Readers see a change once it is on disk. */
+export class PluginGrants {
+  #path: string
+  #safeMode: boolean
+  #decisions: Decisions = { schema: GRANTS_SCHEMA, plugins: {} }
+  #queue = new KeyedQueue()
+
+  /** In safe mode every plugin reads as switched off; what is stored doesn't change. */
+  constructor(path: string, { safeMode = false } = {}) {
+    this.#path = path
+    this.#safeMode = safeMode
+  }
+
+  load(): Promise<void> {
+    return this.#queue.run(this.#path, async () => {
+      this.#decisions = await this.#read()
+    })
+  }
+
+  plugin(id: string): PluginGrantRecord | undefined {
+    const stored = ownEntry(this.#decisions.plugins, id)
+    if (this.#safeMode) return { ...toRecord(stored), enabled: false }
+    return isRecord(stored) ? toRecord(stored) : undefined
+  }
+
+  isEnabled(id: string): boolean {
+    return this.plugin(id)?.enabled !== false
+  }
+
+  /** What a package asks for and the person hasn't allowed. */
+  missing({ id, manifest }: Pick<PluginIndexEntry, 'id' | 'manifest'>): string[] {
+    return missingGrants(capabilityGrants(manifest), this.plugin(id)?.allowed)
+  }
+
+  consent(id: string, grants: readonly string[]): Promise<void> {
+    return this.#change(({ plugins }) => {
+      plugins[id] = allowing(plugins[id], grants)
+    })
+  }
+
+  setEveryProject(id: string, on: boolean): Promise<void> {
+    return this.#change(({ plugins }) => {
+      plugins[id] = { ...toRecord(plugins[id]), everyProject: on }
+    })
+  }
+
+  forget(id: string): Promise<void> {
+    return this.#change(({ plugins }) => {
+      delete plugins[id]
+    })
+  }
+
+  /** Brings a file of an older schema forward. `installed` maps plugin ids to what their versions ask for. */
+  async upgrade(installed: ReadonlyMap<string, readonly string[]>): Promise<void> {
+    if (this.#decisions.schema >= GRANTS_SCHEMA) return
+    await this.#change((decisions) => {
+      if (decisions.schema >= GRANTS_SCHEMA) return
+      if (decisions.schema <= 1) upgradeFirstSchema(decisions.plugins, installed)
+      // Per-folder approvals of schema 2. Since beta.5.11; may go from beta.7 and 2026-12-30.
+      delete decisions.projects
+      decisions.schema = GRANTS_SCHEMA
+    })
+  }
+
+  /** Starts from the file, so that a decision which another writer saved survives. */
+  #change(apply: (decisions: Decisions) => void) {
+    return this.#queue.run(this.#path, async () => {
+      const decisions = await this.#read()
+      apply(decisions)
+      await writeFileAtomic(this.#path, `${JSON.stringify(decisions)}\n`)
+      this.#decisions = decisions
+    })
+  }
+
+  async #read(): Promise<Decisions> {
+    const value = parseJson(await readFile(this.#path, 'utf8').catch(ifMissing('')))
+    // A damaged file must not pass for schema 1, whose upgrade allows everything.
+    if (!isRecord(value)) return { schema: GRANTS_SCHEMA, plugins: {} }
+    const schema = typeof value.schema === 'number' ? value.schema : 1
+    return { ...value, schema, plugins: asRecord(value.plugins) }
+  }
+}
+
+function toRecord(stored: unknown): PluginGrantRecord {
+  const record = asRecord(stored)
+  const allowed = asList(record.allowed).filter((grant) => typeof grant === 'string')
+  return { ...record, enabled: record.enabled !== false, allowed }
+}
+
+function allowing(stored: unknown, grants: readonly string[]): PluginGrantRecord {
+  const record = toRecord(stored)
+  return { ...record, allowed: sortedSet([...record.allowed, ...grants]) }
+}
+
+/** In schema 1 `enabled: false` meant "stopped everywhere". Since beta.5.6; may go from beta.7 and 2027-01-12. */
+function upgradeFirstSchema(
+  plugins: Decisions['plugins'],
+  installed: ReadonlyMap<string, readonly string[]>,
+) {
+  const stopped = Object.keys(plugins).filter((id) => asRecord(plugins[id]).enabled === false)
+  for (const id of stopped) plugins[id] = { ...toRecord(plugins[id]), enabled: true, everyProject: false }
+  for (const [id, asked] of installed) {
+    if (!stopped.includes(id)) plugins[id] = allowing(plugins[id], withoutSessions(asked))
+  }
+}
+
+/** Reaching other projects' conversations is never allowed on the person's behalf. */
+export function withoutSessions(grants: readonly string[]): string[] {
+  return grants.filter((grant) => grant !== 'sessions')
+}

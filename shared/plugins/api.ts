@@ -1,0 +1,76 @@
+import Type from 'typebox'
+import type { LocaleQuery } from '#shared/core/api.ts'
+import type { PluginSettingsStatus } from './plugin-settings.ts'
+import type {
+  InstalledPluginView,
+  PluginBrowserShortcut,
+  PluginConfigurationView,
+  PluginLog,
+  PluginPreview,
+  PluginStarter,
+  ProjectPlugin,
+  ToolApprovalGrant,
+  UninstallPreview,
+} from './plugin-views.ts'
+import type { PluginTheme } from './theme-tokens.ts'
+
+const closed = { additionalProperties: false }
+
+export const PluginSwitchBody = Type.Object({ on: Type.Boolean() }, closed)
+export const PluginLogLine = Type.Object({ text: Type.String({ minLength: 1, maxLength: 4000 }) }, closed)
+export const ToolAccessKey = Type.Object({ key: Type.String({ minLength: 1, maxLength: 200 }) }, closed)
+export const UninstallQuery = Type.Object({ keepData: Type.Optional(Type.Literal('true')) }, closed)
+export const PluginSkillQuery = Type.Object({ id: Type.String({ minLength: 1, maxLength: 1000 }) }, closed)
+
+/** `null` restores a field's default. Each field's type decides how long its value may be. */
+export const PluginConfigurationBody = Type.Unsafe<Record<string, string | boolean | null>>({
+  type: 'object',
+  maxProperties: 100,
+  additionalProperties: { type: ['string', 'boolean', 'null'] },
+})
+
+type Switch = { body: Type.Static<typeof PluginSwitchBody> }
+type SkillQuery = Type.Static<typeof PluginSkillQuery>
+
+/** The installed plugins, and the plugins of a project. `:pluginId` is a whole id, with its "/" encoded. */
+export interface PluginsApi {
+  'GET /plugin-themes': { query: LocaleQuery; answer: PluginTheme[] }
+  /** `plugins` are the ids of those that a new project starts with. */
+  'GET /plugin-starters': { query: LocaleQuery; answer: { plugins: string[]; commands: PluginStarter[] } }
+  'GET /plugin-store/status': { answer: { safeMode: boolean } }
+  'GET /plugin-store/plugins': { query: LocaleQuery; answer: InstalledPluginView[] }
+
+  'PUT /plugin-store/:publisher/:name/every-project': Switch
+  'POST /plugin-store/:publisher/:name/restart': object
+  /** `projects` are the names of those that use the version. */
+  'GET /plugin-store/:publisher/:name/:version/uninstall': { answer: UninstallPreview & { projects: string[] } }
+  'DELETE /plugin-store/:publisher/:name/:version': { query: Type.Static<typeof UninstallQuery> }
+  'GET /plugin-store/:publisher/:name/log': { answer: PluginLog }
+  'POST /plugin-store/:publisher/:name/log': { body: Type.Static<typeof PluginLogLine> }
+  'GET /plugin-store/:publisher/:name/settings-status': { query: LocaleQuery; answer: PluginSettingsStatus }
+  'POST /plugin-store/:publisher/:name/settings-actions/:command': {
+    query: LocaleQuery
+    answer: PluginSettingsStatus & { configurationChanged?: boolean }
+  }
+  'GET /plugin-store/:publisher/:name/tool-access': { answer: ToolApprovalGrant[] }
+  'DELETE /plugin-store/:publisher/:name/tool-access': {
+    body: Type.Static<typeof ToolAccessKey>
+    answer: ToolApprovalGrant[]
+  }
+  'GET /plugin-store/:publisher/:name/configuration': { answer: PluginConfigurationView }
+  'PUT /plugin-store/:publisher/:name/configuration': {
+    body: Type.Static<typeof PluginConfigurationBody>
+    answer: PluginConfigurationView
+  }
+
+  'GET /plugins/:pluginId/skill-content': { query: SkillQuery; answer: { id: string; content: string } }
+  'GET /plugins/:pluginId/skill-file': { query: SkillQuery; answer: { path: string } }
+  'GET /plugins/:pluginId/directory': { answer: { path: string } }
+
+  'GET /projects/:projectId/plugins': { query: LocaleQuery; answer: { plugins: ProjectPlugin[] } }
+  'PUT /projects/:projectId/plugins/:publisher/:name': Switch
+  'GET /projects/:projectId/plugin-preview': { query: LocaleQuery; answer: PluginPreview }
+  'GET /projects/:projectId/plugin-browser-shortcuts': { query: LocaleQuery; answer: PluginBrowserShortcut[] }
+  /** Only decides whether the plugin may open a page now; the interface opens it. */
+  'POST /projects/:projectId/plugin-browser-open': { body: { plugin: string } }
+}
