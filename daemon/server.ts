@@ -75,6 +75,9 @@ async function start() {
     examplesDirectory: env.BRIVALTO_EXAMPLES_DIR ?? join(root, 'resources', 'examples'),
     preparedExamplesDirectory: env.BRIVALTO_EXAMPLES_DIR ? undefined : join(root, '.runtime', 'examples'),
     logDirectory: env.BRIVALTO_LOG_DIR,
+    bundledPluginsDirectory: env.BRIVALTO_BUNDLED_PLUGINS_DIR
+      ? resolve(env.BRIVALTO_BUNDLED_PLUGINS_DIR)
+      : undefined,
     pluginSafeMode: env.BRIVALTO_SAFE_MODE === '1',
     localDebug: isLocalDebugEnabled(
       mode === 'development' && isLoopbackHostname(host),

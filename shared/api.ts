@@ -11,6 +11,7 @@ import type { MediaFilesApi } from './media/files-api.ts'
 import type { MediaProvidersApi } from './media/providers-api.ts'
 import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
+import type { PluginsApi } from './plugins/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
@@ -36,6 +37,7 @@ export type Api = CoreApi &
   MediaProvidersApi &
   VendorsApi &
   PluginImagesApi &
+  PluginsApi &
   PreviewApi
 
 export type Route = keyof Api

@@ -5,6 +5,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import type { CodingAgents as ModelSource } from '../models/model-choices.ts'
 import type { CodingAgents as TextSource } from '../text/text-models/coding-agents.ts'
 import { conversationSessions, type ConversationSessionNeeds } from './conversation-sessions.ts'
+import { setPluginAgentDefinitions, type AgentRuntimeDefinition } from './definitions.ts'
 import { DRIVERS } from './drivers.ts'
 import { registerAgentRuntimeRoutes, type OpenSessions } from './routes.ts'
 import { AgentRuntimeService } from './service/index.ts'
@@ -17,6 +18,8 @@ interface Needs extends Pick<ConversationSessionNeeds, 'events' | 'saveGenerated
   /** Built later, so never called during construction. */
   sessions: () => OpenSessions & ReturnType<ConversationSessionNeeds['agents']>
   onLimitsReported: () => void
+  /** The agents that the installed plugins add. */
+  pluginAgents: () => Promise<AgentRuntimeDefinition[]>
 }
 
 export type AgentRuntimeServices = ReturnType<typeof createAgentRuntimeServices>
@@ -24,6 +27,7 @@ export type AgentRuntimeServices = ReturnType<typeof createAgentRuntimeServices>
 /** The outside coding agents: one service, in the shapes in which its three users ask for it. */
 export function createAgentRuntimeServices(needs: Needs) {
   const { dataDirectory, environment, projects, log, sessions, onLimitsReported } = needs
+  let pluginAgentsQueue = Promise.resolve()
   let httpServer: HttpServer | undefined
   const service = new AgentRuntimeService({
     dataDirectory,
@@ -44,6 +48,21 @@ export function createAgentRuntimeServices(needs: Needs) {
 
   return {
     service,
+
+    /** Updates run one at a time, and whoever asks about a plugin's agent waits for the last. */
+    syncPluginAgents() {
+      pluginAgentsQueue = pluginAgentsQueue
+        .then(async () => {
+          for (const id of setPluginAgentDefinitions(await needs.pluginAgents())) service.forget(id)
+        })
+        .catch((err: unknown) => log.warn({ err }, "Could not update the plugins' coding agents"))
+      service.pluginAgentsChanging(pluginAgentsQueue)
+    },
+
+    async clearPluginAgents() {
+      await pluginAgentsQueue
+      setPluginAgentDefinitions([])
+    },
 
     forConversations: {
       isEnabled,

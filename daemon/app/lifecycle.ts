@@ -5,9 +5,10 @@ const WARM_UP_DELAY = 2000
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { core, projects, history, models, media, tools, agent, agentRuntimes } = services
+  const { core, projects, history, models, media, tools, plugins, agent, agentRuntimes } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
 
+  plugins.start()
   await core.questionnaireSettings.get()
   await core.networkSettings.load()
   await models.migrateProviderIds().catch(warn('Could not migrate Azure provider settings'))
@@ -23,8 +24,10 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
   await history.loadVersions()
+  await plugins.syncPluginTypes()
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
+  agentRuntimes.syncPluginAgents()
 }
 
 /**
@@ -55,17 +58,20 @@ export function beginClosing({ core, projects, publish }: Services) {
 
 /** Closes the services in order. Every step runs even when an earlier one fails; the first failure is rethrown. */
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
-  const { projects, preview, models, media, game, canvas, agent, agentRuntimes } = services
+  const { projects, preview, models, media, game, canvas, plugins, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
+    () => plugins.settled(),
     () => models.catalogRefresh.close(),
     () => projects.naming.close(),
     () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
+    () => plugins.services.close(),
     () => agent.agents.close(),
     () => agentRuntimes.service.close(),
+    () => agentRuntimes.clearPluginAgents(),
     () => game.close(),
     () => agent.images.flush(),
     () => preview.manager.stopAll(),

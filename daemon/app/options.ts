@@ -21,6 +21,8 @@ export interface AppOptions {
   examplesDirectory?: string
   preparedExamplesDirectory?: string
   logDirectory?: string
+  /** Plugins that ship with the application; they are indexed where they lie. */
+  bundledPluginsDirectory?: string
   pluginSafeMode?: boolean
   /** Development on one computer without the account backend. */
   localDebug?: boolean

@@ -13,6 +13,7 @@ import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
+import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
@@ -57,6 +58,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
         providerSummaries: models.providerSummaries,
         projects: projects.manager,
         agents: () => agentRuntimes.service.statuses(),
+        plugins: () => plugins.diagnostics(),
       }),
     holdQuestionnaires: () => agent.agents.holdQuestionnaires(),
   })
@@ -73,8 +75,34 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     videoPoster: (path, contentType, signal) =>
       localMedia.mediaTools.workspaceVideoPoster(path, contentType, signal),
     release,
-    later: () => ({ agents: agent.agents, writes: history.writes, previews: preview.manager }),
+    onEngaged: (project) => plugins.onEngaged(project),
+    later: () => ({
+      agents: agent.agents,
+      writes: history.writes,
+      previews: preview.manager,
+      pluginTypes: plugins.projectTypes,
+    }),
   })
+
+  const plugins: PluginSubsystem = createPluginServices({
+    dataDirectory,
+    settingsWrites: core.settingsWrites,
+    keyProtection: core.keyProtection,
+    bundled: options.bundledPluginsDirectory,
+    safeMode: options.pluginSafeMode ?? false,
+    events,
+    projects: projects.manager,
+    log,
+    hasBrowser: options.browserDriver !== undefined,
+    isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
+    providerIconFile: (provider) => models.pluginProviderIcon(provider),
+    invalidateSessions,
+    onInstalledChange: () => {
+      models.syncPluginProviders()
+      agentRuntimes.syncPluginAgents()
+    },
+  })
+  projects.manager.recognizesEngine = plugins.recognizesFolder
 
   const history = createHistoryServices({
     dataDirectory,
@@ -101,6 +129,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const { restoreLocalMultiplayer } = multiplayer
 
   const preview = createPreviewServices({
+    webBuild: plugins.webBuild,
     events,
     projects: projects.manager,
     writes: history.writes,
@@ -117,6 +146,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     saveGeneratedImage: (projectId, fileName, bytes, prompt) =>
       projects.manager.addGeneratedAsset(projectId, fileName, bytes, { prompt }),
     pluginMcp: undefined,
+    pluginAgents: plugins.agentDefinitions,
     onLimitsReported: () => agent.continuations.limitsReported(),
   })
 
@@ -133,6 +163,8 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     invalidateSessions,
     media: () => media,
     codingAgents: agentRuntimes.forModelLists,
+    plugins: plugins.forModels,
+    warn: (message, err) => log.warn({ err }, message),
   })
 
   const text = createTextServices({ agentDirectory, models, codingAgents: agentRuntimes.forText })
@@ -176,6 +208,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
     gameServices: multiplayer.forTools,
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
+    plugins: plugins.forTools,
     later: () => ({ agents: agent.agents, canvas: canvas.generation }),
   })
 
@@ -203,7 +236,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     outsideAgents: agentRuntimes.forConversations,
     outsideSessions: agentRuntimes.conversationSessions,
     sessions: text.sessions,
-    tools: (project, { summary }) => tools.forConversation(project, summary.id),
+    tools: async (project, { summary }) =>
+      (await Promise.all([tools.forConversation(project, summary.id), plugins.agentTools(project)])).flat(),
+    plugins: plugins.forSessions,
+    pluginMessages: plugins.forMessages,
+    pluginMentions: plugins.forComposer,
+    onMcpToolFailed: plugins.onMcpToolFailed,
     activeToolNames: (mode, session) =>
       tools.activeNames(
         mode,
@@ -225,6 +263,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     onRunCompleted: (project) => {
       void history.upkeep.prune(project)
       void preview.manager.automatic(project, true)
+      plugins.onRunCompleted(project)
     },
     warn: (message, err) => log.warn({ err }, message),
   })
@@ -250,6 +289,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     await canvas.generation.cancelProject(project)
     await game.release(project)
     await history.checkpoints.settled(project)
+    await plugins.release(project)
   }
 
   return {
@@ -265,6 +305,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     game,
     tools,
     canvas,
+    plugins,
     agent,
     agentRuntimes,
     publish,

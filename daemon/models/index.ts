@@ -10,6 +10,7 @@ import { migrateAzureProviderId } from './azure-provider-migration.ts'
 import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes } from './model-routes.ts'
+import { PluginModelProviders, type ProviderPlugins } from './plugin-model-providers.ts'
 import { ProviderConnections } from './provider-connections.ts'
 import { providerSummaries, type CloudProviders, type OpenAIImages } from './provider-list.ts'
 import type { OpenRouterCatalogs } from './provider-model-discovery/index.ts'
@@ -45,6 +46,8 @@ interface Needs {
   }
   discoveryFetch?: typeof fetch
   codingAgents: CodingAgents
+  plugins: ProviderPlugins
+  warn: (message: string, error: unknown) => void
 }
 
 export type ModelServices = ReturnType<typeof createModelServices>
@@ -69,7 +72,32 @@ export function createModelServices(needs: Needs) {
     isOffline,
   })
   const runtime = new ModelRuntimeHolder({ agentDirectory, openAIEndpoint, catalogRefresh })
-  const getModelRuntime = runtime.get
+  const pluginProviders = new PluginModelProviders(needs.plugins, needs.discoveryFetch)
+  const isPluginProvider = (provider: string) => pluginProviders.has(provider)
+  let hasPluginProviders = false
+
+  /** The runtime is slow to load, so the plugins' providers join it at its first use instead of at the start. */
+  async function getModelRuntime() {
+    if (!hasPluginProviders) {
+      hasPluginProviders = true
+      syncPluginProviders().catch((error: unknown) =>
+        needs.warn("Could not add the plugins' model providers", error),
+      )
+    }
+    await pluginProviders.settled()
+    return runtime.get()
+  }
+
+  /** Returns whether any provider changed. */
+  async function syncPluginProviders() {
+    const changed = await pluginProviders.sync(runtime.get())
+    for (const provider of changed) {
+      catalogRefresh.invalidate(provider)
+      catalogRefresh.refreshInBackground(await runtime.get(), provider, true)
+    }
+    return changed.length > 0
+  }
+
   const modelAuth = new ModelAuthManager(getModelRuntime, {
     getDeviceId: () => agentSettings.deviceId(),
     onCredentialsChanged: runtime.credentialsChanged,
@@ -77,7 +105,15 @@ export function createModelServices(needs: Needs) {
   const summaries = (locale?: InterfaceLocale) => {
     const { openAIImages, cloudModels } = needs.media()
     return providerSummaries(
-      { modelAuth, settings, isEnabled: providerEnabled, vendors, openAIImages, cloudModels },
+      {
+        modelAuth,
+        settings,
+        isEnabled: providerEnabled,
+        plugins: pluginProviders,
+        vendors,
+        openAIImages,
+        cloudModels,
+      },
       locale,
     )
   }
@@ -99,6 +135,7 @@ export function createModelServices(needs: Needs) {
     settings,
     catalogRefresh,
     vendors,
+    isPluginProvider,
     cloudModels: () => needs.media().cloudModels,
   })
   const choices = new ModelChoices({
@@ -124,6 +161,20 @@ export function createModelServices(needs: Needs) {
     providerModels,
     choices,
 
+    /** For a change of the installed plugins or their keys. */
+    syncPluginProviders() {
+      if (!hasPluginProviders) return
+      syncPluginProviders().then(
+        (hasChanged) => hasChanged && invalidateSessions(),
+        (error: unknown) => needs.warn("Could not update the plugins' model providers", error),
+      )
+    },
+
+    async pluginProviderIcon(provider: string) {
+      await getModelRuntime()
+      return pluginProviders.iconFile(provider)
+    },
+
     /** Must run before any model is looked up. */
     migrateProviderIds: () => migrateAzureProviderId(agentDirectory, dataDirectory),
 
@@ -146,6 +197,7 @@ export function createModelServices(needs: Needs) {
         openAIEndpoint,
         modelAuth,
         streams,
+        isPluginProvider,
       })
       vendorRoutes(server, { vendors, vendorKeys, catalogRefresh })
       modelRoutes(server, { choices, onboarding, providerSummaries: summaries, projects })

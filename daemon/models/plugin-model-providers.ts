@@ -50,7 +50,7 @@ export interface ProviderPlugin {
   secret(name: string): string | undefined
 }
 
-interface Plugins {
+export interface ProviderPlugins {
   /** Those that are on in every project, once they are known. */
   installed(): Promise<ProviderPlugin[]>
 }
@@ -82,7 +82,7 @@ export function pluginModelProviderId(pluginId: string, providerId: string): str
 
 /** Makes the chat providers of plugins providers of the model runtime, and knows the others for the settings. */
 export class PluginModelProviders {
-  #plugins: Plugins
+  #plugins: ProviderPlugins
   #request: typeof fetch
   #items = new Map<string, Item>()
   /** What each provider was registered with: any change registers it anew. */
@@ -90,7 +90,7 @@ export class PluginModelProviders {
   #discovered = new Map<string, ModelConfig[]>()
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(plugins: Plugins, request: typeof fetch = fetch) {
+  constructor(plugins: ProviderPlugins, request: typeof fetch = fetch) {
     this.#plugins = plugins
     this.#request = request
   }

@@ -47,7 +47,7 @@ interface PluginProviders {
   info(id: string, locale: InterfaceLocale): PluginProviderInfo | undefined
   capabilities(id: string): ProviderCapability[]
   /** Whether a provider is hidden until the built-in connection's key has been migrated to it. */
-  isWaiting(id: string): boolean
+  isWaiting?(id: string): boolean
 }
 
 /** Every provider there is, whether it is connected and on, and what it makes. Never waits for the network. */
@@ -63,7 +63,7 @@ export async function providerSummaries(
   ])
   const custom = new Map(customProviders.map((provider) => [provider.id, provider]))
   const known = new Set(providers.map(({ id }) => id))
-  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !plugins?.isWaiting(id))
+  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !plugins?.isWaiting?.(id))
   void cloudModels.refresh()
 
   const summaries = [

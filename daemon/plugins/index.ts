@@ -4,7 +4,6 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
-import type { BuildWebVersion } from '../preview/preview-manager/web-builds.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
@@ -99,7 +98,9 @@ export function createPluginServices(needs: Needs) {
     },
 
     /** Indexing still writes to the store and may restart sessions, so closing waits for it. */
-    settled: async () => void (await loaded),
+    async settled() {
+      await loaded
+    },
 
     recognizesFolder: (folder: string) => recognizesFolder(services, folder),
 
@@ -115,14 +116,18 @@ export function createPluginServices(needs: Needs) {
       if (id) services.logs.add(id, { level: 'error', source: 'mcp', text })
     },
 
-    webBuild: (({ workspacePath: folder }, signal, onProgress) =>
-      buildWebPreview({ folder, services: forTypes, types: projectTypes, signal, onProgress })) satisfies BuildWebVersion,
+    webBuild: (
+      { workspacePath: folder }: ProjectRecord,
+      signal: AbortSignal,
+      onProgress: (text: string) => void,
+    ) => buildWebPreview({ folder, services: forTypes, types: projectTypes, signal, onProgress }),
 
     agentTools: (project: ProjectRecord) => agentTools(services, project.workspacePath),
     agentDefinitions: async () => pluginAgentDefinitions(await services.installed()),
 
     forModels: {
-      installed: async () => (await services.installed()).map((entry) => providerPlugin(entry, services.values)),
+      installed: async () =>
+        (await services.installed()).map((entry) => providerPlugin(entry, services.values)),
     },
 
     forTools: {

@@ -6,6 +6,7 @@ import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { GameTuning } from './game-tuning/index.ts'
 import { tuningRoutes } from './game-tuning/tuning-routes.ts'
 import { PreviewManager } from './preview-manager/index.ts'
+import type { BuildWebVersion } from './preview-manager/web-builds.ts'
 import { previewRoutes } from './preview-routes.ts'
 import { DependencyInstalls } from './project-dependencies/index.ts'
 
@@ -13,19 +14,27 @@ interface Needs {
   events: RuntimeEventBus
   projects: ProjectManager
   writes: ProjectWrites
+  webBuild: BuildWebVersion
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
 export type PreviewServices = ReturnType<typeof createPreviewServices>
 
 /** The projects' running games and their tuning values. */
-export function createPreviewServices({ events, projects, writes, restoreLocalMultiplayer }: Needs) {
+export function createPreviewServices({
+  events,
+  projects,
+  writes,
+  webBuild,
+  restoreLocalMultiplayer,
+}: Needs) {
   const tuning = new GameTuning({
     push: (project, values) => manager.setTuning(project, values),
     publish: (project, state) => void events.publish(project.id, 'preview.tuning', state),
   })
   const installs = new DependencyInstalls()
   const manager = new PreviewManager(events, {
+    webBuild,
     tuning,
     beforeAutomaticStart: restoreLocalMultiplayer,
     installs,

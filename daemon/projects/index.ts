@@ -1,8 +1,10 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
 import { ProjectManager } from './project-manager/index.ts'
+import type { PluginProjectTypes } from './project-types/index.ts'
 import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
 import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
@@ -19,7 +21,10 @@ interface Needs {
   generateName: GenerateName
   videoPoster: FileRouteServices['videoPoster']
   release: ProjectRouteServices['release']
-  later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'>
+  onEngaged: (project: ProjectRecord) => void
+  later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
+    pluginTypes: PluginProjectTypes
+  }
 }
 
 export type ProjectServices = ReturnType<typeof createProjectServices>
@@ -30,8 +35,10 @@ export function createProjectServices(needs: Needs) {
   const manager = new ProjectManager({
     dataDirectory,
     onListChange: () => activity.changed(),
-    onEngaged: (project) =>
-      void events.publish(project.id, 'project.updated', { project: structuredClone(project) }),
+    onEngaged: (project) => {
+      events.publish(project.id, 'project.updated', { project: structuredClone(project) })
+      needs.onEngaged(project)
+    },
   })
   const examples = new ExampleStore({
     folder: needs.examplesDirectory,
@@ -49,7 +56,7 @@ export function createProjectServices(needs: Needs) {
     naming,
 
     routes(server: HttpServer) {
-      const { agents, writes, previews } = needs.later()
+      const { agents, writes, previews, pluginTypes } = needs.later()
       registerProjectRoutes(server, {
         projects: manager,
         examples,
@@ -60,6 +67,7 @@ export function createProjectServices(needs: Needs) {
         agents,
         writes,
         previews,
+        pluginTypes,
       })
     },
   }

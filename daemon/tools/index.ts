@@ -15,6 +15,7 @@ import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import type { GameSdk, Multiplayer } from './agent-tools/game-service-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
+import type { ForkPlugin, PluginInstaller } from './agent-tools/plugin-tools.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
 import { AgentMediaModels } from './media-tools/agent-media-models.ts'
 import type { GenerationCanvas } from './media-tools/canvas-run.ts'
@@ -40,6 +41,10 @@ interface Needs {
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
   gameServices: (project: ProjectRecord) => { gameSdk: GameSdk; multiplayer: Multiplayer }
+  plugins: {
+    installer: PluginInstaller
+    fork(project: ProjectRecord, id: string): ReturnType<ForkPlugin>
+  }
   later: () => { agents: Questionnaires & Approvals; canvas: GenerationCanvas }
 }
 
@@ -130,6 +135,8 @@ export function createToolServices(needs: Needs) {
           ? assetSources(project, conversationId)
           : undefined,
         ...needs.gameServices(project),
+        plugins: needs.plugins.installer,
+        forkPlugin: (id) => needs.plugins.fork(project, id),
         canvasTools: canvasTools(project),
         browserUse: needs.browserUse(project),
         gameUse: await gameUse(project, conversationId),

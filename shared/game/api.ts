@@ -5,11 +5,6 @@ export interface BrowserShortcut {
   url: string
 }
 
-export interface PluginBrowserShortcut extends BrowserShortcut {
-  plugin: string
-  pluginTitle: string
-}
-
 export interface BrowserSettings {
   shortcuts: BrowserShortcut[]
   /** Each is a plugin's id, a space and the shortcut's address. */

@@ -43,7 +43,9 @@ export interface PluginsApi {
   'PUT /plugin-store/:publisher/:name/every-project': Switch
   'POST /plugin-store/:publisher/:name/restart': object
   /** `projects` are the names of those that use the version. */
-  'GET /plugin-store/:publisher/:name/:version/uninstall': { answer: UninstallPreview & { projects: string[] } }
+  'GET /plugin-store/:publisher/:name/:version/uninstall': {
+    answer: UninstallPreview & { projects: string[] }
+  }
   'DELETE /plugin-store/:publisher/:name/:version': { query: Type.Static<typeof UninstallQuery> }
   'GET /plugin-store/:publisher/:name/log': { answer: PluginLog }
   'POST /plugin-store/:publisher/:name/log': { body: Type.Static<typeof PluginLogLine> }

@@ -14,8 +14,12 @@ export interface ComposerPlugin {
   iconRevision?: string
   /** The types of project that it is made for; without them it suits all. */
   appliesTo?: readonly string[]
+  /** Those of the application's own types that `appliesTo` covers. */
+  projectTypes?: readonly string[]
   /** It would first have to be turned on in the project. */
   off?: boolean
+  /** The grant strings that turning it on would allow. */
+  asks?: readonly string[]
 }
 
 export interface ComposerSkill {

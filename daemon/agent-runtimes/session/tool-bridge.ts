@@ -99,7 +99,8 @@ export class ToolBridge {
       if (signal?.aborted) return failure('The turn was cancelled')
       const tool = this.#tools.get(name)
       if (!tool || !this.#isActive(name)) return failure(`Tool ${name} is not available`)
-      const input = asRecord(args)
+      // A plugin's tool throws here when checking its schema wouldn't end.
+      const input = asRecord(tool.prepareArguments ? tool.prepareArguments(asRecord(args)) : args)
       const problems = await schemaProblems(tool, input)
       if (problems) return failure(`Invalid arguments for ${name}: ${problems}`)
       return await this.#run(tool, input, callId, signal ?? new AbortController().signal)

@@ -37,7 +37,7 @@ export interface MessageIntakeServices {
   isProviderEnabled: (provider: string) => boolean
   /** Gives a conversation without a model the one that a new conversation would have. */
   startOnDefault: (project: ProjectRecord, conversation: StoredConversation) => Promise<ModelRef | undefined>
-  plugins?: PluginMessages
+  plugins: PluginMessages
   designDocuments: DesignDocuments
   /** Names a project after its first message, in the background. */
   nameProject?: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
@@ -120,7 +120,7 @@ export class MessageIntake {
   ): Promise<() => boolean> {
     const { conversations, agents, projects, isProviderEnabled } = this.#services
     const model = await conversations.model(project, conversation)
-    const isWaiting = project.pluginType && (await this.#services.plugins?.notReady(project, 'en'))
+    const isWaiting = project.pluginType && (await this.#services.plugins.notReady(project, 'en'))
     if (!isWaiting && (await this.#engage(project))) this.#startPreview(project)
     return () => {
       const isOff = model && !isProviderEnabled(model.provider)
@@ -143,7 +143,7 @@ export class MessageIntake {
     const { conversations, agents, projects, plugins, isProviderEnabled, warn } = this.#services
     const runtime = (await conversations.model(project, conversation))?.provider
     if (!isAgentRuntimeId(runtime) || !isProviderEnabled(runtime)) return undefined
-    if (project.pluginType && (await plugins?.notReady(project, 'en'))) return undefined
+    if (project.pluginType && (await plugins.notReady(project, 'en'))) return undefined
     const profileId = isAccountRuntimeId(runtime)
       ? await conversations.accountProfileId(project, conversation, runtime)
       : undefined
@@ -181,10 +181,8 @@ export class MessageIntake {
     project: ProjectRecord,
     { prompt, mentions: given = [] }: TurnRequest,
   ): Promise<PluginMention[]> {
-    const [first] = given
-    if (!first) return []
+    if (given.length === 0) return []
     const { plugins } = this.#services
-    if (!plugins) throw new RequestError(400, `Plugin ${first.displayName} is not installed`)
     const mentions = await plugins.validateMentions(given).catch(refusedAs(400))
     if (!mentions.every((mention) => hasPluginMentionToken(prompt, mention)))
       throw new RequestError(400, 'Plugin mention is missing from the prompt')
@@ -195,7 +193,7 @@ export class MessageIntake {
   }
 
   async #assertReady(project: ProjectRecord, locale: InterfaceLocale) {
-    const problem = project.pluginType && (await this.#services.plugins?.notReady(project, locale))
+    const problem = project.pluginType && (await this.#services.plugins.notReady(project, locale))
     if (!problem) return
     const { message = 'Finish setting up this project in its panel first', panel } = problem
     throw new RequestError(409, message, { code: 'project-not-ready', panel })

@@ -27,7 +27,7 @@ export interface ConversationRouteServices extends ConversationViewServices, Loo
   startingModels: StartingModels<ModelRef>
   outsideAgents: OutsideAgents
   /** Plugins that a message of the project may mention. */
-  mentionablePlugins?: (project: ProjectRecord, locale: InterfaceLocale) => Promise<ComposerPlugin[]>
+  mentionablePlugins: (project: ProjectRecord, locale: InterfaceLocale) => Promise<ComposerPlugin[]>
 }
 
 const IMAGE_CACHE = 'private, max-age=86400, immutable'
@@ -77,7 +77,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
     async ({ params, query }) => {
       const { project, conversation } = await findConversation(services, params)
       const [plugins, skills] = await Promise.all([
-        services.mentionablePlugins?.(project, interfaceLocale(query.locale)) ?? [],
+        services.mentionablePlugins(project, interfaceLocale(query.locale)),
         agents.skills(project, conversation),
       ])
       return { plugins, skills }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
+import { NO_AGENT_PLUGINS, NO_MODEL_PLUGINS } from '../../../tests/plugins/no-plugins.ts'
 import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -22,6 +23,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
   const served = await startScriptedModelServer({ steps })
   const outside = noOutsideAgents(dataDirectory)
   const models = createModelServices({
+    ...NO_MODEL_PLUGINS,
     codingAgents: outside.forModelLists,
     dataDirectory,
     agentDirectory,
@@ -49,6 +51,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
   await projects.load(() => {})
   const project = await projects.create('Game')
   const services = createAgentServices({
+    ...NO_AGENT_PLUGINS,
     dataDirectory,
     agentDirectory,
     events,

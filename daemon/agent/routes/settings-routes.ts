@@ -1,5 +1,7 @@
 import { InstructionsUpdate } from '#shared/agent/api.ts'
-import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
+import { LocaleQuery } from '#shared/core/api.ts'
+import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { ComposerPlugin, ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
@@ -11,14 +13,15 @@ const BUILT_IN_INSTRUCTION_TYPES = ['web-game', 'general', 'asset-canvas', 'plug
 interface Services {
   instructions: AgentInstructionsStore
   invalidateSessions: () => void
-  /** The skills that a message can mention before it has a project. */
+  /** What a message can mention before it has a project. */
+  homePlugins: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
   homeSkills: () => Promise<ComposerSkill[]>
 }
 
 /** What applies to the agents of all projects. */
 export function settingsRoutes(
   server: HttpServer,
-  { instructions, invalidateSessions, homeSkills }: Services,
+  { instructions, invalidateSessions, homePlugins, homeSkills }: Services,
 ) {
   route(server, 'GET /settings/agent-instructions', () => instructionsView(instructions))
   route(server, 'PUT /settings/agent-instructions', { body: InstructionsUpdate }, async ({ body }) => {
@@ -26,7 +29,10 @@ export function settingsRoutes(
     invalidateSessions()
     return instructionsView(instructions)
   })
-  route(server, 'GET /composer/capabilities', async () => ({ plugins: [], skills: await homeSkills() }))
+  route(server, 'GET /composer/capabilities', { query: LocaleQuery }, async ({ query }) => {
+    const [plugins, skills] = await Promise.all([homePlugins(interfaceLocale(query.locale)), homeSkills()])
+    return { plugins, skills }
+  })
 }
 
 async function instructionsView(instructions: AgentInstructionsStore) {

@@ -6,6 +6,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { KeyProtection } from '../../core/settings/key-protection.ts'
 import type { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import { PluginIndex } from '../packages/plugin-index.ts'
+import type { PageToolRunner } from './contributions/calls.ts'
 import { withoutHosts, type NativeGate } from './native-gate.ts'
 import { assertPluginId, ProjectCopies } from './project/copies.ts'
 import { FolderMatches } from './project/folders.ts'
@@ -78,6 +79,8 @@ export class PluginServices {
   readonly installation: PluginInstallation
   readonly copies: ProjectCopies
   readonly scope: PluginResolutionScope
+  /** Answers the tools that name a panel; absent while nothing serves plugin pages. */
+  pageTools: PageToolRunner | undefined
   #options: PluginServicesOptions
   #fileEdits = new ProjectFileEdits((folder) => this.changed(folder))
   #listeners = new Set<ChangeListener>()

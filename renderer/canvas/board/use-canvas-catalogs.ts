@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -15,7 +16,7 @@ import { listPluginCanvasNodes } from '../../client/requests/plugin-pages.ts'
 import { useRead } from '../../client/use-read.ts'
 import { useWindowClosing } from '../../shell/window/close-guard.ts'
 import { useTextModelCatalog } from '../../widgets/models/use-model-catalog.ts'
-import type { CanvasCatalogs, PluginCanvasNode } from '../model/catalogs.ts'
+import type { CanvasCatalogs } from '../model/catalogs.ts'
 
 /** The quota of a cloud provider changes as it is used, from any computer. */
 const CLOUD_QUOTA_INTERVAL = 30_000

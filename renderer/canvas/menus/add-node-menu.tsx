@@ -1,11 +1,11 @@
 import { useState } from 'react'
+import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../i18n/translate.ts'
 import { GalleryIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { useViewCenter } from '../flow/viewport.ts'
-import type { PluginCanvasNode } from '../model/catalogs.ts'
 import { LibraryPicker, type LibraryFile } from '../transfer/library-picker.tsx'
 import {
   addNodeMenuItems,

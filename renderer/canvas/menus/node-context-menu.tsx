@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { t } from '../../i18n/translate.ts'
 import { formatShortcut, isMacPlatform } from '../../shell/command-menu/shortcuts.ts'
 import {
@@ -23,7 +24,6 @@ import {
 } from '../../ui/icons/icon-set.tsx'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
 import { CanvasContextMenu, type CanvasMenuRequest } from '../flow/canvas-context-menu.tsx'
-import type { PluginCanvasNode } from '../model/catalogs.ts'
 import '../nodes/texts.ts'
 import {
   addNodeMenuItems,

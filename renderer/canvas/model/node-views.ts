@@ -1,9 +1,9 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
-import type { PluginParamValue } from '#shared/canvas/canvas-plugin-nodes.ts'
+import type { PluginParamValue, PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { MediaKind } from '#shared/media/media-files.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { CanvasCatalogs, PluginCanvasNode } from './catalogs.ts'
+import type { CanvasCatalogs } from './catalogs.ts'
 import type { EditorData, TextEffort } from './editor-node.ts'
 
 /** What every node view takes. The editor draws a view again only when something in `data` may have changed. */

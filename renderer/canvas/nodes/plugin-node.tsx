@@ -4,13 +4,13 @@ import {
   canvasNodeParamValue,
   type CanvasNodeInput,
   type PluginParamValue,
+  type PluginCanvasNode,
 } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, PlugIcon } from '../../ui/icons/icon-set.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { ModelPreview } from '../../widgets/media/models3d/model-preview.tsx'
-import type { PluginCanvasNode } from '../model/catalogs.ts'
 import type { NodeViewData, NodeViewProps, PluginRuntime } from '../model/node-views.ts'
 import { NodeHeader } from './chrome/node-header.tsx'
 import { NodePort } from './chrome/node-port.tsx'

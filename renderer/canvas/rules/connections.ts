@@ -1,10 +1,10 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { MAX_TEXT_NODE_REFERENCES } from '#shared/canvas/canvas-limits.ts'
-import type { CanvasNodeInputKind } from '#shared/canvas/canvas-plugin-nodes.ts'
+import type { CanvasNodeInputKind, PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { CanvasNodeReference, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { MediaKind } from '#shared/media/media-files.ts'
-import type { CanvasCatalogs, PluginCanvasNode } from '../model/catalogs.ts'
+import type { CanvasCatalogs } from '../model/catalogs.ts'
 import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { imageReferenceCapacity, isProcessing3D, model3DReferenceCapacity } from './model-choices.ts'
 

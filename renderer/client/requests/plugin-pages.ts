@@ -1,7 +1,7 @@
-import type { PluginBrowserShortcut } from '#shared/game/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { ApiError } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
+import { request } from '../request.ts'
 import { json, query, requestDirect, route, upload } from '../route.ts'
 import { MAX_PLUGIN_LOG_TEXT } from './plugin-store.ts'
 import { pluginIdPath } from './plugins.ts'
@@ -20,25 +20,30 @@ export function postPluginCommand(projectId: string, command: string, input?: un
   return apiRequest(route`/projects/${projectId}/plugin-commands`, json('POST', { command, input }))
 }
 
-export function getPluginPreviewContributions(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-preview` + query({ locale: currentLanguage }))
+export function getPluginPreviewContributions(projectId: string) {
+  return request('GET /projects/:projectId/plugin-preview', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
 export function listPluginCanvasNodes(projectId: string): Promise<unknown> {
   return apiRequest(route`/projects/${projectId}/plugin-canvas` + query({ locale: currentLanguage }))
 }
 
-export function listPluginBrowserShortcuts(projectId: string): Promise<PluginBrowserShortcut[]> {
-  const locale = query({ locale: currentLanguage })
-  return apiRequest(route`/projects/${projectId}/plugin-browser-shortcuts` + locale)
+export function listPluginBrowserShortcuts(projectId: string) {
+  return request('GET /projects/:projectId/plugin-browser-shortcuts', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
 export function openPluginPanelRequest(projectId: string, plugin: string, panel: string): Promise<void> {
   return apiRequest(route`/projects/${projectId}/plugin-panel-open`, json('POST', { plugin, panel }))
 }
 
-export function openPluginBrowserRequest(projectId: string, plugin: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/plugin-browser-open`, json('POST', { plugin }))
+export function openPluginBrowserRequest(projectId: string, plugin: string) {
+  return request('POST /projects/:projectId/plugin-browser-open', { params: { projectId }, body: { plugin } })
 }
 
 /** What plugins changed in the project's files outside a turn. */

@@ -1,20 +1,20 @@
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
-import { requestBytes } from '../request.ts'
+import { request, requestBytes } from '../request.ts'
 import { getBytes, json, query, requestDirect, route } from '../route.ts'
 import { changingModels } from './models.ts'
-import { pluginIdPath } from './plugins.ts'
+import { pluginIdPath, pluginParams } from './plugins.ts'
 
 // The installed plugins, and where others come from.
 
-export function listInstalledPlugins(): Promise<unknown> {
-  return apiRequest(`/plugin-store/plugins${query({ locale: currentLanguage })}`)
+export function listInstalledPlugins() {
+  return request('GET /plugin-store/plugins', { query: { locale: currentLanguage } })
 }
 
 /** In safe mode no plugin runs. */
-export function getPluginStoreStatus(): Promise<{ safeMode: boolean }> {
-  return apiRequest('/plugin-store/status')
+export function getPluginStoreStatus() {
+  return request('GET /plugin-store/status')
 }
 
 export function listPluginUpdates(): Promise<unknown> {
@@ -22,12 +22,17 @@ export function listPluginUpdates(): Promise<unknown> {
 }
 
 export async function setPluginEveryProject(pluginId: string, on: boolean): Promise<void> {
-  await changingModels(apiRequest<unknown>(`${stored(pluginId)}/every-project`, json('PUT', { on })))
+  await changingModels(
+    request('PUT /plugin-store/:publisher/:name/every-project', {
+      params: pluginParams(pluginId),
+      body: { on },
+    }),
+  )
   notifyPluginsChanged(on ? undefined : pluginId)
 }
 
-export function restartPlugin(pluginId: string): Promise<void> {
-  return apiRequest(`${stored(pluginId)}/restart`, { method: 'POST' })
+export function restartPlugin(pluginId: string) {
+  return request('POST /plugin-store/:publisher/:name/restart', { params: pluginParams(pluginId) })
 }
 
 export function exportPluginPackage(pluginId: string, publisher: string, folder: string): Promise<unknown> {
@@ -39,55 +44,60 @@ export function publishPluginToGitHub(pluginId: string): Promise<unknown> {
 }
 
 /** What a plugin did wrong, and what its code printed, since the application started. */
-export interface PluginLog {
-  /** The oldest first. */
-  entries: { at: string; level: string; source: string; text: string }[]
-  /** It failed too often and is off until the person lets it run again. */
-  quarantined: boolean
-}
-
-export function getPluginLog(pluginId: string): Promise<PluginLog> {
-  return apiRequest(`${stored(pluginId)}/log`)
+export function getPluginLog(pluginId: string) {
+  return request('GET /plugin-store/:publisher/:name/log', { params: pluginParams(pluginId) })
 }
 
 /** The longest text that the service takes into a plugin's log. */
 export const MAX_PLUGIN_LOG_TEXT = 4000
 
-export function appendPluginLog(pluginId: string, text: string): Promise<void> {
-  return apiRequest(`${stored(pluginId)}/log`, json('POST', { text: text.slice(0, MAX_PLUGIN_LOG_TEXT) }))
+export function appendPluginLog(pluginId: string, text: string) {
+  return request('POST /plugin-store/:publisher/:name/log', {
+    params: pluginParams(pluginId),
+    body: { text: text.slice(0, MAX_PLUGIN_LOG_TEXT) },
+  })
 }
 
 /** What will be removed along with a plugin. */
-export function getPluginUninstallPlan(pluginId: string, version: string): Promise<unknown> {
-  return apiRequest(stored(pluginId) + route`/${version}/uninstall`)
+export function getPluginUninstallPlan(pluginId: string, version: string) {
+  return request('GET /plugin-store/:publisher/:name/:version/uninstall', {
+    params: { ...pluginParams(pluginId), version },
+  })
 }
 
-export async function uninstallPlugin(
-  pluginId: string,
-  version: string,
-  { keepData = false } = {},
-): Promise<void> {
-  const path = stored(pluginId) + route`/${version}` + query({ keepData: keepData && 'true' })
-  await apiRequest(path, { method: 'DELETE' })
+export async function uninstallPlugin(pluginId: string, version: string, { keepData = false } = {}) {
+  await request('DELETE /plugin-store/:publisher/:name/:version', {
+    params: { ...pluginParams(pluginId), version },
+    query: { keepData: keepData ? 'true' : undefined },
+  })
   notifyPluginsChanged(pluginId)
 }
 
-export function getPluginConfiguration(pluginId: string): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/configuration`)
+export function getPluginConfiguration(pluginId: string) {
+  return request('GET /plugin-store/:publisher/:name/configuration', { params: pluginParams(pluginId) })
 }
 
-export function savePluginConfiguration(pluginId: string, values: object): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/configuration`, json('PUT', values))
+export function savePluginConfiguration(pluginId: string, values: Record<string, string | boolean | null>) {
+  return request('PUT /plugin-store/:publisher/:name/configuration', {
+    params: pluginParams(pluginId),
+    body: values,
+  })
 }
 
 /** What a plugin says of its settings, such as whether a key works. */
-export function getPluginSettingsStatus(pluginId: string, signal?: AbortSignal): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/settings-status${query({ locale: currentLanguage })}`, { signal })
+export function getPluginSettingsStatus(pluginId: string, signal?: AbortSignal) {
+  return request('GET /plugin-store/:publisher/:name/settings-status', {
+    params: pluginParams(pluginId),
+    query: { locale: currentLanguage },
+    signal,
+  })
 }
 
-export function runPluginSettingsAction(pluginId: string, command: string): Promise<unknown> {
-  const path = stored(pluginId) + route`/settings-actions/${command}` + query({ locale: currentLanguage })
-  return apiRequest(path, { method: 'POST' })
+export function runPluginSettingsAction(pluginId: string, command: string) {
+  return request('POST /plugin-store/:publisher/:name/settings-actions/:command', {
+    params: { ...pluginParams(pluginId), command },
+    query: { locale: currentLanguage },
+  })
 }
 
 export function testPluginMcpServer(pluginId: string, server: string): Promise<unknown> {
@@ -96,19 +106,19 @@ export function testPluginMcpServer(pluginId: string, server: string): Promise<u
 }
 
 /** The tools that the person allowed a plugin to use for good. */
-export function getPluginToolAccess(pluginId: string, signal?: AbortSignal): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/tool-access`, { signal })
+export function getPluginToolAccess(pluginId: string, signal?: AbortSignal) {
+  return request('GET /plugin-store/:publisher/:name/tool-access', { params: pluginParams(pluginId), signal })
 }
 
-export function revokePluginToolAccess(pluginId: string, key: string): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/tool-access`, json('DELETE', { key }))
+export function revokePluginToolAccess(pluginId: string, key: string) {
+  return request('DELETE /plugin-store/:publisher/:name/tool-access', {
+    params: pluginParams(pluginId),
+    body: { key },
+  })
 }
 
-export function getPluginSkillContent(
-  pluginId: string,
-  id: string,
-): Promise<{ id: string; content: string }> {
-  return apiRequest(route`/plugins/${pluginId}/skill-content` + query({ id }))
+export function getPluginSkillContent(pluginId: string, id: string) {
+  return request('GET /plugins/:pluginId/skill-content', { params: { pluginId }, query: { id } })
 }
 
 export function getPluginMarket(): Promise<unknown> {

@@ -1,8 +1,8 @@
-import type { PluginTheme } from '#shared/plugins/theme-tokens.ts'
+import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { request, requestBytes } from '../request.ts'
-import { json, query, route } from '../route.ts'
+import { route } from '../route.ts'
 
 // A project's plugins, and what plugins offer to every page.
 
@@ -11,44 +11,23 @@ export function pluginIdPath(pluginId: string): string {
   return pluginId.split('/').map(encodeURIComponent).join('/')
 }
 
-/** A plugin that the project uses, or could use. */
-export interface ProjectPlugin {
-  id: string
-  /** Absent while the project doesn't use it. */
-  status?:
-    | 'active'
-    | 'needs-consent'
-    | 'not-installed'
-    | 'incompatible'
-    | 'not-applicable'
-    | 'disabled'
-    | 'invalid'
-  displayName: string
-  description: string
-  /** Empty while it isn't installed. */
-  version: string
-  /** The version that the project uses; absent while it is off here. */
-  used?: string
-  /** What stands in the way. */
-  issues?: string[]
-  /** Why it is on: in every project, or because the folder looks like its kind. */
-  everyProject?: boolean
-  detected?: boolean
-  /** The project's type comes from it. */
-  providesType?: boolean
-  /** The project has a copy of its own. */
-  copy?: boolean
-  canCopy?: boolean
-  icon?: { type: string; path?: string }
-  iconRevision?: string
+export function pluginParams(pluginId: string) {
+  const [publisher = '', name = ''] = pluginId.split('/')
+  return { publisher, name }
 }
 
-export function listProjectPlugins(projectId: string): Promise<{ plugins: ProjectPlugin[] }> {
-  return apiRequest(route`/projects/${projectId}/plugins` + query({ locale: currentLanguage }))
+export function listProjectPlugins(projectId: string) {
+  return request('GET /projects/:projectId/plugins', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
 export function setProjectPluginOn(projectId: string, pluginId: string, on: boolean): Promise<void> {
-  return apiRequest(projectPlugin(projectId, pluginId), json('PUT', { on }))
+  return request('PUT /projects/:projectId/plugins/:publisher/:name', {
+    params: { projectId, ...pluginParams(pluginId) },
+    body: { on },
+  })
 }
 
 /**
@@ -110,21 +89,13 @@ export function getComposerCapabilities() {
   return request('GET /composer/capabilities', { query: { locale: currentLanguage } })
 }
 
-export interface PluginStarter {
-  id: string
-  plugin: string
-  title: string
-  slots: { slot: string; when?: unknown }[]
-  run: { prompt: string; skill?: string }
-}
-
 /** What Home offers to begin with. */
-export function listPluginStarters(): Promise<{ plugins: string[]; commands: PluginStarter[] }> {
-  return apiRequest(`/plugin-starters${query({ locale: currentLanguage })}`)
+export function listPluginStarters() {
+  return request('GET /plugin-starters', { query: { locale: currentLanguage } })
 }
 
-export function listPluginThemes(): Promise<PluginTheme[]> {
-  return apiRequest(`/plugin-themes${query({ locale: currentLanguage })}`)
+export function listPluginThemes() {
+  return request('GET /plugin-themes', { query: { locale: currentLanguage } })
 }
 
 function projectPlugin(projectId: string, pluginId: string) {

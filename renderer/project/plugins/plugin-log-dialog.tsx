@@ -1,10 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import {
-  getPluginLog,
-  restartPlugin,
-  setPluginEveryProject,
-  type PluginLog,
-} from '../../client/requests/plugin-store.ts'
+import type { PluginLog } from '#shared/plugins/plugin-views.ts'
+import { getPluginLog, restartPlugin, setPluginEveryProject } from '../../client/requests/plugin-store.ts'
 import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'

@@ -1,9 +1,9 @@
+import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
 import {
   deleteProjectPluginFork,
   forkProjectPlugin,
   listProjectPlugins,
   setProjectPluginOn,
-  type ProjectPlugin,
 } from '../../client/requests/plugins.ts'
 import { useAction } from '../../client/use-action.ts'
 import '../frame/texts.ts'
@@ -105,7 +105,7 @@ interface PluginRowProps {
 }
 
 function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: PluginRowProps) {
-  const { id, displayName, status, providesType = false, version } = plugin
+  const { id, displayName, status, providesType, version } = plugin
   const isOn = isOnHere(plugin)
   const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
   const needsInstall =

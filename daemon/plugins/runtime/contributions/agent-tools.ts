@@ -37,11 +37,15 @@ export function entryTools(
     const details = { plugin: entry.id, tool: tool.name }
     const execute: ToolDefinition['execute'] = async (callId, input, signal, onUpdate) => {
       const onProgress = (progress: string, url?: string) =>
-        onUpdate?.(textResult(url ? `${progress}\n${url}` : progress, { ...details, progress, ...(url && { url }) }))
+        onUpdate?.(
+          textResult(url ? `${progress}\n${url}` : progress, { ...details, progress, ...(url && { url }) }),
+        )
       const call = { folder, input, signal, onProgress, turn: turn?.() ?? callId }
       const result = await callTool(services, entry, tool.name, call)
       const answer = textResult(resultText(result), details)
-      return tool.output ? { ...answer, structuredContent: result as typeof answer.structuredContent } : answer
+      return tool.output
+        ? { ...answer, structuredContent: result as typeof answer.structuredContent }
+        : answer
     }
     try {
       return { name, ...describe(entry, tool), execute }

@@ -16,7 +16,11 @@ export interface CallOptions {
 }
 
 /** Has the page of a tool's panel answer a call. */
-export type PageToolRunner = (entry: PluginIndexEntry, tool: ManifestTool, options: CallOptions) => Promise<unknown>
+export type PageToolRunner = (
+  entry: PluginIndexEntry,
+  tool: ManifestTool,
+  options: CallOptions,
+) => Promise<unknown>
 
 /** A command or a draft was asked to run in a way that it can't. */
 export class PluginCommandInputError extends Error {
@@ -33,7 +37,12 @@ interface Callee {
 }
 
 /** `entry` is the version that the caller resolved: the gate refuses once the project uses another. */
-export function callTool(services: PluginServices, entry: PluginIndexEntry, tool: string, options: CallOptions) {
+export function callTool(
+  services: PluginServices,
+  entry: PluginIndexEntry,
+  tool: string,
+  options: CallOptions,
+) {
   return checkedCall(installed(services, entry, options), tool, options.input)
 }
 
@@ -69,7 +78,8 @@ export async function runDraft(
   if ('tool' in target) return checkedCall(draft, target.tool, input)
   if ('command' in target) {
     const command = entry.manifest.contributes?.commands?.find((declared) => declared.id === target.command)
-    if (!command) throw new PluginCommandInputError(`${id} does not declare a command named ${target.command}`)
+    if (!command)
+      throw new PluginCommandInputError(`${id} does not declare a command named ${target.command}`)
     return checkedCommand(draft, command, input)
   }
   if (!manifestHooks(entry.manifest).some((hook) => hook === target.hook))
@@ -81,7 +91,9 @@ export async function runDraft(
 export async function projectCommand(services: PluginServices, folder: string, id: string) {
   const colon = id.lastIndexOf(':')
   const entry = colon > 0 ? await services.projectPlugin(folder, id.slice(0, colon)) : undefined
-  const command = entry?.manifest.contributes?.commands?.find((declared) => declared.id === id.slice(colon + 1))
+  const command = entry?.manifest.contributes?.commands?.find(
+    (declared) => declared.id === id.slice(colon + 1),
+  )
   return entry && command && { entry, command }
 }
 
@@ -96,7 +108,8 @@ function installed(services: PluginServices, entry: PluginIndexEntry, options: C
         throw new Error(`${id}'s ${tool.name} runs in its panel, which only the app's window can show`)
       return services.pageTools(entry, tool, { ...options, input })
     },
-    command: (command, input) => services.native.runCommand(`${id}:${command.id}`, { ...options, input, version }),
+    command: (command, input) =>
+      services.native.runCommand(`${id}:${command.id}`, { ...options, input, version }),
   }
 }
 

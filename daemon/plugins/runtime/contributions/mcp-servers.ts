@@ -94,7 +94,10 @@ export async function testMcpServer(
   const title = `"${localizePluginString(entry, server.title, locale)}"`
   const shown = 'url' in definition ? `${title} (${definition.url})` : title
   const clean = (message: string) =>
-    services.logs.redact(id, message.replaceAll(`${name}_`, '').replace(new RegExp(`"${name}"|${name}`, 'g'), () => shown))
+    services.logs.redact(
+      id,
+      message.replaceAll(`${name}_`, '').replace(new RegExp(`"${name}"|${name}`, 'g'), () => shown),
+    )
 
   const result = await probe(name, definition).catch((error: unknown) => {
     throw new Error(clean(errorMessage(error))) // no `cause`: it holds the secrets
@@ -121,8 +124,12 @@ export async function draftMcpServer(
   if (!server) throw new Error('MCP server not found in this draft')
 
   const fields = Object.entries(entry.manifest.configuration ?? {})
-  const defaults = fields.flatMap(([name, field]) => (field.default === undefined ? [] : [[name, field.default]]))
-  const values: PluginConfiguration = withSaved ? services.values.forNative(entry) : Object.fromEntries(defaults)
+  const defaults = fields.flatMap(([name, field]) =>
+    field.default === undefined ? [] : [[name, field.default]],
+  )
+  const values: PluginConfiguration = withSaved
+    ? services.values.forNative(entry)
+    : Object.fromEntries(defaults)
   const secrets = fields
     .map(([name, { type }]) => type === 'secret' && ownEntry(values, name))
     .filter((value) => typeof value === 'string')
@@ -137,7 +144,10 @@ async function mcpLaunch(
 ): Promise<Launch> {
   const missing = unset(declared, values)
   if (missing.length > 0)
-    return { problem: `Fill in ${settingTitles(entry, missing, 'en').join(', ')} in the plugin's settings`, missing }
+    return {
+      problem: `Fill in ${settingTitles(entry, missing, 'en').join(', ')} in the plugin's settings`,
+      missing,
+    }
 
   const server = fillConfigReferences(declared, values)
   const common = {
@@ -173,5 +183,7 @@ function unset(value: unknown, values: PluginConfiguration) {
 
 function settingTitles(entry: PluginIndexEntry, names: string[], locale: InterfaceLocale) {
   const { configuration } = entry.manifest
-  return names.map((name) => localizePluginString(entry, ownEntry(configuration, name)?.title ?? name, locale))
+  return names.map((name) =>
+    localizePluginString(entry, ownEntry(configuration, name)?.title ?? name, locale),
+  )
 }

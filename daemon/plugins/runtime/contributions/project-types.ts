@@ -1,5 +1,5 @@
 import { ownEntry } from '#shared/core/record.ts'
-import { localizePluginString } from '#shared/plugins/plugin-package.ts'
+import { localizePluginString, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { projectFolderKey } from '../../../projects/project-file.ts'
 import type { TypePlugins } from '../../../projects/project-types/plugins.ts'
 import type { PluginServices } from '../plugin-services.ts'
@@ -23,7 +23,8 @@ export async function recognizesFolder(services: PluginServices, path: string): 
     const files = entry.manifest.activation
       ? activationFiles(entry)
       : ownEntry(ENGINE_FILES_BEFORE_ACTIVATION, entry.id)
-    if (files && isRunnable(services.grants, entry) && (await services.scope.folderHas(folder, files))) return true
+    if (files && isRunnable(services.grants, entry) && (await services.scope.folderHas(folder, files)))
+      return true
   }
   return false
 }
@@ -37,8 +38,8 @@ export function typePlugins(services: PluginServices): TypePlugins {
     index: services.index,
     native: services.native,
     isEnabled: (id) => services.grants.isEnabled(id),
-    missingGrants: (plugin) => services.grants.missing(plugin),
-    localize: localizePluginString,
+    missingGrants: (entry: PluginIndexEntry) => services.grants.missing(entry),
+    localize: (entry: PluginIndexEntry, text, locale) => localizePluginString(entry, text, locale),
     createProjectPlugins: (project) => createProjectPlugins(services, project),
     carried: (folder, id) => services.copies.carried(folder, id),
     resolve: (folder) => services.resolve(folder),

@@ -28,13 +28,19 @@ export function toolSchema({ toolSchemas }: PluginIndexEntry, path: string): Sch
 export function checkInput(id: string, schema: Schema, input: unknown) {
   const problems = schemaProblems(id, schema, input)
   if (problems)
-    throw new PluginToolSchemaError(400, `${id} was given input that doesn't match its input schema: ${problems}`)
+    throw new PluginToolSchemaError(
+      400,
+      `${id} was given input that doesn't match its input schema: ${problems}`,
+    )
 }
 
 export function checkResult(id: string, schema: Schema, result: unknown) {
   const problems = schemaProblems(id, schema, result)
   if (problems)
-    throw new PluginToolSchemaError(502, `${id} returned a result that doesn't match its output schema: ${problems}`)
+    throw new PluginToolSchemaError(
+      502,
+      `${id} returned a result that doesn't match its output schema: ${problems}`,
+    )
 }
 
 /** The first three problems; empty when the value fits. Throws when the check itself doesn't end. */

@@ -123,10 +123,14 @@ export function preview(entries: Entries, locale: InterfaceLocale): PluginPrevie
 }
 
 export function browserShortcuts(entries: Entries, locale: InterfaceLocale): PluginBrowserShortcut[] {
-  return items(entries, 'browserShortcuts', locale, ({ url }, entry) => ({
-    pluginTitle: displayNameOf(entry, locale),
-    url,
-  })).map(({ id: _, ...shortcut }) => shortcut)
+  return entries.flatMap((entry) =>
+    (entry.manifest.contributes?.browserShortcuts ?? []).map(({ title, url }) => ({
+      plugin: entry.id,
+      pluginTitle: displayNameOf(entry, locale),
+      title: localizePluginString(entry, title, locale),
+      url,
+    })),
+  )
 }
 
 export function canvasNodes(entries: Entries, locale: InterfaceLocale): PluginCanvasNode[] {
@@ -143,18 +147,23 @@ export function canvasNodes(entries: Entries, locale: InterfaceLocale): PluginCa
 }
 
 export function assetSources(entries: Entries, locale: InterfaceLocale): LibrarySource[] {
-  return items(entries, 'assetSources', locale, ({ description, media, cacheSeconds, collections }, entry) => {
-    const text = localizer(entry, locale)
-    const embedHosts = libraryEmbedHosts(entry.manifest.capabilities?.network ?? [])
-    return {
-      pluginName: displayNameOf(entry, locale),
-      description: description && text(description),
-      media: [...media],
-      cacheSeconds,
-      collections: collections?.map(({ id, title }) => ({ id, title: text(title) })),
-      embedHosts: embedHosts.length > 0 ? embedHosts : undefined,
-    }
-  })
+  return items(
+    entries,
+    'assetSources',
+    locale,
+    ({ description, media, cacheSeconds, collections }, entry) => {
+      const text = localizer(entry, locale)
+      const embedHosts = libraryEmbedHosts(entry.manifest.capabilities?.network ?? [])
+      return {
+        pluginName: displayNameOf(entry, locale),
+        description: description && text(description),
+        media: [...media],
+        cacheSeconds,
+        collections: collections?.map(({ id, title }) => ({ id, title: text(title) })),
+        embedHosts: embedHosts.length > 0 ? embedHosts : undefined,
+      }
+    },
+  )
 }
 
 type Contributes = Required<NonNullable<PluginIndexEntry['manifest']['contributes']>>

@@ -41,7 +41,8 @@ async function installedView(
     beta: manifest.beta || undefined,
     longDescription: optionalText(manifest.longDescription),
     examples: manifest.examples?.map(text) ?? [],
-    screenshots: manifest.screenshots?.map(({ caption }) => (caption ? { caption: text(caption) } : {})) ?? [],
+    screenshots:
+      manifest.screenshots?.map(({ caption }) => (caption ? { caption: text(caption) } : {})) ?? [],
     homepage: manifest.links?.homepage,
     skills: storeSkills(entry),
     settings: Object.entries(manifest.configuration ?? {}).map(([name, field]) =>

@@ -35,22 +35,34 @@ export function packageRoutes(server: HttpServer, { plugins, providerIconFile }:
     async cover(id, typeId) {
       const entry = await plugins.newest(id)
       const path = entry?.manifest.contributes?.projectTypes?.find((type) => type.id === typeId)?.cover
-      return entry && path && plugins.grants.isEnabled(id) ? readPluginScreenshot(entry.root, path) : undefined
+      return entry && path && plugins.grants.isEnabled(id)
+        ? readPluginScreenshot(entry.root, path)
+        : undefined
     },
     providerIcon: async (providerId) => readIcon(await providerIconFile(providerId)),
     agentIcon: async (agentId) => readIcon(pluginAgentIconFile(await plugins.installed(), agentId)),
   })
 
-  route(server, 'GET /plugins/:pluginId/skill-content', { query: PluginSkillQuery }, async ({ params, query }) => {
-    const entry = (await plugins.newest(params.pluginId)) ?? notFound('Plugin not found')
-    const content = await readPluginSkillContent({ skills: storeSkills(entry) }, query.id, entry.root)
-    return { id: query.id, content: content ?? notFound('Plugin Skill not found') }
-  })
-  route(server, 'GET /plugins/:pluginId/skill-file', { query: PluginSkillQuery }, async ({ params, query }) => {
-    const entry = (await plugins.newest(params.pluginId)) ?? notFound('Installed plugin not found')
-    const path = await resolvePluginSkillFile({ skills: storeSkills(entry) }, query.id, entry.root)
-    return { path: path ?? notFound('Plugin Skill not found') }
-  })
+  route(
+    server,
+    'GET /plugins/:pluginId/skill-content',
+    { query: PluginSkillQuery },
+    async ({ params, query }) => {
+      const entry = (await plugins.newest(params.pluginId)) ?? notFound('Plugin not found')
+      const content = await readPluginSkillContent({ skills: storeSkills(entry) }, query.id, entry.root)
+      return { id: query.id, content: content ?? notFound('Plugin Skill not found') }
+    },
+  )
+  route(
+    server,
+    'GET /plugins/:pluginId/skill-file',
+    { query: PluginSkillQuery },
+    async ({ params, query }) => {
+      const entry = (await plugins.newest(params.pluginId)) ?? notFound('Installed plugin not found')
+      const path = await resolvePluginSkillFile({ skills: storeSkills(entry) }, query.id, entry.root)
+      return { path: path ?? notFound('Plugin Skill not found') }
+    },
+  )
   route(server, 'GET /plugins/:pluginId/directory', async ({ params }) => {
     const entry = await plugins.newest(params.pluginId)
     if (!entry || isStrictlyInside(entry.root, plugins.bundled)) notFound('Local plugin not found')

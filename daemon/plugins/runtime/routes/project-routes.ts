@@ -25,24 +25,41 @@ interface Services {
 
 export function projectPluginRoutes(server: HttpServer, services: Services) {
   const { plugins, projects } = services
-  const active = (params: { projectId: string }) => plugins.active(findProject(projects, params).workspacePath)
+  const active = (params: { projectId: string }) =>
+    plugins.active(findProject(projects, params).workspacePath)
 
   route(server, 'GET /projects/:projectId/plugins', { query: LocaleQuery }, async ({ params, query }) => ({
     plugins: await projectSheet(plugins, findProject(projects, params), interfaceLocale(query.locale)),
   }))
-  route(server, 'PUT /projects/:projectId/plugins/:publisher/:name', { body: PluginSwitchBody }, async ({ params, body }) => {
-    const project = findProject(projects, params)
-    if (services.isAgentBusy(project.id)) throw new RequestError(409, 'Wait for the agent to finish first')
-    await plugins
-      .setProjectPlugin({ folder: project.workspacePath, id: pluginIdOf(params), on: body.on, initialType: 'general' })
-      .then(() => services.syncPluginType(project))
-      .catch(alwaysRefusedAs(409))
-  })
-  route(server, 'GET /projects/:projectId/plugin-preview', { query: LocaleQuery }, async ({ params, query }) =>
-    preview(await active(params), interfaceLocale(query.locale)),
+  route(
+    server,
+    'PUT /projects/:projectId/plugins/:publisher/:name',
+    { body: PluginSwitchBody },
+    async ({ params, body }) => {
+      const project = findProject(projects, params)
+      if (services.isAgentBusy(project.id)) throw new RequestError(409, 'Wait for the agent to finish first')
+      await plugins
+        .setProjectPlugin({
+          folder: project.workspacePath,
+          id: pluginIdOf(params),
+          on: body.on,
+          initialType: 'general',
+        })
+        .then(() => services.syncPluginType(project))
+        .catch(alwaysRefusedAs(409))
+    },
   )
-  route(server, 'GET /projects/:projectId/plugin-browser-shortcuts', { query: LocaleQuery }, async ({ params, query }) =>
-    browserShortcuts(await active(params), interfaceLocale(query.locale)),
+  route(
+    server,
+    'GET /projects/:projectId/plugin-preview',
+    { query: LocaleQuery },
+    async ({ params, query }) => preview(await active(params), interfaceLocale(query.locale)),
+  )
+  route(
+    server,
+    'GET /projects/:projectId/plugin-browser-shortcuts',
+    { query: LocaleQuery },
+    async ({ params, query }) => browserShortcuts(await active(params), interfaceLocale(query.locale)),
   )
   route(server, 'POST /projects/:projectId/plugin-browser-open', async ({ params, body }) => {
     const { workspacePath } = findProject(projects, params)

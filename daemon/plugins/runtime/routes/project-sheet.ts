@@ -27,7 +27,11 @@ export async function projectSheet(
   const { plugins: states = [], file } = resolved?.ok ? resolved : {}
   const copyGrants = await services.copies.grants(project.workspacePath)
 
-  const row = (id: string, entry: PluginIndexEntry | undefined, state?: ProjectPluginState): ProjectPlugin => {
+  const row = (
+    id: string,
+    entry: PluginIndexEntry | undefined,
+    state?: ProjectPluginState,
+  ): ProjectPlugin => {
     const installed = index.get(id)
     const isCopy = state?.status === 'invalid' || entry?.source === 'project'
     const status = state?.status === 'off' ? undefined : state?.status

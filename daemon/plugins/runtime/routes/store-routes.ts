@@ -47,30 +47,46 @@ function listRoutes(server: HttpServer, { plugins }: Services) {
   )
   route(server, 'GET /plugin-starters', { query: LocaleQuery }, async ({ query }) => {
     const entries = await plugins.everyProject()
-    return { plugins: entries.map(({ id }) => id), commands: starters(entries, interfaceLocale(query.locale)) }
+    return {
+      plugins: entries.map(({ id }) => id),
+      commands: starters(entries, interfaceLocale(query.locale)),
+    }
   })
 }
 
 function stateRoutes(server: HttpServer, { plugins }: Services) {
   const { approvals } = plugins
-  route(server, 'PUT /plugin-store/:publisher/:name/every-project', { body: PluginSwitchBody }, ({ params, body }) =>
-    plugins.setEveryProject(pluginIdOf(params), body.on).catch(alwaysRefusedAs(409)),
+  route(
+    server,
+    'PUT /plugin-store/:publisher/:name/every-project',
+    { body: PluginSwitchBody },
+    ({ params, body }) => plugins.setEveryProject(pluginIdOf(params), body.on).catch(alwaysRefusedAs(409)),
   )
   route(server, 'POST /plugin-store/:publisher/:name/restart', ({ params }) =>
     plugins.restart(pluginIdOf(params)).catch(alwaysRefusedAs(409)),
   )
   route(server, 'GET /plugin-store/:publisher/:name/log', ({ params }) => plugins.log(pluginIdOf(params)))
-  route(server, 'POST /plugin-store/:publisher/:name/log', { body: PluginLogLine }, async ({ params, body }) => {
-    const { id } = await plugins.requireInstalled(pluginIdOf(params)).catch(refusedAs(404))
-    plugins.logs.add(id, { level: 'error', source: 'panel', text: body.text })
-  })
+  route(
+    server,
+    'POST /plugin-store/:publisher/:name/log',
+    { body: PluginLogLine },
+    async ({ params, body }) => {
+      const { id } = await plugins.requireInstalled(pluginIdOf(params)).catch(refusedAs(404))
+      plugins.logs.add(id, { level: 'error', source: 'panel', text: body.text })
+    },
+  )
   route(server, 'GET /plugin-store/:publisher/:name/tool-access', ({ params }) =>
     approvals.list(pluginIdOf(params)).catch(alwaysRefusedAs(409)),
   )
-  route(server, 'DELETE /plugin-store/:publisher/:name/tool-access', { body: ToolAccessKey }, async ({ params, body }) => {
-    await approvals.revoke(pluginIdOf(params), body.key).catch(alwaysRefusedAs(409))
-    return approvals.list(pluginIdOf(params))
-  })
+  route(
+    server,
+    'DELETE /plugin-store/:publisher/:name/tool-access',
+    { body: ToolAccessKey },
+    async ({ params, body }) => {
+      await approvals.revoke(pluginIdOf(params), body.key).catch(alwaysRefusedAs(409))
+      return approvals.list(pluginIdOf(params))
+    },
+  )
 }
 
 function uninstallRoutes(server: HttpServer, services: Services) {
@@ -81,16 +97,21 @@ function uninstallRoutes(server: HttpServer, services: Services) {
     if (!plugins.index.get(id, version)) throw new RequestError(404, `${id} ${version} is not installed`)
     return { ...preview, projects: await projectsUsing(services, id, version) }
   })
-  route(server, 'DELETE /plugin-store/:publisher/:name/:version', { query: UninstallQuery }, async ({ params, query }) => {
-    const id = pluginIdOf(params)
-    await plugins.ready()
-    const entry = plugins.index.get(id, params.version)
-    if (entry && isStrictlyInside(entry.root, plugins.bundled))
-      throw new RequestError(409, 'A plugin that ships with Brivalto can only be turned off')
-    const keepData = query.keepData === 'true'
-    const beforeLast = () => (keepData ? undefined : plugins.approvals.forget(id))
-    await plugins.installation.uninstall(id, params.version, { keepData, beforeLast })
-  })
+  route(
+    server,
+    'DELETE /plugin-store/:publisher/:name/:version',
+    { query: UninstallQuery },
+    async ({ params, query }) => {
+      const id = pluginIdOf(params)
+      await plugins.ready()
+      const entry = plugins.index.get(id, params.version)
+      if (entry && isStrictlyInside(entry.root, plugins.bundled))
+        throw new RequestError(409, 'A plugin that ships with Brivalto can only be turned off')
+      const keepData = query.keepData === 'true'
+      const beforeLast = () => (keepData ? undefined : plugins.approvals.forget(id))
+      await plugins.installation.uninstall(id, params.version, { keepData, beforeLast })
+    },
+  )
 }
 
 /** The names of the projects that list this installed version, whatever its status there. */
@@ -105,21 +126,31 @@ async function projectsUsing({ plugins, projects }: Services, id: string, versio
 }
 
 function settingsRoutes(server: HttpServer, { plugins }: Services) {
-  const runSettingsCommand = (id: string, command: string, locale = 'en') =>
-    plugins.native.runSettingsCommand(id, command, locale).catch(alwaysRefusedAs(409))
+  const runSettingsCommand = (id: string, command: string, locale: unknown) =>
+    plugins.native
+      .runSettingsCommand(id, command, typeof locale === 'string' ? locale : 'en')
+      .catch(alwaysRefusedAs(409))
   const configuration = async (id: string) => {
     const entry = await plugins.newest(id)
     if (!entry) throw new RequestError(404, 'Plugin not installed')
     return plugins.values.view(entry)
   }
 
-  route(server, 'GET /plugin-store/:publisher/:name/settings-status', { query: LocaleQuery }, ({ params, query }) =>
-    runSettingsCommand(pluginIdOf(params), SETTINGS_STATUS_COMMAND, query.locale),
+  route(
+    server,
+    'GET /plugin-store/:publisher/:name/settings-status',
+    { query: LocaleQuery },
+    ({ params, query }) => runSettingsCommand(pluginIdOf(params), SETTINGS_STATUS_COMMAND, query.locale),
   )
-  route(server, 'POST /plugin-store/:publisher/:name/settings-actions/:command', { query: LocaleQuery }, ({ params, query }) =>
-    runSettingsCommand(pluginIdOf(params), params.command, query.locale),
+  route(
+    server,
+    'POST /plugin-store/:publisher/:name/settings-actions/:command',
+    { query: LocaleQuery },
+    ({ params, query }) => runSettingsCommand(pluginIdOf(params), params.command, query.locale),
   )
-  route(server, 'GET /plugin-store/:publisher/:name/configuration', ({ params }) => configuration(pluginIdOf(params)))
+  route(server, 'GET /plugin-store/:publisher/:name/configuration', ({ params }) =>
+    configuration(pluginIdOf(params)),
+  )
   route(
     server,
     'PUT /plugin-store/:publisher/:name/configuration',

@@ -1,13 +1,14 @@
 import { useRef, useState, type ComponentProps, type ReactNode, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
-import type { BrowserSettings, BrowserShortcut, PluginBrowserShortcut } from '#shared/game/api.ts'
+import type { BrowserSettings, BrowserShortcut } from '#shared/game/api.ts'
 import {
   BROWSER_MAX_HIDDEN_PLUGIN_SHORTCUTS,
   BROWSER_MAX_SHORTCUTS,
   browserAddress,
   type SearchEngine,
 } from '#shared/game/browser.ts'
+import type { PluginBrowserShortcut } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
   ArrowLeftIcon,

@@ -1,0 +1,15 @@
+/** What the agent's services need of the plugins, for tests that build them without any. */
+export const NO_AGENT_PLUGINS = {
+  plugins: { instructions: async () => [], skills: async () => [] },
+  pluginMessages: {
+    validateMentions: ([first]: readonly { displayName: string }[]) =>
+      Promise.reject(new Error(`Plugin ${first?.displayName} is not installed`)),
+    activeIn: async () => new Set<string>(),
+    notReady: async () => undefined,
+  },
+  pluginMentions: { inProject: async () => [], onHome: async () => [], homeSkills: async () => [] },
+  onMcpToolFailed() {},
+}
+
+/** The same for the model services. */
+export const NO_MODEL_PLUGINS = { plugins: { installed: async () => [] }, warn() {} }
