@@ -15,7 +15,13 @@ addTexts({
       connectModel: ['Connect a model', '连接模型'],
     },
   },
+  agents: { rescan: ['Look again', '重新查找'] },
   codingAgents: {
+    checking: ['Looking for coding agents…', '正在查找编程 Agent…'],
+    installGuide: ['How to install', '安装指南'],
+    loginCommand: ['Run this in a terminal, then check again.', '请在终端中运行此命令，然后重新检查。'],
+    openAgain: ['Open again', '再次打开'],
+    recheck: ['Check again', '重新检查'],
     copyCommand: ['Copy command', '复制命令'],
     copied: ['Copied', '已复制'],
   },

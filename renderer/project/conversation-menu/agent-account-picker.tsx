@@ -29,6 +29,7 @@ import {
 } from './account-usage.tsx'
 import './agent-account-picker.css'
 import './texts.ts'
+import '../../widgets/agent-usage/texts.ts'
 
 const ACCOUNT_PEEK_REFRESH_MS = 30_000
 const ACCOUNT_PEEK_WIDTH = 240

@@ -56,8 +56,6 @@ addTexts({
     chatProfile: ['{{name}} account', '{{name}} 账号'],
     accountList: ['Accounts', '账号'],
     accountManage: ['Manage accounts', '管理账号'],
-    profileRecheck: ['Check again', '重新检查'],
     profileSystemShort: ['This computer', '本机'],
-    signedOut: ['Signed out', '未登录'],
   },
 })

@@ -12,6 +12,7 @@ import { Select } from '../../ui/kit/select.tsx'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { SettingsError, SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { CodingAgentList } from './coding-agents/coding-agent-list.tsx'
 import './texts.ts'
 
 export const BUILT_IN_AGENT_ID = 'brivalto'
@@ -39,6 +40,8 @@ export function AgentsOverview({ onOpen }: { onOpen: (agent: string) => void }) 
           <OpenButton name="Brivalto" onClick={() => onOpen(BUILT_IN_AGENT_ID)} />
         </SettingsRow>
       </SettingsGroup>
+
+      <CodingAgentList defaultAgent={catalog.defaultModel?.provider} onOpen={onOpen} />
 
       <QuestionnaireDelayRow />
 

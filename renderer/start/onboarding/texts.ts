@@ -49,13 +49,5 @@ addTexts({
     group: { more: ['More providers', '更多服务商'] },
     status: { connected: ['Connected', '已连接'] },
   },
-  codingAgents: {
-    checking: ['Looking for coding agents…', '正在查找编程 Agent…'],
-    installGuide: ['How to install', '安装指南'],
-    loginCommand: ['Run this in a terminal, then check again.', '请在终端中运行此命令，然后重新检查。'],
-    notInstalled: ['Not installed', '未安装'],
-    openAgain: ['Open again', '再次打开'],
-    recheck: ['Check again', '重新检查'],
-  },
-  agents: { rescan: ['Look again', '重新查找'] },
+  codingAgents: { notInstalled: ['Not installed', '未安装'] },
 })

@@ -1,6 +1,10 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
+  codingAgents: {
+    profileRecheck: ['Check the accounts again', '重新检查账号'],
+    signedOut: ['Signed out', '未登录'],
+  },
   agentUsage: {
     title: ['Agent usage', 'Agent 用量'],
     used: ['{{percent}}% used', '已用 {{percent}}%'],

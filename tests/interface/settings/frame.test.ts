@@ -10,9 +10,10 @@ const app = sharedInterface()
 const SECTIONS = {
   general: '.project-location-path',
   appearance: '.theme-tile',
-  agents: '.ui-select:enabled',
+  agents: '.settings-agent-row',
   'agents/brivalto': '.settings-detail-mark',
   'agents/instructions': 'textarea',
+  'agents/codex-cli': '.coding-agent-accounts .settings-row',
   'web-search': '.ui-radio-group',
   usage: '.usage-breakdown',
   network: '.ui-segmented',

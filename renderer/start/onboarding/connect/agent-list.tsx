@@ -14,6 +14,7 @@ import { OnboardingList, OnboardingRow } from './onboarding-list.tsx'
 import { OnboardingProviderMark } from './provider-picker.tsx'
 import { agentNeedsRecheck, isSignedOut, useCodingAgents } from './use-coding-agents.ts'
 import '../texts.ts'
+import '../../../settings/texts.ts'
 
 interface OnboardingAgentListProps {
   busy: boolean

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
-import { ApiError } from '../../../client/api-error.ts'
 import { notifyModelsChanged } from '../../../client/models-changed.ts'
 import {
   agentRuntimeLogin,
@@ -39,7 +38,7 @@ export function useCodingAgents({ busy, onSelect, onBusyChange }: CodingAgentsOp
     ['onboarding-agents'],
     async (signal) => {
       if (signIn) await recheckAgentRuntime(signIn.agentId)
-      const list = await listAgents()
+      const list = await listAgentRuntimes()
       signal.throwIfAborted()
       if (list.find(({ id }) => id === signIn?.agentId)?.auth.status === 'signed-in') {
         flushSync(() => setSignIn(undefined)) // the notification starts another read, which must not find the sign-in
@@ -106,18 +105,8 @@ export function useCodingAgents({ busy, onSelect, onBusyChange }: CodingAgentsOp
     },
     rescan: () =>
       run(undefined, async () => {
-        agents.set(await listAgents(true))
+        agents.set(await listAgentRuntimes(true))
         notifyModelsChanged()
       }),
-  }
-}
-
-/** A service that works with no outside agents has no such list. */
-async function listAgents(recheck = false) {
-  try {
-    return await listAgentRuntimes(recheck)
-  } catch (error) {
-    if (error instanceof ApiError && error.status === 404) return []
-    throw error
   }
 }
