@@ -59,7 +59,7 @@ async function build(program, entry) {
       /^[^./#]/.test(id) &&
       !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
       !id.startsWith(root),
-    plugins: [bundleThreads, keepSourceAddresses(folder)],
+    plugins: [bundleEntries, keepSourceAddresses(folder)],
     logLevel: 'silent',
   })
   const staging = join(folder, `.${process.pid}`)
@@ -84,14 +84,20 @@ async function build(program, entry) {
   await removeOldBuilds(entry)
 }
 
-/** A worker thread's module becomes an entry of its own. From its sources, a thread takes up to half a second to start. */
-const bundleThreads = {
-  name: 'bundle-threads',
+/**
+ * The module of a worker thread, or of the extension host, becomes an entry of its own. From its sources, it takes up to
+ * half a second to start.
+ */
+const bundleEntries = {
+  name: 'bundle-entries',
   transform(code, id) {
-    const bundled = code.replace(/new URL\(['"]([\w-]*thread\.ts)['"], import\.meta\.url\)/g, (_, name) => {
-      const reference = this.emitFile({ type: 'chunk', id: join(dirname(id), name) })
-      return `new URL(import.meta.ROLLUP_FILE_URL_${reference})`
-    })
+    const bundled = code.replace(
+      /new URL\(['"]([\w./-]*(?:thread|host-process)\.ts)['"], import\.meta\.url\)/g,
+      (_, name) => {
+        const reference = this.emitFile({ type: 'chunk', id: join(dirname(id), name) })
+        return `new URL(import.meta.ROLLUP_FILE_URL_${reference})`
+      },
+    )
     return bundled === code ? undefined : { code: bundled, map: null }
   },
 }

@@ -86,7 +86,7 @@ async function createNativeSession(
     sessionManager: await conversations.open(project, conversation),
     instructions,
     tools: tools ?? [],
-    toolHooks: plugins?.toolHooks?.(project, conversationId),
+    toolHooks: plugins?.toolHooks(project, conversationId),
     pluginMcp,
     skillDirectories,
     skills: () => catalog,

@@ -46,6 +46,7 @@ type ManagerHooks = Required<
     | 'onMcpToolFailed'
     | 'onRunFinished'
     | 'onRunCompleted'
+    | 'onTurnEnded'
   >
 >
 
@@ -78,7 +79,6 @@ interface Needs extends ManagerHooks, AwaitedHooks {
 interface AwaitedHooks {
   designContext: NonNullable<AgentManagerOptions['designContext']>
   designDocuments: MessageIntakeServices['designDocuments']
-  onTurnEnded?: AgentManagerOptions['onTurnEnded']
   pluginCreatorSkill?: () => Promise<SkillFiles>
 }
 
@@ -155,7 +155,7 @@ export function createAgentServices(needs: Needs) {
     onTurnEnded: (project, turn) => {
       if (turn.changes.some(({ path }) => path.startsWith('.agents/skills/')))
         agents.invalidateProjectSessions(project.id)
-      needs.onTurnEnded?.(project, turn)
+      needs.onTurnEnded(project, turn)
     },
   })
   const attachments = new AgentAttachmentStore()

@@ -27,7 +27,7 @@ export interface SessionFactoryServices {
     instructions(project: ProjectRecord): Promise<ProjectInstructions['pluginInstructions']>
     /** `runtime` names the outside agent that they are for. */
     skills(project: ProjectRecord, runtime?: string): Promise<SkillRegistration[]>
-    toolHooks?(project: ProjectRecord, conversationId: string): ToolHooks
+    toolHooks(project: ProjectRecord, conversationId: string): ToolHooks
   }
   attribution?: ExtensionFactory
   requestFailures?: ExtensionFactory
@@ -95,7 +95,7 @@ async function openBuiltInAgent(
     services.instructions.get(),
     plugins?.instructions(project),
   ])
-  const hooks = plugins?.toolHooks?.(project, conversation.summary.id)
+  const hooks = plugins?.toolHooks(project, conversation.summary.id)
   return createPiSession({
     project: { ...project, userInstructions, pluginInstructions },
     file,

@@ -33,10 +33,11 @@ export function createApp(options: AppOptions): App {
   void services.core.streams.firstOpened.then(() => warmUp(services, server.log))
   server.addHook('preClose', async () => beginClosing(services))
   server.addHook('onClose', () => closeServices(services, server.log))
+  const { editors } = services.plugins.services.hosts
   return {
     server,
     close: () => server.close(),
-    prepareEditorShutdown: () => undefined,
-    cancelEditorShutdown: () => {},
+    prepareEditorShutdown: () => editors.prepareShutdown(),
+    cancelEditorShutdown: () => editors.cancelShutdown(),
   }
 }

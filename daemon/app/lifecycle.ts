@@ -28,6 +28,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
   agentRuntimes.syncPluginAgents()
+  plugins.startAppPlugins()
 }
 
 /**
@@ -62,6 +63,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
   const steps: (() => Promise<void> | void)[] = [
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
+    () => plugins.services.native.stopPersistent(),
     () => plugins.settled(),
     () => models.catalogRefresh.close(),
     () => projects.naming.close(),

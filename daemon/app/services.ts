@@ -75,6 +75,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     videoPoster: (path, contentType, signal) =>
       localMedia.mediaTools.workspaceVideoPoster(path, contentType, signal),
     release,
+    guardRemoval: (folder) => plugins.services.hosts.editors.guardRemoval(folder),
     onEngaged: (project) => plugins.onEngaged(project),
     later: () => ({
       agents: agent.agents,
@@ -88,6 +89,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     settingsWrites: core.settingsWrites,
     keyProtection: core.keyProtection,
+    environment: options.environment,
     bundled: options.bundledPluginsDirectory,
     safeMode: options.pluginSafeMode ?? false,
     events,
@@ -95,6 +97,9 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
     hasBrowser: options.browserDriver !== undefined,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
+    askApproval: (...question) => agent.agents.askApproval(...question),
+    buildInto: (project, folder) =>
+      publish.publishing.buildInto(project, folder, () => history.enterForBuild(project)),
     providerIconFile: (provider) => models.pluginProviderIcon(provider),
     invalidateSessions,
     onInstalledChange: () => {
@@ -103,6 +108,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
   })
   projects.manager.recognizesEngine = plugins.recognizesFolder
+  projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
 
   const history = createHistoryServices({
     dataDirectory,
@@ -183,7 +189,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     root: options.root,
     environment: options.environment,
     projects: projects.manager,
-    plugins: undefined,
+    plugins: plugins.forAssetSources,
   })
 
   const game = createGameServices({
@@ -223,7 +229,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     audio: media.audio,
     warn: (message, err) => log.warn({ err }, message),
     mediaMigrations: undefined,
-    nativePlugins: undefined,
+    nativePlugins: plugins.forCanvas,
   })
   projects.manager.canvas = canvas.references
 
@@ -241,6 +247,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins: plugins.forSessions,
     pluginMessages: plugins.forMessages,
     pluginMentions: plugins.forComposer,
+    onTurnEnded: plugins.forEvents.onTurnEnded,
     onMcpToolFailed: plugins.onMcpToolFailed,
     activeToolNames: (mode, session) =>
       tools.activeNames(
@@ -278,7 +285,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     installs: preview.installs,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
     restoreLocalMultiplayer,
-    buildNotices: undefined,
+    buildNotices: plugins.forEvents.buildNotices,
     warn: (message, err) => log.warn({ err }, message),
   })
 

@@ -30,8 +30,7 @@ interface Needs
   textModels: TextModels
   /** Absent until the vendor settings migration exists. */
   mediaMigrations: (MediaMigrations & JobMigrations) | undefined
-  /** Absent until plugins can run native code. */
-  nativePlugins: NativeCanvasNodes | undefined
+  nativePlugins: NativeCanvasNodes
 }
 
 export type CanvasServices = ReturnType<typeof createCanvasServices>
@@ -41,7 +40,7 @@ export function createCanvasServices(needs: Needs) {
   const { projects, streams, models, textModels, mediaMigrations } = needs
   const { tools, writes, warn, mediaTools, audio, nativePlugins: native } = needs
   const store = new CanvasStore(projects, mediaMigrations)
-  const plugins = native && canvasPluginRunner({ native, projects })
+  const plugins = canvasPluginRunner({ native, projects })
   const generation = new CanvasGeneration({ store, projects, tools, writes, warn, plugins, mediaMigrations })
   const watch = createCanvasWatches()
 

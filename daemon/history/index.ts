@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyBaseLogger } from 'fastify'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { registerCheckpointRoutes } from './checkpoint-routes/index.ts'
@@ -64,6 +65,19 @@ export function createHistoryServices(needs: Needs) {
 
     /** Hands every project's stored workspace version to the write gate. */
     loadVersions: () => Promise.all(projects.list().map(loadVersion)),
+
+    /** Enters the workspace as a reader for a build, after the turns' closing snapshots. The result leaves it. */
+    async enterForBuild(project: ProjectRecord): Promise<() => void> {
+      await later().agents.turnsClosed(project.id)
+      const leave = await writes.enter(project.id, true)
+      try {
+        if ((await checkpoints.unfinished(project)) === undefined) return leave
+        throw new RequestError(409, 'Recover the interrupted file restore before building')
+      } catch (error) {
+        leave()
+        throw error
+      }
+    },
 
     async clearOldHistory() {
       if ((await settings.get()).autoClearDays > 0) await upkeep.pruneAll()

@@ -9,8 +9,7 @@ import { assetSourceRoutes } from './sources/source-routes.ts'
 
 interface Needs extends FfmpegPlaces {
   projects: ProjectManager
-  /** Without a plugin runtime no project has asset sources. */
-  plugins: AssetSourcePlugins | undefined
+  plugins: AssetSourcePlugins
 }
 
 export type LocalMediaServices = ReturnType<typeof createLocalMediaServices>

@@ -3,10 +3,13 @@ import type { PluginMention } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { NativeCanvasNodes } from '../canvas/generation/canvas-plugin-runner.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { AssetSourcePlugins } from '../media/sources/library-sources.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
+import { projectHooks, type ProjectHookNeeds } from './host/project-hooks.ts'
 import { agentInstaller } from './runtime/contributions/agent-installs.ts'
 import { agentTools } from './runtime/contributions/agent-tools.ts'
 import { pluginAgentDefinitions, providerPlugin } from './runtime/contributions/app-wide.ts'
@@ -18,9 +21,11 @@ import {
 } from './runtime/contributions/mentions.ts'
 import { recognizesFolder, typePlugins } from './runtime/contributions/project-types.ts'
 import { instructions, projectReady, skillRegistrations } from './runtime/contributions/sessions.ts'
+import { assetSources, localizer } from './runtime/contributions/views.ts'
 import { PluginServices, type PluginServicesOptions } from './runtime/plugin-services.ts'
 import { ProjectFolders } from './runtime/project/folders.ts'
 import { newestVersions } from './runtime/project/resolve.ts'
+import { pluginCommandRoutes, type CommandRouteServices } from './runtime/routes/command-routes.ts'
 import { packageRoutes, type PackageRouteServices } from './runtime/routes/package-routes.ts'
 import { projectPluginRoutes } from './runtime/routes/project-routes.ts'
 import { storeRoutes } from './runtime/routes/store-routes.ts'
@@ -32,6 +37,8 @@ interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledErro
   hasBrowser: boolean
   // These reach subsystems that are built later, so they are never called during construction.
   isAgentBusy: (projectId: string) => boolean
+  askApproval: ProjectHookNeeds['askApproval']
+  buildInto: CommandRouteServices['buildInto']
   providerIconFile: PackageRouteServices['providerIconFile']
   /** A session's tools and Skills are fixed when it starts. */
   invalidateSessions: () => void
@@ -47,6 +54,7 @@ export function createPluginServices(needs: Needs) {
   const folders = new ProjectFolders(projects)
   const services = new PluginServices({
     dataDirectory: needs.dataDirectory,
+    environment: needs.environment,
     settingsWrites: needs.settingsWrites,
     keyProtection: needs.keyProtection,
     bundled: needs.bundled,
@@ -54,6 +62,8 @@ export function createPluginServices(needs: Needs) {
     projectAt: (folder) => folders.projectAt(folder),
     onBundledError: (err) => log.warn({ err }, 'Could not index the bundled plugins'),
   })
+  const { native } = services
+  const forEvents = projectHooks(services, { events, projects, log, askApproval: needs.askApproval })
   const forTypes = typePlugins(services)
   const projectTypes = new InstalledProjectTypes(forTypes)
   let loaded: Promise<unknown> | undefined
@@ -83,6 +93,7 @@ export function createPluginServices(needs: Needs) {
     services,
     projectTypes,
     syncPluginTypes,
+    forEvents,
 
     /** Loads in the background; whatever needs the plugins waits for them by itself. */
     start() {
@@ -95,6 +106,11 @@ export function createPluginServices(needs: Needs) {
             for (const { id } of projectsAt(folder)) events.publish(id, 'project.plugins.changed', {})
           }),
         )
+    },
+
+    /** Keeps the plugins that own app sessions activated. Slow connections never hold up the service's start. */
+    startAppPlugins() {
+      void loaded?.then(() => native.startPersistent(() => services.everyProject()))
     },
 
     /** Indexing still writes to the store and may restart sessions, so closing waits for it. */
@@ -131,11 +147,30 @@ export function createPluginServices(needs: Needs) {
     },
 
     forTools: {
+      beforeImage: forEvents.beforeImage,
       installer: agentInstaller(services),
       fork: (project: ProjectRecord, id: string) => services.copies.forkPlugin(project.workspacePath, id),
     },
 
+    forCanvas: {
+      runCanvasNode: (node, { workspace: folder, signal, prepare, result }) =>
+        native.runCanvasNode(node, {
+          folder,
+          signal,
+          prepare: (definition, entry) => prepare(definition, localizer(entry, 'en')),
+          result,
+        }),
+      canvasNodePackage: (node, workspace) => native.canvasNodePackage(workspace, node),
+    } satisfies NativeCanvasNodes,
+
+    forAssetSources: {
+      assetSources: async (folder, locale) => assetSources(await services.active(folder), locale),
+      runAssetSource: (...call) => native.runAssetSource(...call),
+      dataFolder: (id) => services.dataFolder(id),
+    } satisfies AssetSourcePlugins,
+
     forSessions: {
+      toolHooks: forEvents.toolHooks,
       instructions: (project: ProjectRecord) => instructions(services, project.workspacePath),
       skills: async (project: ProjectRecord) =>
         skillRegistrations(await services.activeForSession(project.workspacePath).catch(() => [])),
@@ -173,6 +208,7 @@ export function createPluginServices(needs: Needs) {
 
     routes(server: HttpServer) {
       const { isAgentBusy, hasBrowser, providerIconFile } = needs
+      pluginCommandRoutes(server, { plugins: services, projects, events, buildInto: needs.buildInto })
       storeRoutes(server, { plugins: services, projects })
       packageRoutes(server, { plugins: services, providerIconFile })
       projectPluginRoutes(server, { plugins: services, projects, isAgentBusy, syncPluginType, hasBrowser })

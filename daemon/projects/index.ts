@@ -21,6 +21,7 @@ interface Needs {
   generateName: GenerateName
   videoPoster: FileRouteServices['videoPoster']
   release: ProjectRouteServices['release']
+  guardRemoval: ProjectRouteServices['guardRemoval']
   onEngaged: (project: ProjectRecord) => void
   later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
     pluginTypes: PluginProjectTypes
@@ -64,6 +65,7 @@ export function createProjectServices(needs: Needs) {
         activity,
         release,
         videoPoster: needs.videoPoster,
+        guardRemoval: needs.guardRemoval,
         agents,
         writes,
         previews,

@@ -7,6 +7,7 @@ import type { MultiplayerManifestConfig } from '../../packages/game-sdk/src/mani
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import type { GameArchive } from './artifact/archive.ts'
 import type { ArtifactBuilder, PreparedBuild } from './artifact/artifact-builder.ts'
+import { assertBuildable } from './artifact/game-build.ts'
 import type { Publisher } from './community/publisher.ts'
 import { PublishError, publishFailure, requireTitle } from './errors.ts'
 
@@ -30,7 +31,7 @@ export interface PublishingNeeds {
   localDebugToken: string
   isAgentBusy: (projectId: string) => boolean
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<unknown>
-  buildNotices: BuildNotices | undefined
+  buildNotices: BuildNotices
   warn: (message: string, error: unknown) => void
 }
 
@@ -71,11 +72,8 @@ export class PublishingService {
   }
 
   async exportWebBuild(project: ProjectRecord): Promise<GameArchive> {
-    const { artifacts, isAgentBusy } = this.#needs
-    if (isAgentBusy(project.id)) throw new PublishError('Wait for the agent to finish before building')
-    if (this.#publishing.has(project.id)) throw new PublishError('Project is already being published')
-    if (this.#building.has(project.id)) throw new PublishError('The web build is already being exported')
-
+    const { artifacts } = this.#needs
+    this.#assertCanBuild(project)
     this.#building.add(project.id)
     const completed = this.#noticeBuild(project, 'export')
     try {
@@ -89,6 +87,36 @@ export class PublishingService {
     } finally {
       this.#building.delete(project.id)
     }
+  }
+
+  /** The export's build as a folder, for a plugin's command. `enterWorkspace` returns the function that leaves it. */
+  async buildInto(
+    project: ProjectRecord,
+    folder: string,
+    enterWorkspace: () => Promise<() => void>,
+  ): Promise<void> {
+    assertBuildable(project)
+    this.#assertCanBuild(project)
+    this.#building.add(project.id)
+    let leave: (() => void) | undefined
+    try {
+      leave = await enterWorkspace()
+      this.#assertAgentIdle(project) // a turn may have begun meanwhile
+      await this.#needs.artifacts.buildFolder(project, folder)
+    } finally {
+      leave?.()
+      this.#building.delete(project.id)
+    }
+  }
+
+  #assertCanBuild(project: ProjectRecord) {
+    this.#assertAgentIdle(project)
+    if (this.#publishing.has(project.id)) throw new PublishError('Project is already being published')
+    if (this.#building.has(project.id)) throw new PublishError('The web build is already being exported')
+  }
+
+  #assertAgentIdle({ id }: ProjectRecord) {
+    if (this.#needs.isAgentBusy(id)) throw new PublishError('Wait for the agent to finish before building')
   }
 
   #assertCanPublish({ id, pluginType }: ProjectRecord, accessToken: string) {
@@ -136,7 +164,10 @@ export class PublishingService {
 
   /** Only the first outcome is passed on: an upload that fails doesn't undo a build that succeeded. */
   #noticeBuild(project: ProjectRecord, purpose: 'publish' | 'export') {
-    let tell = this.#needs.buildNotices?.started(project, purpose)
+    let tell: ((outcome: BuildOutcome) => void) | undefined = this.#needs.buildNotices.started(
+      project,
+      purpose,
+    )
     return (outcome: BuildOutcome) => {
       tell?.(outcome)
       tell = undefined

@@ -21,6 +21,7 @@ import { AgentMediaModels } from './media-tools/agent-media-models.ts'
 import type { GenerationCanvas } from './media-tools/canvas-run.ts'
 import { animationRoute } from './runner/animation-route.ts'
 import { ToolRunner } from './runner/index.ts'
+import type { ToolRequest } from './runner/tool-request.ts'
 import type { ToolDefinition } from './tool-definition.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
 import { WebSearchSettingsStore } from './web/web-search-settings.ts'
@@ -42,6 +43,7 @@ interface Needs {
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
   gameServices: (project: ProjectRecord) => { gameSdk: GameSdk; multiplayer: Multiplayer }
   plugins: {
+    beforeImage: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
     installer: PluginInstaller
     fork(project: ProjectRecord, id: string): ReturnType<ForkPlugin>
   }
@@ -84,6 +86,7 @@ export function createToolServices(needs: Needs) {
     audio,
     inputs,
     media: projectToolMedia(projects),
+    imageHook: needs.plugins.beforeImage,
     log,
   })
 

@@ -1,9 +1,11 @@
 import Type from 'typebox'
+import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { LocaleQuery } from '#shared/core/api.ts'
 import type { PluginSettingsStatus } from './plugin-settings.ts'
 import type {
   InstalledPluginView,
   PluginBrowserShortcut,
+  PluginCommandView,
   PluginConfigurationView,
   PluginLog,
   PluginPreview,
@@ -20,6 +22,10 @@ export const PluginSwitchBody = Type.Object({ on: Type.Boolean() }, closed)
 export const PluginLogLine = Type.Object({ text: Type.String({ minLength: 1, maxLength: 4000 }) }, closed)
 export const ToolAccessKey = Type.Object({ key: Type.String({ minLength: 1, maxLength: 200 }) }, closed)
 export const UninstallQuery = Type.Object({ keepData: Type.Optional(Type.Literal('true')) }, closed)
+export const PluginCommandBody = Type.Object(
+  { command: Type.String({ minLength: 3, maxLength: 512 }), input: Type.Optional(Type.Unknown()) },
+  closed,
+)
 export const PluginSkillQuery = Type.Object({ id: Type.String({ minLength: 1, maxLength: 1000 }) }, closed)
 
 /** `null` restores a field's default. Each field's type decides how long its value may be. */
@@ -71,6 +77,13 @@ export interface PluginsApi {
 
   'GET /projects/:projectId/plugins': { query: LocaleQuery; answer: { plugins: ProjectPlugin[] } }
   'PUT /projects/:projectId/plugins/:publisher/:name': Switch
+  'GET /projects/:projectId/plugin-commands': { query: LocaleQuery; answer: PluginCommandView[] }
+  /** `command` is "publisher/name:command". `result` is null when the command gave none. */
+  'POST /projects/:projectId/plugin-commands': {
+    body: Type.Static<typeof PluginCommandBody>
+    answer: { result: unknown }
+  }
+  'GET /projects/:projectId/plugin-canvas': { query: LocaleQuery; answer: { nodes: PluginCanvasNode[] } }
   'GET /projects/:projectId/plugin-preview': { query: LocaleQuery; answer: PluginPreview }
   'GET /projects/:projectId/plugin-browser-shortcuts': { query: LocaleQuery; answer: PluginBrowserShortcut[] }
   /** Only decides whether the plugin may open a page now; the interface opens it. */

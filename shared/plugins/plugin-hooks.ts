@@ -14,6 +14,23 @@ export const PLUGIN_HOOKS = [
 export type PluginHook = (typeof PLUGIN_HOOKS)[number]
 
 export const PLUGIN_INSTRUCTIONS_MAX_CHARS = 8000
+/** Of a notice, and of the reason that a tool gate gives. */
+export const HOOK_NOTICE_MAX_CHARS = 300
+/** The most changed files that one "turn.completed" carries. */
+export const HOOK_CHANGES_MAX = 500
+/** Of a prompt that "image.beforeGenerate" sets. */
+export const HOOK_PROMPT_MAX_CHARS = 8000
+
+/** What "image.beforeGenerate" may change, in the order in which changes are checked and recorded. */
+export const IMAGE_HOOK_CHANGE_FIELDS = [
+  'prompt',
+  'imageModel',
+  'size',
+  'resolution',
+  'aspectRatio',
+  'transparentBackground',
+] as const
+export type ImageHookField = (typeof IMAGE_HOOK_CHANGE_FIELDS)[number]
 
 export function isPluginHook(value: unknown): value is PluginHook {
   return PLUGIN_HOOKS.some((hook) => hook === value)

@@ -45,7 +45,7 @@ const PLACES: Place[] = [
 ]
 
 /** Routes that the interface asks for before their subsystem is built. Whoever builds one deletes its line. */
-const ROUTES_TO_COME = ['GET /projects/:id/plugin-canvas']
+const ROUTES_TO_COME: string[] = []
 
 /** What removes something, opens a dialog of the system, signs in, or changes the language that these names are in. */
 const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|sign out|中文)[^"]*"$/i

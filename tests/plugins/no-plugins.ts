@@ -1,6 +1,10 @@
 /** What the agent's services need of the plugins, for tests that build them without any. */
 export const NO_AGENT_PLUGINS = {
-  plugins: { instructions: async () => [], skills: async () => [] },
+  plugins: {
+    instructions: async () => [],
+    skills: async () => [],
+    toolHooks: () => ({ async before() {}, after() {} }),
+  },
   pluginMessages: {
     validateMentions: ([first]: readonly { displayName: string }[]) =>
       Promise.reject(new Error(`Plugin ${first?.displayName} is not installed`)),
@@ -9,6 +13,7 @@ export const NO_AGENT_PLUGINS = {
   },
   pluginMentions: { inProject: async () => [], onHome: async () => [], homeSkills: async () => [] },
   onMcpToolFailed() {},
+  onTurnEnded() {},
 }
 
 /** The same for the model services. */

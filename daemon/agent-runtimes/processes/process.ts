@@ -1,9 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { LineReader, MAX_LINE_BYTES } from '../../core/processes/line-reader.ts'
 import { registerProjectProcess, terminateProjectProcess } from '../../core/processes/process-lifecycle.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
-import { LineReader, MAX_LINE_BYTES } from './line-reader.ts'
 import { launchCommand } from './npm-shim.ts'
 import { trackAgentProcess } from './process-recovery.ts'
 

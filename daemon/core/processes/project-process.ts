@@ -7,18 +7,18 @@ import { registerProjectProcess } from './process-lifecycle.ts'
 /**
  * A shell script that execs the project's process and leaves a watcher in its group, blocked on a pipe from the
  * service. A line on the pipe means that the process ended; EOF means that the service died, and the watcher kills the
- * tree.
+ * tree. The watcher closes its copy of descriptor 4, so that a process's channel ends with the process.
  */
 const TETHERED = `(
   trap '' HUP INT TERM
   read -r line <&3 || exec "$0" "$1" $$
-) >/dev/null 2>&1 &
+) >/dev/null 2>&1 4>&- &
 shift
 exec "$@" 3>&-`
 const TREE_ENDER = fileURLToPath(new URL('end-process-tree.ts', import.meta.url))
 
 interface Surroundings {
-  cwd: string
+  cwd?: string
   env: NodeJS.ProcessEnv
 }
 
@@ -41,11 +41,24 @@ export function startProjectCommand(command: string, options: Surroundings): Chi
     : startTethered(['/bin/sh', '-c', command], options)
 }
 
-function startTethered(command: string[], options: Surroundings) {
+/** The same for Node with these arguments, with a two-way pipe as its file descriptor 4. */
+export function startNodeWithChannel(args: string[], options: Surroundings): ChildProcess {
+  if (process.platform !== 'win32') return startTethered([process.execPath, ...args], options, 'pipe')
+  const child = spawn(process.execPath, args, {
+    ...options,
+    windowsHide: true,
+    // On a pipe that isn't overlapped, a pending read blocks every write.
+    stdio: ['ignore', 'pipe', 'pipe', 'ignore', 'overlapped'],
+  })
+  registerProjectProcess(child)
+  return child
+}
+
+function startTethered(command: string[], options: Surroundings, channel: 'pipe' | 'ignore' = 'ignore') {
   const child = spawn('/bin/sh', ['-c', TETHERED, process.execPath, TREE_ENDER, ...command], {
     ...options,
     detached: true,
-    stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe', channel],
   })
   const tether = child.stdio[3] as Socket
   tether.on('error', () => {}) // the watcher was ended with the group

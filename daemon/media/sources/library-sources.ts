@@ -60,17 +60,17 @@ interface FoundSource extends LibrarySource {
 
 /** Lists, searches and adds from the asset sources of a project's plugins, and checks all that they return. */
 export class LibrarySources {
-  #plugins: AssetSourcePlugins | undefined
+  #plugins: AssetSourcePlugins
   #projects: Projects
   #adds = new KeyedQueue()
 
-  constructor(plugins: AssetSourcePlugins | undefined, projects: Projects) {
+  constructor(plugins: AssetSourcePlugins, projects: Projects) {
     this.#plugins = plugins
     this.#projects = projects
   }
 
-  async list(folder: string, locale: SourceLocale = 'en'): Promise<LibrarySource[]> {
-    return (await this.#plugins?.assetSources(folder, locale)) ?? []
+  list(folder: string, locale: SourceLocale = 'en'): Promise<LibrarySource[]> {
+    return this.#plugins.assetSources(folder, locale)
   }
 
   async search(folder: string, request: LibrarySearch, signal?: AbortSignal): Promise<LibraryPage> {
@@ -146,7 +146,7 @@ export class LibrarySources {
   async #find(folder: string, id: string): Promise<FoundSource> {
     const plugins = this.#plugins
     const source = (await this.list(folder)).find((listed) => listed.id === id)
-    if (!plugins || !source) {
+    if (!source) {
       throw new AssetSourceError(
         "This source isn't available: its plugin is off in this project, removed or not allowed what it asks for",
         404,

@@ -5,9 +5,10 @@ import type { PluginLog } from '#shared/plugins/plugin-views.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { KeyProtection } from '../../core/settings/key-protection.ts'
 import type { SettingsWrites } from '../../core/settings/settings-writes.ts'
+import { ExtensionHosts } from '../host/extension-hosts.ts'
+import { NativePlugins } from '../host/native-plugins.ts'
 import { PluginIndex } from '../packages/plugin-index.ts'
 import type { PageToolRunner } from './contributions/calls.ts'
-import { withoutHosts, type NativeGate } from './native-gate.ts'
 import { assertPluginId, ProjectCopies } from './project/copies.ts'
 import { FolderMatches } from './project/folders.ts'
 import { ProjectFileEdits } from './project/project-file-edits.ts'
@@ -44,6 +45,8 @@ export const BUNDLED_PLUGINS_OFF: ReadonlySet<string> = new Set([
 export interface PluginServicesOptions {
   /** The service's data folder. */
   dataDirectory: string
+  /** The service's own; hosts and engines get it without the service's variables. */
+  environment: NodeJS.ProcessEnv
   settingsWrites: SettingsWrites
   keyProtection: KeyProtection
   /** The folder of the plugins that ship with the application. */
@@ -75,7 +78,8 @@ export class PluginServices {
   readonly values: PluginValues
   readonly approvals: PluginToolApprovals
   readonly logs = new PluginLogs((id) => this.values.secrets(id))
-  readonly native: NativeGate
+  readonly hosts: ExtensionHosts
+  readonly native: NativePlugins
   readonly installation: PluginInstallation
   readonly copies: ProjectCopies
   readonly scope: PluginResolutionScope
@@ -100,7 +104,21 @@ export class PluginServices {
     this.grants = new PluginGrants(join(directory, 'grants.json'), { safeMode })
     this.values = new PluginValues(join(directory, 'configuration.json'), settingsWrites, keyProtection)
     this.approvals = new PluginToolApprovals(options.dataDirectory)
-    this.native = withoutHosts()
+    this.hosts = new ExtensionHosts({
+      environment: options.environment,
+      onLog: (id, entry) => this.logs.add(id, entry),
+    })
+    this.native = new NativePlugins({
+      index: this.index,
+      hosts: this.hosts,
+      resolve: (folder) => this.resolve(folder),
+      appPlugin: (id) => this.appPlugin(id),
+      settingsPlugin: (id) => this.settingsPlugin(id),
+      configuration: (entry) => this.values.forNative(entry),
+      secrets: (id) => this.values.secrets(id),
+      configure: (id, changes, expected) => this.configure(id, changes, expected),
+      dataFolder: (id) => this.dataFolder(id),
+    })
     this.installation = new PluginInstallation(this)
     this.copies = new ProjectCopies(this)
     this.scope = {

@@ -15,7 +15,7 @@ export interface LeavingServices {
    * Throws while an engine's editor has unsaved work. Otherwise blocks new editors until the returned function is
    * called.
    */
-  guardRemoval?: (folder: string) => Promise<() => void>
+  guardRemoval: (folder: string) => Promise<() => void>
 }
 
 /** Takes a project out of the application, once nothing works in it any more, and keeps or deletes its files. */
@@ -34,7 +34,7 @@ export async function leaveProject(
 
   return writes.exclusive(project.id, async () => {
     refuseWhileWorking() // a message may have arrived while we waited for the workspace lock
-    const liftGuard = await guardRemoval?.(project.workspacePath)
+    const liftGuard = await guardRemoval(project.workspacePath)
     try {
       await release(project)
       if (keepFiles) {
@@ -44,7 +44,7 @@ export async function leaveProject(
       await projects.delete(project.id)
       return {}
     } finally {
-      liftGuard?.()
+      liftGuard()
     }
   })
 }

@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -45,7 +44,7 @@ export function useCanvasCatalogs(project: ProjectRecord): { catalogs: CanvasCat
   })
   const plugins = useRead(
     ['plugin-canvas', project.id],
-    async () => ((await listPluginCanvasNodes(project.id)) as { nodes: PluginCanvasNode[] }).nodes,
+    async () => (await listPluginCanvasNodes(project.id)).nodes,
     { enabled, reloadOn: onPluginsChanged },
   )
   const text = useTextModelCatalog()

@@ -12,12 +12,18 @@ export function listPluginPanels(projectId: string, locale: string): Promise<unk
   return apiRequest(route`/projects/${projectId}/plugin-panels` + query({ locale }))
 }
 
-export function listPluginCommands(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-commands` + query({ locale: currentLanguage }))
+export function listPluginCommands(projectId: string) {
+  return request('GET /projects/:projectId/plugin-commands', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
-export function postPluginCommand(projectId: string, command: string, input?: unknown): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-commands`, json('POST', { command, input }))
+export function postPluginCommand(projectId: string, command: string, input?: unknown) {
+  return request('POST /projects/:projectId/plugin-commands', {
+    params: { projectId },
+    body: { command, input },
+  })
 }
 
 export function getPluginPreviewContributions(projectId: string) {
@@ -27,8 +33,11 @@ export function getPluginPreviewContributions(projectId: string) {
   })
 }
 
-export function listPluginCanvasNodes(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-canvas` + query({ locale: currentLanguage }))
+export function listPluginCanvasNodes(projectId: string) {
+  return request('GET /projects/:projectId/plugin-canvas', {
+    params: { projectId },
+    query: { locale: currentLanguage },
+  })
 }
 
 export function listPluginBrowserShortcuts(projectId: string) {
