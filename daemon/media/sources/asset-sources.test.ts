@@ -206,6 +206,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
   const askApproval = vi.fn(async (): Promise<ApprovalDecision> => 'deny')
   const agents = { askApproval, askQuestionnaire: vi.fn() }
   const services = createToolServices({
+    plugins: {},
     dataDirectory,
     invalidateSessions() {},
     localMedia: media,
