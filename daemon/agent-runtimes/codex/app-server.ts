@@ -2,12 +2,13 @@ import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { AgentRuntimeCompatibilityError } from '../compatibility.ts'
 import { JsonRpcProcess, REQUEST_TIMEOUT_MS, type JsonRpcHandlers } from '../processes/json-rpc-process.ts'
+import { READ_PROFILE } from './protocol.ts'
+import { mcpServersOff } from './sealed.ts'
 
 export const CODEX_CLIENT = { name: 'brivalto', title: 'Brivalto', version: '1' }
 /** The service tier that the application offers as fast mode. */
 export const CODEX_FAST_TIER = 'priority'
 
-const PROBE_PROFILE = ':read-only'
 const PROBE_TOOL = {
   type: 'function',
   name: 'brivalto_compatibility_probe',
@@ -51,24 +52,20 @@ export async function checkCodexCompatibility(
   timeoutMs = REQUEST_TIMEOUT_MS,
 ): Promise<void> {
   const { config } = asRecord(await server.request('config/read', { cwd }, timeoutMs))
-  // The check must run neither the person's notification command nor their MCP servers.
-  const serversOff = Object.keys(asRecord(asRecord(config).mcp_servers)).map((name) => [
-    `mcp_servers.${name}.enabled`,
-    false,
-  ])
   const started = await server.request(
     'thread/start',
     {
       cwd,
       ephemeral: true,
       approvalPolicy: 'never',
-      permissions: PROBE_PROFILE,
-      config: { notify: [], ...Object.fromEntries(serversOff) },
+      permissions: READ_PROFILE,
+      // The check must run neither the person's notification command nor their MCP servers.
+      config: { notify: [], ...mcpServersOff(config) },
       dynamicTools: [PROBE_TOOL],
     },
     timeoutMs,
   )
-  requireCodexPermissionProfile(started, PROBE_PROFILE)
+  requireCodexPermissionProfile(started, READ_PROFILE)
   if (!asRecord(asRecord(started).thread).id) throw new Error('Codex did not start a probe thread')
 }
 
