@@ -6,7 +6,7 @@ import { startDaemon } from '../../desktop/service/start-daemon.ts'
 import { isolatedEnvironment } from '../../tests/support/service-environment.ts'
 
 /** The real service on a data folder of its own. Close it with `await using`. */
-export async function startBenchService() {
+export async function startBenchService(variables?: NodeJS.ProcessEnv) {
   await using stack = new AsyncDisposableStack()
   const dataDirectory = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
   stack.defer(() => rm(dataDirectory, { recursive: true, force: true }))
@@ -14,7 +14,7 @@ export async function startBenchService() {
     daemonEntry: fileURLToPath(new URL('../../daemon/main.mjs', import.meta.url)),
     token: 'bench',
     allowedOrigins: [],
-    environment: stack.use(isolatedEnvironment()).environment,
+    environment: stack.use(isolatedEnvironment(variables)).environment,
     dataDirectory,
     echo: false,
   })

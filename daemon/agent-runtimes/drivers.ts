@@ -1,3 +1,5 @@
+import { CodexDriver } from './codex/driver.ts'
+import { codexServerIdentity } from './codex/server-pool.ts'
 import { agentRuntimeDefinition } from './definitions.ts'
 import type { DriverContext, NativeDriver } from './session/driver.ts'
 
@@ -19,12 +21,9 @@ export interface ProbeTarget {
 export interface Drivers {
   claudeCode?: (context: DriverContext) => NativeDriver
 
-  codex?: (context: DriverContext) => NativeDriver
+  codex: (context: DriverContext) => NativeDriver
   /** Names the app server that Codex sessions with the same executable, environment and Skills share. */
-  codexServerIdentity?: (
-    root: string,
-    tool: { binaryPath: string; env: Record<string, string>; skillDirectories: readonly string[] },
-  ) => Promise<{ key: string; directory: string }>
+  codexServerIdentity: typeof codexServerIdentity
 
   openCode?: (context: DriverContext) => NativeDriver
   /** OpenCode's raw model list. It holds API keys: never log or store it. */
@@ -43,8 +42,8 @@ export const DRIVERS: Drivers = {
   claudeCode: undefined,
 
   // Codex
-  codex: undefined,
-  codexServerIdentity: undefined,
+  codex: (context) => new CodexDriver(context),
+  codexServerIdentity,
 
   // OpenCode
   openCode: undefined,
@@ -58,7 +57,7 @@ export const DRIVERS: Drivers = {
 export function driverFor(drivers: Drivers, runtime: string, context: DriverContext): NativeDriver {
   const { name, acp, loginCommand } = agentRuntimeDefinition(runtime)
   if (runtime === 'claude-code-cli') return adapter(name, drivers.claudeCode)(context)
-  if (runtime === 'codex-cli') return adapter(name, drivers.codex)(context)
+  if (runtime === 'codex-cli') return drivers.codex(context)
   if (runtime === 'opencode-cli') return adapter(name, drivers.openCode)(context)
 
   const { args, sealed } = adapter(name, acp)

@@ -4,6 +4,7 @@ import type { OutsideAgents } from '../agent/conversation-settings/outside-agent
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { CodingAgents as ModelSource } from '../models/model-choices.ts'
 import type { CodingAgents as TextSource } from '../text/text-models/coding-agents.ts'
+import { CodexImageProvider } from './codex/image-provider.ts'
 import { conversationSessions, type ConversationSessionNeeds } from './conversation-sessions.ts'
 import { setPluginAgentDefinitions, type AgentRuntimeDefinition } from './definitions.ts'
 import { DRIVERS } from './drivers.ts'
@@ -48,6 +49,7 @@ export function createAgentRuntimeServices(needs: Needs) {
 
   return {
     service,
+    codexImages: new CodexImageProvider(service.root, (recheck) => service.codexImageConnection(recheck)),
 
     /** Updates run one at a time, and whoever asks about a plugin's agent waits for the last. */
     syncPluginAgents() {

@@ -72,6 +72,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => models.modelAuth.close(),
     () => plugins.services.close(),
     () => agent.agents.close(),
+    () => agentRuntimes.codexImages.close(),
     () => agentRuntimes.service.close(),
     () => agentRuntimes.clearPluginAgents(),
     () => game.close(),

@@ -169,6 +169,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     invalidateSessions,
     media: () => media,
     codingAgents: agentRuntimes.forModelLists,
+    codexImages: agentRuntimes.codexImages,
     plugins: plugins.forModels,
     warn: (message, err) => log.warn({ err }, message),
   })
@@ -179,6 +180,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     keyProtection: core.keyProtection,
     models,
+    codexImages: agentRuntimes.codexImages,
     request: fetch,
     projects: projects.manager,
     cloudApiUrl,

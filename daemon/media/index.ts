@@ -7,6 +7,7 @@ import type { ModelServices } from '../models/index.ts'
 import { reload } from '../models/provider-connections.ts'
 import { ProviderAudio } from './audio/audio-generation.ts'
 import { generationInputs } from './generation-inputs.ts'
+import type { CodexImages } from './image/image-sources.ts'
 import { openAIImageConnection } from './image/openai-image-connection.ts'
 import { openAIImageRoutes } from './image/openai-image-routes.ts'
 import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
@@ -26,6 +27,7 @@ interface Needs {
   dataDirectory: string
   keyProtection: KeyProtection
   models: Pick<ModelServices, 'settings' | 'getModelRuntime' | 'providerEnabled' | 'vendorKeys'>
+  codexImages: CodexImages
   /** The HTTP client of every request to a provider. */
   request: typeof fetch
   projects: { get(projectId: string): ProjectRecord | undefined }
@@ -52,6 +54,7 @@ export function createMediaServices(needs: Needs) {
     customProviders,
     openAIConnection,
     seedream: vendors.seedream,
+    codexImages: needs.codexImages,
     defaultModel: () => settings.defaultImageModel(),
     migrateLegacyModels: (id, models) =>
       settings.migrateLegacyImageModels(id, models, async () => reload(await getModelRuntime(), id)),

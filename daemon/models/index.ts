@@ -12,7 +12,12 @@ import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes } from './model-routes.ts'
 import { PluginModelProviders, type ProviderPlugins } from './plugin-model-providers.ts'
 import { ProviderConnections } from './provider-connections.ts'
-import { providerSummaries, type CloudProviders, type OpenAIImages } from './provider-list.ts'
+import {
+  providerSummaries,
+  type CloudProviders,
+  type CodexImageStatus,
+  type OpenAIImages,
+} from './provider-list.ts'
 import type { OpenRouterCatalogs } from './provider-model-discovery/index.ts'
 import { ProviderModels, type CloudModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
@@ -46,6 +51,7 @@ interface Needs {
   }
   discoveryFetch?: typeof fetch
   codingAgents: CodingAgents
+  codexImages: CodexImageStatus
   plugins: ProviderPlugins
   warn: (message: string, error: unknown) => void
 }
@@ -55,7 +61,7 @@ export type ModelServices = ReturnType<typeof createModelServices>
 /** Everything about model providers, in the order in which its parts need each other. */
 export function createModelServices(needs: Needs) {
   const { dataDirectory, agentDirectory, settingsWrites, isOffline, invalidateSessions } = needs
-  const { streams, onboarding, projects, keyProtection } = needs
+  const { streams, onboarding, projects, keyProtection, codexImages } = needs
   const settings = new ProviderModelSettingsStore(dataDirectory, agentDirectory, settingsWrites)
   const agentSettings = new AgentSettings(dataDirectory, agentDirectory)
   const openAIEndpoint = new ModelEndpointSettingsStore(
@@ -112,6 +118,7 @@ export function createModelServices(needs: Needs) {
         plugins: pluginProviders,
         vendors,
         openAIImages,
+        codexImages,
         cloudModels,
       },
       locale,
@@ -197,6 +204,7 @@ export function createModelServices(needs: Needs) {
         openAIEndpoint,
         modelAuth,
         streams,
+        recheckCodexImages: () => codexImages.recheck(providerEnabled('codex-cli')),
         isPluginProvider,
       })
       vendorRoutes(server, { vendors, vendorKeys, catalogRefresh })

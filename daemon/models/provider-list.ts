@@ -19,9 +19,15 @@ interface ProviderSources {
   plugins?: PluginProviders
   vendors: readonly VendorConnection[]
   openAIImages: Pick<OpenAIImages, 'get'>
-  /** The Codex tool's last known state; asks for a new one in the background. */
-  codexImages?: { summarySnapshot(isEnabled: boolean): ProviderSummary }
+  codexImages: Pick<CodexImageStatus, 'summarySnapshot'>
   cloudModels: CloudProviders
+}
+
+/** Whether the installed Codex can make pictures. */
+export interface CodexImageStatus {
+  /** The last known state; asks for a new one in the background. */
+  summarySnapshot(isEnabled: boolean): ProviderSummary
+  recheck(isEnabled: boolean): Promise<ProviderSummary>
 }
 
 /** The account's cloud, as far as it was last verified. */
@@ -72,7 +78,7 @@ export async function providerSummaries(
       runtimeProvider({ id, name: id, configured, methods: [] }, undefined, sources, locale),
     ),
     ...vendors.filter(({ retired }) => !retired).map((vendor) => vendorProvider(vendor, isEnabled)),
-    ...(codexImages ? [codexImages.summarySnapshot(isEnabled('codex-cli'))] : []),
+    codexImages.summarySnapshot(isEnabled('codex-cli')),
     ...cloudModels.providersSnapshot(isEnabled),
   ]
   return summaries.toSorted((one, other) => one.name.localeCompare(other.name))

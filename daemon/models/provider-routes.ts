@@ -33,6 +33,7 @@ interface Services {
   openAIEndpoint: ModelEndpointSettingsStore
   modelAuth: ModelAuthManager
   streams: EventStreams
+  recheckCodexImages: () => Promise<ProviderSummary>
   isPluginProvider?: (provider: string) => boolean
 }
 
@@ -70,6 +71,9 @@ function connectionRoutes(server: HttpServer, services: Services) {
     { body: ProviderTransport },
     ({ params, body }) =>
       connections.setResponsesTransport(params.providerId, body.mode).catch(refusedAs(400)),
+  )
+  route(server, 'POST /settings/models/providers/codex-cli/images/recheck', () =>
+    services.recheckCodexImages(),
   )
   route(server, 'GET /settings/models/providers/openai/endpoint', () => openAIEndpoint.get())
   route(server, 'PUT /settings/models/providers/openai/endpoint', { body: ProviderEndpoint }, ({ body }) =>

@@ -41,6 +41,7 @@ async function start() {
   models = createModelServices({
     ...NO_MODEL_PLUGINS,
     codingAgents: outside.forModelLists,
+    codexImages: outside.codexImages,
     dataDirectory: folder,
     agentDirectory: folder,
     settingsWrites: new SettingsWrites(),
@@ -57,6 +58,7 @@ async function start() {
     dataDirectory: folder,
     keyProtection: new KeyProtection(folder),
     models,
+    codexImages: outside.codexImages,
     projects: new Map(),
     cloudApiUrl: undefined,
     localDebug: false,

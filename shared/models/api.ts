@@ -91,6 +91,7 @@ export interface ModelsApi {
   'GET /settings/providers': { query: LocaleQuery; answer: ProviderSummary[] }
   'PATCH /settings/models/providers/:providerId/enabled': { body: ProviderSwitch; answer: ProviderSummary }
   'DELETE /settings/models/providers/:providerId': {}
+  'POST /settings/models/providers/codex-cli/images/recheck': { answer: ProviderSummary }
   'GET /settings/models/providers/:providerId/transport': { answer: ProviderTransport }
   'PUT /settings/models/providers/:providerId/transport': {
     body: ProviderTransport

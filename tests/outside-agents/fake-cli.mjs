@@ -1,5 +1,6 @@
 // Stands in for the commands of Codex and Claude Code that probes and sign-ins use. `fake-cli.ts` installs it.
 import { appendFileSync, readFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 
 const [behaviourFile, ...args] = process.argv.slice(2)
@@ -19,8 +20,15 @@ else if (command === 'auth login --claudeai') console.log(behaviour.login ?? '')
 else if (behaviour.crash) {
   console.error(behaviour.crash)
   process.exit(2)
-} else if (command === 'app-server') await serve(answerAsCodex)
+} else if (behaviour.relayPort) relay(behaviour.relayPort)
+else if (command === 'app-server') await serve(answerAsCodex)
 else if (args[0] === '-p') await serve(answerAsClaude)
+
+function relay(port) {
+  const socket = connect({ host: '127.0.0.1', port, noDelay: true })
+  process.stdin.pipe(socket).pipe(process.stdout)
+  socket.on('error', () => {}).on('close', () => process.exit(3))
+}
 
 async function serve(answer) {
   for await (const line of createInterface({ input: process.stdin })) answer(JSON.parse(line))

@@ -12,6 +12,8 @@ export interface CliBehaviour {
   login?: string
   /** Printed to standard error instead of serving the protocol. */
   crash?: string
+  /** Leaves the protocol to whoever listens on this port, and exits with code 3 when they hang up. */
+  relayPort?: number
   /** By method ("model/list 2" for the cursor "2") or by control request. `null` refuses the method. */
   answers?: Record<string, unknown>
 }

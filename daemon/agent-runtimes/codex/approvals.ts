@@ -28,7 +28,8 @@ export function codexApproval(method: string, params: Params): ApprovalRequest {
 export function codexAnswer(method: string, params: Params, decision: ApprovalDecision) {
   if (decision === 'deny') return refusal(method)
   const isAlways = decision === 'allow-always'
-  if (method === PERMISSIONS) return { permissions: asRecord(params.permissions), scope: isAlways ? 'session' : 'turn' }
+  if (method === PERMISSIONS)
+    return { permissions: asRecord(params.permissions), scope: isAlways ? 'session' : 'turn' }
   if (!isAlways) return { decision: isOlder(method) ? 'approved' : 'accept' }
 
   const amendment = asList(params.proposedExecpolicyAmendment)
@@ -58,7 +59,10 @@ function commandApproval(params: Params): ApprovalRequest {
     tool: 'shell',
     command: commandText(params.command),
     network: isRecord(params.networkApprovalContext) || undefined,
-    always: amendment.length > 0 ? { scope: 'saved', rules: [amendment.join(' ')] } : { scope: 'session', rules: [] },
+    always:
+      amendment.length > 0
+        ? { scope: 'saved', rules: [amendment.join(' ')] }
+        : { scope: 'session', rules: [] },
   }
 }
 
@@ -79,7 +83,9 @@ function permissionsApproval({ fileSystem, network }: Params): ApprovalRequest {
   const asked = [
     ...asList(read).map((path) => ({ path, access: 'read' })),
     ...asList(write).map((path) => ({ path, access: 'write' })),
-    ...asList(entries).map(asRecord).map(({ path, access }) => ({ path: asRecord(path).path, access })),
+    ...asList(entries)
+      .map(asRecord)
+      .map(({ path, access }) => ({ path: asRecord(path).path, access })),
   ].filter(isAskedPath)
   const paths = [...new Map(asked.map((each) => [`${each.access} ${each.path}`, each])).values()]
   return {

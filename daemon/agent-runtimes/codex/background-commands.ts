@@ -41,7 +41,15 @@ export class BackgroundCommands {
     const itemId = idOf(item)
     if (!itemId || this.#commands.has(itemId) || item.status !== 'inProgress') return
     const [command, processId] = [commandText(item.command), textOf(item.processId)]
-    this.#commands.set(itemId, { threadId, itemId, turnId, command, processId, output: '', background: false })
+    this.#commands.set(itemId, {
+      threadId,
+      itemId,
+      turnId,
+      command,
+      processId,
+      output: '',
+      background: false,
+    })
     if (this.#commands.size <= MAX_COMMANDS) return
     this.#commands.delete(this.#commands.values().find(({ background }) => !background)!.itemId)
   }
@@ -85,7 +93,9 @@ export class BackgroundCommands {
 
   async terminateAll(): Promise<void> {
     await Promise.allSettled(
-      this.#background().flatMap(({ threadId, processId }) => (processId ? this.#control.terminate(threadId, processId) : [])),
+      this.#background().flatMap(({ threadId, processId }) =>
+        processId ? this.#control.terminate(threadId, processId) : [],
+      ),
     )
   }
 
@@ -108,7 +118,9 @@ export class BackgroundCommands {
     this.#isChecking = true
     const byThread = Map.groupBy(this.#background(), ({ threadId }) => threadId)
     // A thread whose list can't be read is asked again by the next check.
-    await Promise.allSettled([...byThread].map(([threadId, commands]) => this.#checkThread(threadId, commands)))
+    await Promise.allSettled(
+      [...byThread].map(([threadId, commands]) => this.#checkThread(threadId, commands)),
+    )
     this.#isChecking = false
     if (this.#background().length > 0) this.#scheduleCheck(TERMINAL_POLL_MS)
   }

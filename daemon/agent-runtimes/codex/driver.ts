@@ -59,7 +59,11 @@ export class CodexDriver implements NativeDriver {
       this.#tasks = new CodexTasks(new NativeActivityStore(context.onNativeActivity), this.#taskControl())
   }
 
-  async runTurn(input: NativeTurnInput, sink: NativeTurnSink, signal: AbortSignal): Promise<NativeTurnOutcome> {
+  async runTurn(
+    input: NativeTurnInput,
+    sink: NativeTurnSink,
+    signal: AbortSignal,
+  ): Promise<NativeTurnOutcome> {
     let lease: CodexLease
     try {
       lease = await this.#prepare(sink, signal)
@@ -73,14 +77,17 @@ export class CodexDriver implements NativeDriver {
 
     const turn = this.#beginTurn({ sink, signal, readOnly: input.readOnly })
     turn.pending = this.#agentTurns.absorbInto(turn)
-    this.#startTurn(turn, input, lease).catch((error: unknown) => failTurn(turn, error))
+    this.#startTurn(turn, input, lease).catch((error: unknown) => {
+      void this.#interrupt(turn) // has an id only when showing its first notifications failed
+      failTurn(turn, error)
+    })
     return turn.outcome
   }
 
   async interrupt(): Promise<void> {
     const turn = this.#turn
     await turn?.identified
-    if (turn?.id && !turn.isClosed && this.#lease) await interruptTurn(this.#lease.server, this.#threadId!, turn.id)
+    if (turn && !turn.isClosed) await this.#interrupt(turn)
   }
 
   async compact(sink: NativeTurnSink, signal: AbortSignal): Promise<void> {
@@ -104,7 +111,11 @@ export class CodexDriver implements NativeDriver {
     return this.#agentTurns.isPending
   }
 
-  async runAgentTurn(readOnly: boolean, sink: NativeTurnSink, signal: AbortSignal): Promise<NativeTurnOutcome> {
+  async runAgentTurn(
+    readOnly: boolean,
+    sink: NativeTurnSink,
+    signal: AbortSignal,
+  ): Promise<NativeTurnOutcome> {
     const waiting = this.#turn ? undefined : this.#agentTurns.shift()
     if (!waiting) return { status: 'completed' }
     const turn = this.#beginTurn({ sink, signal, readOnly })
@@ -144,7 +155,7 @@ export class CodexDriver implements NativeDriver {
     this.#agentTurns.handler = undefined
     this.#agentTurns.giveUp()
     turn?.close()
-    if (lease && turn?.id) await interruptTurn(lease.server, this.#threadId!, turn.id)
+    if (turn) await this.#interrupt(turn)
     if (lease && this.#tasks) await settlesWithin(this.#tasks.stopAll(), STOP_TASKS_MS)
     this.#tasks?.close()
     this.#lease = undefined
@@ -158,6 +169,10 @@ export class CodexDriver implements NativeDriver {
 
   #beginTurn(setup: TurnSetup): CodexTurn {
     return (this.#latestTurn = new CodexTurn(this.#turnThread(), setup))
+  }
+
+  async #interrupt({ id }: CodexTurn) {
+    if (id && this.#lease) await interruptTurn(this.#lease.server, this.#threadId!, id)
   }
 
   #reportLimits(sink: NativeTurnSink) {
@@ -188,7 +203,8 @@ export class CodexDriver implements NativeDriver {
   }
 
   async #acquire(): Promise<CodexLease> {
-    const { codexServer, privateDirectory, binaryPath, env, processDirectory, skillDirectories } = this.#context
+    const { codexServer, privateDirectory, binaryPath, env, processDirectory, skillDirectories } =
+      this.#context
     const server = codexServer ?? { key: `private-${randomUUID()}`, directory: privateDirectory }
     const lease = await acquireCodexServer(
       { ...server, shared: codexServer !== undefined, binaryPath, env, processDirectory, skillDirectories },
@@ -206,7 +222,10 @@ export class CodexDriver implements NativeDriver {
 
   async #startTurn(turn: CodexTurn, input: NativeTurnInput, { server, skillsRoot }: CodexLease) {
     const threadId = this.#threadId!
-    const started = await server.request('turn/start', { threadId, ...turnSettings(input, this.#context, skillsRoot) })
+    const started = await server.request('turn/start', {
+      threadId,
+      ...turnSettings(input, this.#context, skillsRoot),
+    })
     const turnId = idOf(asRecord(started).turn)
     if (turn.isClosed) {
       // Disposed while waiting: on a shared server the turn would run on unseen.
@@ -226,7 +245,13 @@ export class CodexDriver implements NativeDriver {
     this.#tasks?.disconnect()
     this.#agentTurns.giveUp()
     if (turn?.signal.aborted) turn.settle({ status: 'aborted' })
-    else turn?.settle({ status: 'failed', error, resumable: true, ...(turn.pending && { inputAccepted: false }) })
+    else
+      turn?.settle({
+        status: 'failed',
+        error,
+        resumable: true,
+        ...(turn.pending && { inputAccepted: false }),
+      })
   }
 
   #notification(notification: Notification) {
@@ -254,7 +279,8 @@ export class CodexDriver implements NativeDriver {
     const { method, params } = notification
     const turn = this.#turn
     if (turn?.pending) return void turn.pending.push(notification)
-    if (method === 'serverRequest/resolved') return turn?.inputRequests.get(params.requestId as RpcId)?.abort()
+    if (method === 'serverRequest/resolved')
+      return turn?.inputRequests.get(params.requestId as RpcId)?.abort()
 
     const [named, nested] = [textOf(params.turnId), idOf(params.turn)]
     const turnId = named ?? nested
@@ -299,8 +325,13 @@ export class CodexDriver implements NativeDriver {
       titleOf: (childId) => this.#tasks?.child(childId)?.title,
       importImage: (item) => importCodexImage(item, threadId, this.#context),
       steer: async (expectedTurnId, text) => {
-        const answer = await this.#server().request('turn/steer', { threadId, expectedTurnId, input: [textInput(text)] })
-        if (asRecord(answer).turnId !== expectedTurnId) throw new Error('Codex did not confirm the answer for this turn')
+        const answer = await this.#server().request('turn/steer', {
+          threadId,
+          expectedTurnId,
+          input: [textInput(text)],
+        })
+        if (asRecord(answer).turnId !== expectedTurnId)
+          throw new Error('Codex did not confirm the answer for this turn')
       },
     }
   }
@@ -310,12 +341,22 @@ export class CodexDriver implements NativeDriver {
       bind: (threadId) => this.#lease?.bind(threadId),
       interrupt: async (threadId, turnId) => interruptTurn(this.#server(), threadId, turnId),
       terminate: async (threadId, processId) =>
-        this.#server().request('thread/backgroundTerminals/terminate', { threadId, processId }, TERMINAL_TIMEOUT_MS),
+        this.#server().request(
+          'thread/backgroundTerminals/terminate',
+          { threadId, processId },
+          TERMINAL_TIMEOUT_MS,
+        ),
       terminals: async (threadId) => {
-        const answer = await this.#server().request('thread/backgroundTerminals/list', { threadId }, TERMINAL_TIMEOUT_MS)
+        const answer = await this.#server().request(
+          'thread/backgroundTerminals/list',
+          { threadId },
+          TERMINAL_TIMEOUT_MS,
+        )
         return asList(asRecord(answer).data)
           .map(asRecord)
-          .flatMap(({ itemId, processId }) => (typeof itemId === 'string' ? { itemId, processId: textOf(processId) } : []))
+          .flatMap(({ itemId, processId }) =>
+            typeof itemId === 'string' ? { itemId, processId: textOf(processId) } : [],
+          )
       },
     }
   }

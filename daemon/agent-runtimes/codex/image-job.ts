@@ -22,7 +22,10 @@ interface ImageJob {
 }
 
 /** Makes one image in a server of its own, on a thread that can do nothing else. */
-export async function runImageJob({ root, binaryPath, env, input }: ImageJob, signal: AbortSignal): Promise<CodexImage> {
+export async function runImageJob(
+  { root, binaryPath, env, input }: ImageJob,
+  signal: AbortSignal,
+): Promise<CodexImage> {
   const folder = await privateFolder(join(root, 'sessions'), 'codex-image')
   const turn = new ImageTurn(env)
   const server = new CodexAppServer(
@@ -55,7 +58,10 @@ async function startImageThread(server: CodexAppServer, cwd: string): Promise<st
   const { config } = asRecord(await server.request('config/read', { cwd }, REQUEST_TIMEOUT))
   // Codex's sandbox on Windows doesn't accept ":minimal".
   const system = process.platform === 'win32' ? ':root' : ':minimal'
-  const profile = { filesystem: { [system]: 'read', ':workspace_roots': { '.': 'read' } }, network: { enabled: true } }
+  const profile = {
+    filesystem: { [system]: 'read', ':workspace_roots': { '.': 'read' } },
+    network: { enabled: true },
+  }
   const started = await server.request('thread/start', {
     cwd,
     ephemeral: true,
@@ -107,7 +113,8 @@ class ImageTurn {
     const { threadId } = this
     if (this.#isFinished || !threadId || params.threadId !== threadId) return
     if (method === 'item/completed') this.#itemCompleted(asRecord(params.item), threadId)
-    if (method === 'turn/completed') this.#turnCompleted(asRecord(params.turn)).catch((error: unknown) => this.fail(error))
+    if (method === 'turn/completed')
+      this.#turnCompleted(asRecord(params.turn)).catch((error: unknown) => this.fail(error))
   }
 
   #itemCompleted(item: Params, threadId: string) {
@@ -126,7 +133,9 @@ class ImageTurn {
   async #turnCompleted({ status, error }: Params) {
     this.#isFinished = true
     if (status !== 'completed')
-      throw new ImageGenerationError(textOf(asRecord(error).message) || 'Codex could not finish image generation')
+      throw new ImageGenerationError(
+        textOf(asRecord(error).message) || 'Codex could not finish image generation',
+      )
     if ((await Promise.all(this.#reads.values())).length > 0) return
     throw new ImageGenerationError(
       'Codex returned no image. Built-in image generation may be unavailable for this account or model.',

@@ -97,7 +97,9 @@ export class CodexImageProvider {
     const limit = AbortSignal.any([AbortSignal.timeout(GENERATION_TIMEOUT), ...(signal ? [signal] : [])])
     return runImageJob({ root: this.#root, binaryPath, env, input }, limit).catch((cause: unknown) => {
       limit.throwIfAborted()
-      throw cause instanceof ImageGenerationError ? cause : new ImageGenerationError(errorMessage(cause), 503, { cause })
+      throw cause instanceof ImageGenerationError
+        ? cause
+        : new ImageGenerationError(errorMessage(cause), 503, { cause })
     })
   }
 
@@ -120,9 +122,14 @@ export class CodexImageProvider {
     try {
       const connection = await this.#connect(recheck)
       if (!connection)
-        return { authStatus: 'unknown', message: 'Codex CLI was not found. Install it or choose its executable in Agents.' }
+        return {
+          authStatus: 'unknown',
+          message: 'Codex CLI was not found. Install it or choose its executable in Agents.',
+        }
       const authStatus = connection.auth?.status ?? 'unknown'
-      return authStatus === 'signed-in' ? { authStatus } : { authStatus, message: connection.error || SIGN_IN }
+      return authStatus === 'signed-in'
+        ? { authStatus }
+        : { authStatus, message: connection.error || SIGN_IN }
     } catch (error) {
       return { authStatus: 'unknown', message: errorMessage(error) }
     }

@@ -28,9 +28,16 @@ export async function importCodexImage(
 ): Promise<NativeToolResult> {
   const { bytes, mediaType } = await readCodexImage(item, threadId, env)
   if (!saveGeneratedImage) throw new Error('Project image import is unavailable')
-  const digest = createHash('sha256').update(`${threadId}\0${String(item.id)}\0`).update(bytes).digest('hex')
+  const digest = createHash('sha256')
+    .update(`${threadId}\0${String(item.id)}\0`)
+    .update(bytes)
+    .digest('hex')
   const extension = mediaType === 'image/jpeg' ? 'jpg' : mediaType.slice('image/'.length)
-  const path = await saveGeneratedImage(`codex-${digest.slice(0, 24)}.${extension}`, bytes, textOf(item.revisedPrompt))
+  const path = await saveGeneratedImage(
+    `codex-${digest.slice(0, 24)}.${extension}`,
+    bytes,
+    textOf(item.revisedPrompt),
+  )
   return {
     content: [{ type: 'text', text: `Generated image saved to ${path}` }],
     details: { artifact: { type: 'image', path, mediaType } },
@@ -38,9 +45,15 @@ export async function importCodexImage(
 }
 
 /** The item's own data, or the file that Codex saved for this thread. Nothing is ever downloaded. */
-export async function readCodexImage(item: Params, threadId: string, env: Record<string, string>): Promise<CodexImage> {
+export async function readCodexImage(
+  item: Params,
+  threadId: string,
+  env: Record<string, string>,
+): Promise<CodexImage> {
   const data = textOf(item.result)
-  const bytes = data ? decodeBase64(data.replace(DATA_URL_PREFIX, '')) : await readSavedFile(item, threadId, env)
+  const bytes = data
+    ? decodeBase64(data.replace(DATA_URL_PREFIX, ''))
+    : await readSavedFile(item, threadId, env)
   if (!bytes) throw new Error('Codex returned invalid or oversized image data')
   const image = asImage(bytes)
   if (!image) throw new Error('Codex returned an unsupported or invalid image')
@@ -58,15 +71,19 @@ export function asImage(bytes: Buffer): CodexImage | undefined {
 }
 
 async function readSavedFile({ savedPath }: Params, threadId: string, env: Record<string, string>) {
-  if (!THREAD_ID.test(threadId) || typeof savedPath !== 'string') throw new Error('Codex returned no usable generated image')
+  if (!THREAD_ID.test(threadId) || typeof savedPath !== 'string')
+    throw new Error('Codex returned no usable generated image')
   const home = env.CODEX_HOME || systemConfigDirectory('codex-cli', env.HOME || env.USERPROFILE || homedir())
   const folder = join(await realpath(home), 'generated_images', threadId)
-  if ((await realpath(folder)) !== folder) throw new Error('Codex generated-images directory resolves outside this thread')
+  if ((await realpath(folder)) !== folder)
+    throw new Error('Codex generated-images directory resolves outside this thread')
   const path = await realpath(savedPath)
-  if (!isInside(path, folder)) throw new Error("Codex image is outside this thread's generated-images directory")
+  if (!isInside(path, folder))
+    throw new Error("Codex image is outside this thread's generated-images directory")
 
   const file = await stat(path)
-  if (!file.isFile() || file.size > MAX_IMAGE_BYTES) throw new Error('Codex returned an invalid or oversized image file')
+  if (!file.isFile() || file.size > MAX_IMAGE_BYTES)
+    throw new Error('Codex returned an invalid or oversized image file')
   const bytes = await readFileBounded(path, MAX_IMAGE_BYTES, { followLinks: false })
   if (bytes.length !== file.size) throw new Error('Codex image changed while it was being imported')
   return bytes

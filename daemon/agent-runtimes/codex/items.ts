@@ -58,7 +58,10 @@ export function itemOutcome(item: Params, titleOf: SubagentTitle): BridgeOutcome
     }
     case 'collabAgentToolCall': {
       const states = Object.entries(asRecord(item.agentsStates))
-      return outcome(states.map(([id, state]) => stateLine(titleOf(id) ?? id, asRecord(state))).join('\n'), isFailed)
+      return outcome(
+        states.map(([id, state]) => stateLine(titleOf(id) ?? id, asRecord(state))).join('\n'),
+        isFailed,
+      )
     }
     case 'commandExecution': {
       const { exitCode } = item
@@ -74,7 +77,9 @@ export function itemOutcome(item: Params, titleOf: SubagentTitle): BridgeOutcome
       if (item.error) return outcome(asRecord(item.error).message ?? item.error, true)
       return outcome(asRecord(item.result).content, isFailed)
     case 'webSearch':
-      return outcome(Array.isArray(item.results) ? textStart(JSON.stringify(item.results), MAX_SEARCH_RESULTS) : '')
+      return outcome(
+        Array.isArray(item.results) ? textStart(JSON.stringify(item.results), MAX_SEARCH_RESULTS) : '',
+      )
     default:
       return undefined
   }
@@ -98,6 +103,8 @@ function changeLine(change: unknown): string {
 function dynamicResult(contentItems: unknown): NativeToolResult {
   const content = asList(contentItems)
     .map(asRecord)
-    .flatMap(({ type, text }) => (type === 'inputText' && typeof text === 'string' ? { type: 'text' as const, text } : []))
+    .flatMap(({ type, text }) =>
+      type === 'inputText' && typeof text === 'string' ? { type: 'text' as const, text } : [],
+    )
   return { content }
 }

@@ -2,7 +2,14 @@ import type { RpcId } from '../processes/json-rpc-process.ts'
 import { PLANNING_DENIAL, type DriverContext } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import type { BridgeOutcome } from '../session/tool-bridge.ts'
-import { APPROVAL_METHODS, codexAnswer, codexApproval, ELICITATION_METHOD, QUESTION_METHOD, refusal } from './approvals.ts'
+import {
+  APPROVAL_METHODS,
+  codexAnswer,
+  codexApproval,
+  ELICITATION_METHOD,
+  QUESTION_METHOD,
+  refusal,
+} from './approvals.ts'
 import { bridgeToolName, childItemId, dataUrl, textOf, type Params } from './protocol.ts'
 import type { CodexTasks, Subagent } from './tasks.ts'
 import type { CodexTurn } from './turn.ts'
@@ -60,7 +67,11 @@ export async function childRequest(
   return codexAnswer(method, params, decision ?? 'deny')
 }
 
-async function callTool(params: Params, callId: string, { turn, context }: { turn: CodexTurn; context: Context }) {
+async function callTool(
+  params: Params,
+  callId: string,
+  { turn, context }: { turn: CodexTurn; context: Context },
+) {
   const name = bridgeToolName(textOf(params.tool) ?? '')
   const outcome = await context.bridge.call(name, params.arguments, callId, turn.signal)
   if (!turn.isRunning) throw new Error("The tool's turn ended")
@@ -87,7 +98,9 @@ async function askQuestions({ params, id }: ServerRequest, turn: CodexTurn) {
     const options = { callId: `codex:${id}`, signal, allowAutomatic: false }
     const { answers, cancelled } = await turn.sink.requestUserInput(questions, options)
     if (cancelled || signal.aborted || !turn.isRunning) return {}
-    return Object.fromEntries(answers.map(({ questionId, value, values }) => [questionId, { answers: values ?? [value] }]))
+    return Object.fromEntries(
+      answers.map(({ questionId, value, values }) => [questionId, { answers: values ?? [value] }]),
+    )
   } finally {
     if (turn.inputRequests.get(id) === withdrawal) turn.inputRequests.delete(id)
   }

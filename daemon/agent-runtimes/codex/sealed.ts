@@ -2,14 +2,40 @@ import { asRecord } from '#shared/core/record.ts'
 
 /** Codex ignores the names that its version doesn't know. */
 const TOOL_FEATURES = [
-  'shell_tool', 'unified_exec', 'shell_snapshot', 'multi_agent', 'code_mode', 'code_mode_host', 'plugins', 'apps', 'remote_plugin', 'browser_use', 'browser_use_external', 'browser_use_full_cdp_access', 'in_app_browser', 'computer_use', 'in_app_local_automation', 'view_image', 'worktrees', 'goals', 'hooks', 'sleep_tool', 'tool_suggest', 'skill_search', 'skill_mcp_dependency_install', 'workspace_dependencies',
+  'shell_tool',
+  'unified_exec',
+  'shell_snapshot',
+  'multi_agent',
+  'code_mode',
+  'code_mode_host',
+  'plugins',
+  'apps',
+  'remote_plugin',
+  'browser_use',
+  'browser_use_external',
+  'browser_use_full_cdp_access',
+  'in_app_browser',
+  'computer_use',
+  'in_app_local_automation',
+  'view_image',
+  'worktrees',
+  'goals',
+  'hooks',
+  'sleep_tool',
+  'tool_suggest',
+  'skill_search',
+  'skill_mcp_dependency_install',
+  'workspace_dependencies',
 ]
 
 /**
  * Overrides under which a thread can call only its dynamic tools. `config` is the person's own configuration. The
  * instructions file in Codex's home folder stays in effect: no key covers it.
  */
-export function sealedCodexConfig(config: unknown, { imageGeneration = false } = {}): Record<string, unknown> {
+export function sealedCodexConfig(
+  config: unknown,
+  { imageGeneration = false } = {},
+): Record<string, unknown> {
   return {
     ...Object.fromEntries(TOOL_FEATURES.map((name) => [`features.${name}`, false])),
     'features.image_generation': imageGeneration,

@@ -58,12 +58,18 @@ export async function codexServerIdentity(root: string, { binaryPath, env, skill
       return [folder, file?.mtimeMs ?? 0, file?.size ?? 0]
     }),
   )
-  const key = createHash('sha256').update(JSON.stringify([binaryPath, env, skills])).digest('hex').slice(0, 24)
+  const key = createHash('sha256')
+    .update(JSON.stringify([binaryPath, env, skills]))
+    .digest('hex')
+    .slice(0, 24)
   return { key, directory: join(root, 'sessions', `codex-shared-${key}`) }
 }
 
 /** A lease on the key's server, which is started if none runs. */
-export async function acquireCodexServer(options: CodexServerOptions, handlers: LeaseHandlers): Promise<CodexLease> {
+export async function acquireCodexServer(
+  options: CodexServerOptions,
+  handlers: LeaseHandlers,
+): Promise<CodexLease> {
   const { key } = options
   await pool.get(key)?.dropIfDead()
   while (stopping.has(key)) await stopping.get(key)
@@ -180,7 +186,9 @@ class PoolEntry {
     ))
     await server.initialize()
     // Refused when Codex runs on an API key.
-    this.#limits = await server.request('account/rateLimits/read', {}, SIDE_REQUEST_MS).then(codexLimits, () => [])
+    this.#limits = await server
+      .request('account/rateLimits/read', {}, SIDE_REQUEST_MS)
+      .then(codexLimits, () => [])
     server.watch()
 
     const skillsRoot = join(directory, 'codex-skills')

@@ -138,7 +138,8 @@ export class CodexTasks {
         if (isCompleted) return this.#commands.completed(item)
         return this.#commands.started(threadId, textOf(params.turnId), item)
       case 'agentMessage':
-        if (isCompleted && typeof item.text === 'string') this.#store.output(taskId(threadId), `${item.text}\n`)
+        if (isCompleted && typeof item.text === 'string')
+          this.#store.output(taskId(threadId), `${item.text}\n`)
     }
   }
 
@@ -146,7 +147,8 @@ export class CodexTasks {
     const name = textOf(agentPath)?.split('/').findLast(Boolean)
     if (kind === 'started') this.#register(agentThreadId, name === 'root' ? undefined : name, readOnly)
     // How Codex reports a subagent that was stopped after its parent's turn.
-    if (kind === 'interrupted' && typeof agentThreadId === 'string') this.#store.finish(taskId(agentThreadId), 'cancelled')
+    if (kind === 'interrupted' && typeof agentThreadId === 'string')
+      this.#store.finish(taskId(agentThreadId), 'cancelled')
   }
 
   #readCollaboration({ tool, receiverThreadIds, prompt, agentsStates }: Params, readOnly: boolean) {
@@ -183,7 +185,10 @@ export class CodexTasks {
     child.turnId = undefined
     const id = taskId(child.threadId)
     this.#store.offerCancel(id, false)
-    this.#store.finish(id, turn.status === 'failed' ? 'failed' : turn.status === 'interrupted' ? 'cancelled' : 'completed')
+    this.#store.finish(
+      id,
+      turn.status === 'failed' ? 'failed' : turn.status === 'interrupted' ? 'cancelled' : 'completed',
+    )
   }
 }
 

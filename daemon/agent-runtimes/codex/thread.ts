@@ -32,7 +32,11 @@ export async function startThread({ server }: CodexLease, context: DriverContext
 }
 
 /** Returns the id that Codex confirms. Throws `NativeSessionExpiredError` when the thread is gone. */
-export async function resumeThread(lease: CodexLease, context: DriverContext, threadId: string): Promise<string> {
+export async function resumeThread(
+  lease: CodexLease,
+  context: DriverContext,
+  threadId: string,
+): Promise<string> {
   const { server } = lease
   const settings = await threadSettings(server, context)
   const { permissions, approvalPolicy } = settings

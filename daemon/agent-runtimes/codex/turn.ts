@@ -10,7 +10,13 @@ import type { Subagent } from './tasks.ts'
 import { TurnUsage, usageReport } from './usage.ts'
 
 /** What a subagent does shows in the turn that it works for; what it says shows in its task. */
-const CHILD_ITEMS = new Set<unknown>(['commandExecution', 'fileChange', 'dynamicToolCall', 'mcpToolCall', 'webSearch'])
+const CHILD_ITEMS = new Set<unknown>([
+  'commandExecution',
+  'fileChange',
+  'dynamicToolCall',
+  'mcpToolCall',
+  'webSearch',
+])
 const RECONNECTING = /^Reconnecting\.\.\. (\d+)\/(\d+)$/
 
 /** What a turn needs of its driver. */
@@ -97,7 +103,9 @@ export class CodexTurn {
   }
 
   owns(turnId: unknown): boolean {
-    return this.id !== undefined && typeof turnId === 'string' && (turnId === this.id || this.absorbed.has(turnId))
+    return (
+      this.id !== undefined && typeof turnId === 'string' && (turnId === this.id || this.absorbed.has(turnId))
+    )
   }
 
   close() {

@@ -7,6 +7,8 @@ export interface Host {
   platform: NodeJS.Platform
 }
 
+/** The application's MCP server, as a person adds it to a tool's own settings. */
+export const EXTERNAL_MCP_SERVER_NAME = 'brivalto-studio'
 /** Makes the application's MCP launcher refuse: a tool that the application runs gets its tools directly. */
 export const EXTERNAL_MCP_DISABLED_ENV = 'BRIVALTO_EXTERNAL_MCP_DISABLED'
 

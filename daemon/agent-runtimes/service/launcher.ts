@@ -85,7 +85,7 @@ export class AgentLauncher {
     const { root, bridges, drivers } = this.#needs
     const server =
       runtime === 'codex-cli'
-        ? await drivers.codexServerIdentity?.(root, { binaryPath, env, skillDirectories })
+        ? await drivers.codexServerIdentity(root, { binaryPath, env, skillDirectories })
         : undefined
     const folder = await privateFolder(join(root, 'sessions'), runtime)
     return {

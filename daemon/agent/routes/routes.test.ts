@@ -25,6 +25,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
   const models = createModelServices({
     ...NO_MODEL_PLUGINS,
     codingAgents: outside.forModelLists,
+    codexImages: outside.codexImages,
     dataDirectory,
     agentDirectory,
     settingsWrites: new SettingsWrites(),

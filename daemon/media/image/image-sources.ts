@@ -78,7 +78,7 @@ export interface ImageNeeds extends ImageTransport {
   openAIConnection: Pick<OpenAIImageConnection, 'resolve'>
   seedream: SeedreamVendor
   pluginImages?: PluginImages
-  codexImages?: CodexImages
+  codexImages: CodexImages
 }
 
 /** A source that is switched on and connected. */
@@ -165,7 +165,7 @@ export class ImageSources {
   /** Codex words its own status, so it gives a catalog instead of an offer. */
   async codex(signal?: AbortSignal): Promise<ImageCatalog | undefined> {
     const { codexImages, isEnabled } = this.#needs
-    return isEnabled(CODEX_PROVIDER) ? codexImages?.catalog(signal) : undefined
+    return isEnabled(CODEX_PROVIDER) ? codexImages.catalog(signal) : undefined
   }
 
   async #legacyModels(runtime: MediaRuntime, { id, name }: CustomProviderSettings, signal?: AbortSignal) {

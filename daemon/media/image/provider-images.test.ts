@@ -31,6 +31,7 @@ async function setUp(own: Partial<ImageNeeds> = {}) {
     retryMs: 0,
     migrateLegacyModels: async () => {},
     openAIConnection: { resolve: async () => ({ connected: false }) },
+    codexImages: { catalog: async () => ({ models: [], providers: [] }), generate: async () => made },
     ...own,
   })
   const generate = (id: string, input: Partial<ImageGenerationInput> = {}) =>

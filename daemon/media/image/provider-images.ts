@@ -77,10 +77,7 @@ export class ProviderImages {
     checkImageRequest(model, input)
     const { prompt, images, transparentBackground, params } = input
     const content = definedOnly({ prompt, images, transparentBackground })
-    if (model.protocol === 'codex-cli') {
-      if (!codexImages) throw unavailable('Codex image generation is unavailable')
-      return codexImages.generate(content, signal)
-    }
+    if (model.protocol === 'codex-cli') return codexImages.generate(content, signal)
 
     const request = { ...content, ...fitImageDimensions(model, input) }
     let image: GeneratedImage

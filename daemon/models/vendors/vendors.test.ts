@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { KeyProtection } from '../../core/settings/key-protection.ts'
@@ -81,9 +82,11 @@ test('the provider list puts all sources together', async () => {
     isEnabled: (id) => id !== 'meshy',
     vendors: (await setUp({ tripo: 'Use the plugin.' })).vendors.slice(0, 2),
     openAIImages: { get: () => ({ mode: 'connection', configured: false }) },
+    codexImages: noOutsideAgents(await temporaryFolder()).codexImages,
     cloudModels: { refresh: async () => {}, providersSnapshot: () => [] },
   })
   expect(list).toMatchObject([
+    { id: 'codex-cli', configured: false, authStatus: 'unknown' },
     {
       id: 'meshy',
       enabled: false,

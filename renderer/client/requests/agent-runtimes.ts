@@ -1,6 +1,5 @@
 import type { AccountProfileChange, AgentRuntimeChange } from '#shared/agent/agent-runtimes-api.ts'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
 
 // Outside coding agents, and the accounts that the person has with them.
@@ -65,6 +64,6 @@ export function deleteAgentAccountProfile(runtimeId: AccountRuntimeId, profileId
 }
 
 /** Looks again whether Codex can make images. */
-export function recheckCodexImages(): Promise<unknown> {
-  return apiRequest('/settings/models/providers/codex-cli/images/recheck', { method: 'POST' })
+export function recheckCodexImages() {
+  return request('POST /settings/models/providers/codex-cli/images/recheck')
 }
