@@ -19,7 +19,10 @@ async function openAIState(service: TestService) {
 
 test("a custom provider's image and video models are listed, and only a listed one becomes the default", async () => {
   const [provider, service] = await Promise.all([startMediaProviders(), startTestService()])
-  expect(await service.call('GET /image-models/catalog')).toEqual({ models: [], providers: [] })
+  expect(await service.call('GET /image-models/catalog')).toMatchObject({
+    models: [],
+    providers: [{ provider: 'codex-cli', state: 'empty' }],
+  })
   const { id } = await service.ask<{ id: string }>(
     '/settings/models/providers/custom',
     provider.customProvider,
