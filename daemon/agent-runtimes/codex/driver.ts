@@ -236,7 +236,7 @@ export class CodexDriver implements NativeDriver {
     const pending = turn.pending ?? []
     turn.pending = undefined
     turn.identify(turnId)
-    for (const notification of pending) this.#threadNotification(notification)
+    for (const notification of pending) this.#route(notification)
   }
 
   #serverLost(error: string) {
@@ -262,23 +262,29 @@ export class CodexDriver implements NativeDriver {
       turn?.sink.limits?.(this.#limits)
       return
     }
+    const isOwn = this.#threadId !== undefined && params.threadId === this.#threadId
+    const child = isOwn ? undefined : this.#tasks?.child(params.threadId)
+    if (!isOwn && !child) return
     // The tasks come first, so that a subagent has its title when its card is shown.
-    if (this.#threadId !== undefined && params.threadId === this.#threadId) {
-      this.#tasks?.notification(notification, turn?.readOnly ?? false)
-      this.#threadNotification(notification)
-      return
+    this.#tasks?.notification(notification, (child ?? turn)?.readOnly ?? false)
+    this.#route(notification)
+  }
+
+  #route(notification: Notification) {
+    const { threadId } = notification.params
+    const turn = this.#turn
+    if (turn?.pending) turn.pending.push(notification)
+    else if (threadId === this.#threadId) this.#threadNotification(notification)
+    else {
+      const child = this.#tasks?.child(threadId)
+      if (child) turn?.showChild(child, notification)
     }
-    const child = this.#tasks?.child(params.threadId)
-    if (!child) return
-    this.#tasks?.notification(notification, child.readOnly)
-    turn?.showChild(child, notification)
   }
 
   /** Finds the turn that a notification of the conversation's own thread belongs to. */
   #threadNotification(notification: Notification) {
     const { method, params } = notification
     const turn = this.#turn
-    if (turn?.pending) return void turn.pending.push(notification)
     if (method === 'serverRequest/resolved')
       return turn?.inputRequests.get(params.requestId as RpcId)?.abort()
 

@@ -65,6 +65,7 @@ test('conversations share a server, hear only their own thread, and the last one
   const [fox, hare] = [await open(), await open()]
   const [first, second] = [await fox.begin(), await hare.begin()]
   const { server } = first.turn
+  await heard(server)
   first.turn.say('Fox')
   second.turn.say('Hare')
   server.notify('account/rateLimits/updated', { rateLimits: { primary: { usedPercent: 130 } } })
