@@ -28,7 +28,7 @@ interface ProviderModelsOptions {
   catalogRefresh: ModelCatalogRefresh
   vendors: readonly VendorConnection[]
   /** Providers of plugins, which are set up on the plugin's page. */
-  isPluginProvider?: (provider: string) => boolean
+  isPluginProvider: (provider: string) => boolean
   cloudModels: () => CloudModels
 }
 
@@ -247,9 +247,7 @@ export class ProviderModels {
       defaultApi: custom?.api ?? models[0]?.api ?? 'openai-completions',
       ...(defaultBaseUrl && { defaultBaseUrl }),
       canAddCustomModel:
-        runtime.hasConfiguredAuth(provider) &&
-        !runtime.isUsingOAuth(provider) &&
-        !isPluginProvider?.(provider),
+        runtime.hasConfiguredAuth(provider) && !runtime.isUsingOAuth(provider) && !isPluginProvider(provider),
       canRefreshCatalog: catalogRefresh.canRefresh(runtime, provider),
       ...(catalogRefresh.refreshing(provider) && { refreshingCatalog: true }),
     }

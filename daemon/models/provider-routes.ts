@@ -34,7 +34,7 @@ interface Services {
   modelAuth: ModelAuthManager
   streams: EventStreams
   recheckCodexImages: () => Promise<ProviderSummary>
-  isPluginProvider?: (provider: string) => boolean
+  isPluginProvider: (provider: string) => boolean
 }
 
 /** What the provider settings show and change. */
@@ -182,5 +182,5 @@ function isEnd(event: ModelAuthEvent | undefined) {
 }
 
 function refusePluginProvider({ isPluginProvider }: Services, provider: string) {
-  if (isPluginProvider?.(provider)) throw new RequestError(409, PLUGIN_PROVIDER_ERROR)
+  if (isPluginProvider(provider)) throw new RequestError(409, PLUGIN_PROVIDER_ERROR)
 }

@@ -1,3 +1,5 @@
+import type { PluginProjectTypes } from '../../daemon/projects/project-types/index.ts'
+
 /** What the agent's services need of the plugins, for tests that build them without any. */
 export const NO_AGENT_PLUGINS = {
   plugins: {
@@ -14,6 +16,15 @@ export const NO_AGENT_PLUGINS = {
   pluginMentions: { inProject: async () => [], onHome: async () => [], homeSkills: async () => [] },
   onMcpToolFailed() {},
   onTurnEnded() {},
+}
+
+/** The same for the project routes. */
+export const NO_PLUGIN_TYPES: PluginProjectTypes = {
+  available: async () => [],
+  recognize: async () => [],
+  kindAt: async () => undefined,
+  create: () => Promise.reject(new Error('No plugin is installed')),
+  adopt: () => Promise.reject(new Error('No plugin is installed')),
 }
 
 /** The same for the model services. */

@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, symlink, truncate, writeFile } from 'node:fs/
 import { dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { NO_PLUGIN_TYPES } from '../../../tests/plugins/no-plugins.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../../core/files/zip-writer.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
@@ -110,7 +111,7 @@ test('an export ends when its client goes', async () => {
   await truncate(join(workspacePath, 'large.txt'), 9e9) // takes no room, but most of a minute to pack
   const server = createHttpServer()
   onTestFinished(() => server.close())
-  archiveRoutes(server, { projects, agents: { isProjectBusy: () => false } })
+  archiveRoutes(server, { pluginTypes: NO_PLUGIN_TYPES, projects, agents: { isProjectBusy: () => false } })
   const url = await server.listen()
 
   const client = new AbortController()

@@ -28,19 +28,19 @@ const GENERAL_TITLE: Record<InterfaceLocale, string> = { en: 'General', 'zh-CN':
 
 /** Every type that a new project can have, the application's own first. */
 export async function availableProjectTypes(
-  plugins: PluginProjectTypes | undefined,
+  plugins: PluginProjectTypes,
   locale: InterfaceLocale = 'en',
 ): Promise<ProjectTypeOption[]> {
   const general: ProjectTypeOption = { id: 'general', title: GENERAL_TITLE[locale], creates: 'template' }
-  return [general, ...((await plugins?.available(locale)) ?? [])]
+  return [general, ...(await plugins.available(locale))]
 }
 
 /** The plugin type that a folder matches, if exactly one does. With several, the person chooses. */
 export async function recognizedType(
-  plugins: PluginProjectTypes | undefined,
+  plugins: PluginProjectTypes,
   folder: string,
 ): Promise<string | undefined> {
-  const types = (await plugins?.recognize(folder).catch(() => [])) ?? []
+  const types = await plugins.recognize(folder).catch(() => [])
   return types.length === 1 ? types[0]!.id : undefined
 }
 

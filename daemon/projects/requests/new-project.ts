@@ -19,7 +19,7 @@ export interface NewProjectServices {
   projects: ProjectManager
   examples: ExampleStore
   /** The types of project that plugins add. */
-  pluginTypes?: PluginProjectTypes
+  pluginTypes: PluginProjectTypes
 }
 
 interface ProjectRequest {
@@ -61,8 +61,7 @@ async function createOfPluginType(
   signal: AbortSignal,
 ): Promise<ProjectRecord> {
   const option = (await availableProjectTypes(pluginTypes)).find(({ id }) => id === type)
-  if (!pluginTypes || !option?.plugin)
-    throw new ProjectWorkspaceError(`${type} is not an available plugin project type`)
+  if (!option?.plugin) throw new ProjectWorkspaceError(`${type} is not an available plugin project type`)
 
   const isAdopted = workspacePath !== undefined && (await hasFiles(workspacePath))
   if (isAdopted) await sayingWhy(pluginTypes.adopt({ folder: workspacePath, type }))
@@ -98,7 +97,7 @@ async function sayingWhy(work: Promise<void>) {
 /** What the new-project dialog preselects for a folder that the person chose. */
 export async function suggestedType(
   folder: string,
-  pluginTypes: PluginProjectTypes | undefined,
+  pluginTypes: PluginProjectTypes,
 ): Promise<string | undefined> {
   if (!isAbsolute(folder)) throw new ProjectWorkspaceError('Workspace path must be absolute')
   const named = await projectFolderType(folder)

@@ -16,7 +16,7 @@ import { withProject } from './with-project.ts'
 interface Services {
   projects: ProjectManager
   agents: { isProjectBusy(projectId: string): boolean }
-  pluginTypes?: PluginProjectTypes
+  pluginTypes: PluginProjectTypes
 }
 
 const ImportQuery = Type.Object(
@@ -36,7 +36,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
       const type = await recognizedType(pluginTypes, folder)
       if (type === undefined) return
       await pluginTypes
-        ?.adopt({ folder, type })
+        .adopt({ folder, type })
         .catch((err: unknown) => log.warn({ err }, "Could not take on the imported folder's type"))
     }
     const project = await importProjectArchive(projects, body, { ...query, recognize })
@@ -62,7 +62,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
 
   /** What the plugin, carried or installed, says of the type now. */
   async function refreshPluginType({ id, pluginType, workspacePath }: ProjectRecord) {
-    const current = pluginType && (await pluginTypes?.kindAt(workspacePath))?.pluginType
+    const current = pluginType && (await pluginTypes.kindAt(workspacePath))?.pluginType
     if (current) await projects.setPluginType(id, current)
   }
 }

@@ -13,7 +13,7 @@ import { sendWebp } from './image-routes.ts'
 interface Services {
   projects: ProjectManager
   examples: ExampleStore
-  pluginTypes?: PluginProjectTypes
+  pluginTypes: PluginProjectTypes
 }
 
 /** What a new project can start from, and where it goes. */

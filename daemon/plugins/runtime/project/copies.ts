@@ -39,6 +39,7 @@ interface Copies {
 export class ProjectCopies {
   #services: Services
   #copies = new Map<string, Copies>()
+  #isClosed = false
   /** By the project's storage folder. */
   #grants = new Map<string, Promise<PluginGrants>>()
 
@@ -118,6 +119,7 @@ export class ProjectCopies {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true
     await Promise.all([...this.#copies].map(([folder, copies]) => this.#drop(folder, copies)))
   }
 
@@ -134,7 +136,7 @@ export class ProjectCopies {
       await this.#drop(folder, copies)
       return NOTHING
     }
-    await this.#watch(folder, copies)
+    if (!this.#isClosed) await this.#watch(folder, copies)
     const carried = await readProjectPlugins(folder)
     for (const { id, manifest } of carried.entries) {
       const { providers = [], agents = [] } = manifest.contributes ?? {}
