@@ -70,7 +70,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
-    () => plugins.services.close(),
+    () => plugins.close(),
     () => agent.agents.close(),
     () => agentRuntimes.codexImages.close(),
     () => agentRuntimes.service.close(),

@@ -49,6 +49,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     compactEvent: (event) => agent.images.event(event),
     epoch: () => agent.notices.epoch,
     hasProject: (projectId) => projects.manager.get(projectId) !== undefined,
+    onWindowsChange: (projectId) => plugins.onWindowsChange(projectId),
     activitySnapshot: () => ({
       activity: agent.agents.projectActivity(),
       names: projects.manager.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),
@@ -95,6 +96,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     events,
     projects: projects.manager,
     log,
+    windows: (projectId) => core.openProjects.windows(projectId),
     hasBrowser: options.browserDriver !== undefined,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
     askApproval: (...question) => agent.agents.askApproval(...question),

@@ -34,6 +34,8 @@ interface Needs {
   /** Identifies this run of the service: event ids start again with each run. */
   epoch: () => string
   hasProject: (projectId: string) => boolean
+  /** A window of the project was opened or closed. */
+  onWindowsChange: (projectId: string) => void
   activitySnapshot: () => ActivitySnapshot
   diagnosticsSummary: () => Promise<Record<string, unknown>>
   /** Stops the countdown of every open questionnaire. */
@@ -50,7 +52,7 @@ export function createCoreServices(needs: Needs) {
   const activityLog = new ActivityLog(log, redact)
   events.subscribeAll((event) => activityLog.event(event))
   const streams = new EventStreams()
-  const openProjects = new OpenProjects()
+  const openProjects = new OpenProjects(needs.onWindowsChange)
   const activity = new ProjectActivity(needs.activitySnapshot)
   const questionnaireSettings = new QuestionnaireSettingsStore(dataDirectory)
 

@@ -24,6 +24,7 @@ import { instructions, projectReady, skillRegistrations } from './runtime/contri
 import { assetSources, localizer } from './runtime/contributions/views.ts'
 import { PluginServices, type PluginServicesOptions } from './runtime/plugin-services.ts'
 import { ProjectFolders } from './runtime/project/folders.ts'
+import { OpenProjectFiles } from './runtime/project/open-project-files.ts'
 import { newestVersions } from './runtime/project/resolve.ts'
 import { pluginCommandRoutes, type CommandRouteServices } from './runtime/routes/command-routes.ts'
 import { packageRoutes, type PackageRouteServices } from './runtime/routes/package-routes.ts'
@@ -34,6 +35,8 @@ interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledErro
   events: RuntimeEventBus
   projects: ProjectManager
   log: FastifyBaseLogger
+  /** How many windows show a project. */
+  windows: (projectId: string) => number
   hasBrowser: boolean
   // These reach subsystems that are built later, so they are never called during construction.
   isAgentBusy: (projectId: string) => boolean
@@ -66,6 +69,7 @@ export function createPluginServices(needs: Needs) {
   const forEvents = projectHooks(services, { events, projects, log, askApproval: needs.askApproval })
   const forTypes = typePlugins(services)
   const projectTypes = new InstalledProjectTypes(forTypes)
+  const files = new OpenProjectFiles({ events, hooks: forEvents.hooks, windows: needs.windows })
   let loaded: Promise<unknown> | undefined
 
   const projectsAt = (folder: string | undefined) =>
@@ -88,6 +92,9 @@ export function createPluginServices(needs: Needs) {
   services.onChange(() => needs.invalidateSessions())
   services.onChange((folder) => folder === undefined && needs.onInstalledChange())
   services.onChange((folder) => void syncPluginTypes(folder))
+  services.onChange((folder) => {
+    for (const project of projectsAt(folder)) void files.sync(project)
+  })
 
   return {
     services,
@@ -122,6 +129,11 @@ export function createPluginServices(needs: Needs) {
 
     /** The plugins that a project carries count from now on. */
     onEngaged: (project: ProjectRecord) => void services.changed(project.workspacePath).catch(() => {}),
+
+    onWindowsChange(projectId: string) {
+      const project = projects.get(projectId)
+      if (project) void files.sync(project)
+    },
 
     onRunCompleted: (project: ProjectRecord) =>
       void services.copies.copiesMayHaveAppeared(project.workspacePath).catch(() => {}),
@@ -204,7 +216,14 @@ export function createPluginServices(needs: Needs) {
       }))
     },
 
-    release: (project: ProjectRecord) => services.closeProject(project.workspacePath).catch(() => {}),
+    async release(project: ProjectRecord) {
+      await Promise.allSettled([services.closeProject(project.workspacePath), files.release(project)])
+    },
+
+    async close() {
+      await files.close()
+      await services.close()
+    },
 
     routes(server: HttpServer) {
       const { isAgentBusy, hasBrowser, providerIconFile } = needs

@@ -25,6 +25,7 @@ export async function pluginRuntime(fields: Partial<ProjectRecord> = {}) {
       settingsWrites: new SettingsWrites(),
       keyProtection: new KeyProtection(dataDirectory),
       safeMode: false,
+      environment: {},
       projectAt: async (path) => (path === folder ? (project as ProjectRecord) : undefined),
       onBundledError(error) {
         throw error

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ToolBridge } from '../../daemon/agent-runtimes/session/tool-bridge.ts'
 import { entryTools } from '../../daemon/plugins/runtime/contributions/agent-tools.ts'
+import { callTool } from '../../daemon/plugins/runtime/contributions/calls.ts'
 import { endOf, joinConversation } from '../outside-agents/conversation.ts'
 import { startScriptedModelServer, type ScriptedRequest } from '../support/scripted-model-server.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
@@ -303,4 +304,79 @@ test('a plugin that ships with the application can’t be removed, and safe mode
     409,
     'A plugin that ships with Brivalto can only be turned off',
   ])
+})
+
+test('a plugin’s type builds the preview and holds prompts back; its code hears of files and answers its settings', async () => {
+  const native = `
+    import { mkdirSync, writeFileSync } from 'node:fs'
+    export function activate(context) {
+      context.registerProjectType('game', {
+        createProject() {},
+        buildWeb() {
+          const directory = context.project.folder + '/.brivalto/cache/web'
+          mkdirSync(directory, { recursive: true })
+          writeFileSync(directory + '/index.html', 'Built game')
+          return { directory }
+        },
+      })
+      context.registerCommand('check', () => ({ ready: false, message: 'Sign in first' }))
+      context.registerCommand('status', () => ({ message: 'Connected', actions: [] }))
+      context.registerHook('files.changed', ({ paths }) => console.log('Heard of ' + paths))
+    }`
+  const contributes = {
+    projectTypes: [
+      { id: 'game', title: 'Game', preview: 'web-build', ready: { command: 'check', panel: 'setup' } },
+    ],
+    commands: [
+      { id: 'check', title: 'Check', run: { native: 'check', changesFiles: false } },
+      { id: 'settings-status', title: 'Status', run: { native: 'status', changesFiles: false } },
+    ],
+    settings: { groups: [{ rows: [{ widget: 'status' }] }] },
+    panels: [{ id: 'setup', title: 'Setup', area: 'left', entry: './setup.html' }],
+    hooks: ['files.changed'],
+  }
+  const service = await startWith([
+    { native, manifest: { icon: './icon.svg', contributes }, files: { 'icon.svg': ICON, 'setup.html': '' } },
+  ])
+  const project = await service.call('POST /projects', {
+    body: { name: 'Grid', projectType: 'acme/kit:game' },
+  })
+  const { url } = await service.call('POST /projects/:projectId/preview', {
+    params: { projectId: project.id },
+  })
+  expect(await (await fetch(url)).text()).toContain('Built game')
+  expect(await service.call('GET /plugin-store/:publisher/:name/settings-status', { params: KIT })).toEqual({
+    message: 'Connected',
+    actions: [],
+  })
+
+  await connectModel(service)
+  const talk = await converse(service, project)
+  await expect(talk.send('Hello')).rejects.toThrow('Sign in first')
+
+  // Nothing tells when the watch has begun, so the file is written until it is heard of.
+  const heard = async () => {
+    await writeFile(join(project.workspacePath, 'level.txt'), 'Level')
+    return JSON.stringify(await service.call('GET /plugin-store/:publisher/:name/log', { params: KIT }))
+  }
+  await expect.poll(heard, { timeout: 15_000 }).toMatch(/Heard of [^"]*level\.txt/)
+  expect((await talk.next('project.files.changed')).data.paths).toContain('level.txt')
+})
+
+test('a package installed again under the same version runs its new code', async () => {
+  const { services, install, folder } = await pluginRuntime()
+  const answers = []
+  for (const answer of ['old', 'new']) {
+    const native = `export const activate = (context) => context.registerTool('say', () => '${answer}')`
+    const tools = [{ name: 'say', description: 'Says', input: './input.json' }]
+    const plugin = {
+      native,
+      manifest: { contributes: { tools } },
+      files: { 'input.json': { type: 'object' } },
+    }
+    answers.push(
+      await callTool(services, await install(plugin, { enableEverywhere: true }), 'say', { folder }),
+    )
+  }
+  expect(answers).toEqual(['old', 'new'])
 })

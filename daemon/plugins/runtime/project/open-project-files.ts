@@ -33,7 +33,7 @@ export class OpenProjectFiles {
       const isWanted = !this.#isClosed && windows(id) > 0 && (await hooks.wantsFiles(folder))
       if (isWanted) this.#projectIds.set(folder, id)
       else this.#projectIds.delete(folder)
-      await this.#watches.set(folder, isWanted)
+      await this.#watches.set(folder, isWanted).catch(() => {}) // ending a watch fails when its folder is gone
     })
   }
 
