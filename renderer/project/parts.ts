@@ -42,6 +42,9 @@ export const parts: Parts = {
   ),
   ConversationMenu,
   FloatingChat,
+  ProjectPluginsDialog: lazyPart(
+    async () => (await import('./plugins/project-plugins-sheet.tsx')).ProjectPluginsSheet,
+  ),
   ProjectSettingsDialog: lazyPart(
     async () => (await import('./settings/project-settings-dialog.tsx')).ProjectSettingsDialog,
   ),
