@@ -2,9 +2,11 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { JsonRpcProcess } from '../daemon/agent-runtimes/processes/json-rpc-process.ts'
+import { LineReader } from '../daemon/core/processes/line-reader.ts'
 import type { Measurement } from './run.ts'
 
 const MB = 1024 * 1024
+const READ_BYTES = 64 * 1024
 const ROUNDS = 7
 
 /** Reading a coding agent's output, from its first message to its last. */
@@ -18,11 +20,13 @@ export default async function bench(): Promise<Measurement[]> {
   const small = line(250)
   const lines = [...Array.from({ length: (30 * MB) / small.length }, () => small), line(20 * MB)]
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
-  const [ours, reference]: [number[], number[]] = [[], []]
+  const output = Buffer.from(`${lines.join('\n')}\n`)
+  const [ours, withoutPipe, reference]: [number[], number[], number[]] = [[], [], []]
   try {
-    await writeFile(join(folder, 'output'), `${lines.join('\n')}\n`)
+    await writeFile(join(folder, 'output'), output)
     for (let round = 0; round < ROUNDS; round++) {
       ours.push(await read(folder))
+      withoutPipe.push(readFromMemory(output))
       const start = performance.now()
       for (const each of lines) JSON.parse(each)
       reference.push(performance.now() - start)
@@ -38,7 +42,21 @@ export default async function bench(): Promise<Measurement[]> {
       referenceName: 'JSON.parse',
       limit: 2,
     },
+    {
+      what: 'The same lines, without the time that the pipe takes',
+      ours: Math.min(...withoutPipe),
+      reference: Math.min(...reference),
+      referenceName: 'JSON.parse',
+      limit: 2,
+    },
   ]
+}
+
+function readFromMemory(output: Buffer) {
+  const start = performance.now()
+  const reader = new LineReader((line) => void JSON.parse(line))
+  for (let at = 0; at < output.length; at += READ_BYTES) reader.push(output.subarray(at, at + READ_BYTES))
+  return performance.now() - start
 }
 
 async function read(cwd: string) {

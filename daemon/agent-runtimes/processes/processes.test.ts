@@ -28,13 +28,13 @@ function connect(handlers?: JsonRpcHandlers, launch?: { binaryPath?: string; arg
 }
 
 test('lines end at LF, CR or CR LF wherever the reads are cut, and never at U+2028', () => {
-  const bytes = Buffer.from('one\r\ntwo\u2028é\rthree\n\nlast')
+  const bytes = Buffer.from('one\r\ntwo\u2028é🦊\rthree\n\nlast')
   for (let size = 1; size <= bytes.length; size++) {
     const lines: string[] = []
     const reader = new LineReader((line) => lines.push(line))
     for (let start = 0; start < bytes.length; start += size) reader.push(bytes.subarray(start, start + size))
     reader.end()
-    expect(lines).toEqual(['one', 'two\u2028é', 'three', '', 'last'])
+    expect(lines).toEqual(['one', 'two\u2028é🦊', 'three', '', 'last'])
   }
 })
 
