@@ -32,7 +32,7 @@ test("a custom provider's image and video models are listed, and only a listed o
   await service.call('PUT /image-models/default', { body: defaultModel })
   expect(await service.call('GET /image-models/catalog')).toMatchObject({
     models: [defaultModel, { id: 'openai-images' }, { id: 'gemini-generate-content' }],
-    providers: [{ provider: id, providerName: 'Studio', state: 'ready' }],
+    providers: [{ provider: id, providerName: 'Studio', state: 'ready' }, { provider: 'codex-cli' }],
     defaultModel,
   })
   expect((await service.call('GET /video-models/catalog')).models).toMatchObject([
