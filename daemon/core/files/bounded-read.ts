@@ -21,9 +21,9 @@ export async function readFileBounded(
     const chunks: Buffer[] = []
     let length = 0
     while (length <= maxBytes) {
-      const { bytesRead, buffer } = await file.read(
-        Buffer.allocUnsafe(Math.min(maxBytes + 1 - length, 1 << 20)),
-      )
+      // Sized for the file: a megabyte for every small read keeps the garbage collector busy.
+      const wanted = Math.min(maxBytes + 1 - length, Math.max(status.size - length, 16 * 1024), 1 << 20)
+      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(wanted))
       if (bytesRead === 0) return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks, length)
       chunks.push(buffer.subarray(0, bytesRead))
       length += bytesRead

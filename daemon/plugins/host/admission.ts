@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
 import { redactCredentials } from '#shared/core/redact-credentials.ts'
 import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
 import type { HostConfiguration, HostPlugin } from '#shared/plugins/extension-host-protocol.ts'
@@ -92,7 +92,7 @@ export class Admission {
 
   /** Failures and progress reach the person and the model, so they leave here without the plugin's secrets. */
   async invoke(place: Place, entry: PluginIndexEntry, call: CallTarget & CallOptions): Promise<unknown> {
-    const placement = await this.placement(place, entry)
+    const placement = this.placement(place, entry)
     const secrets = () => this.#needs.secrets(entry.id)
     const onProgress = (message: string, url?: string) => {
       // A sign-in link may well hold a token of its own, so only a saved secret drops it.
@@ -110,17 +110,22 @@ export class Admission {
     }
   }
 
-  async placement(place: Place, entry: PluginIndexEntry): Promise<Placement> {
+  placement(place: Place, entry: PluginIndexEntry): Placement {
     const { scope } = place
     const { id, digest, manifest } = entry
     const fingerprint = scope === APP_SCOPE ? this.fingerprint(entry) : undefined
-    const plugin = await hostPlugin(entry, {
+    const plugin = hostPlugin(entry, {
       id,
       dataFolder: this.#needs.dataFolder(id),
       configuration: this.#needs.configuration(entry),
       sessions: scope === APP_SCOPE && manifest.capabilities?.sessions === true,
     })
+    const { hosts } = this.#needs
+    const running = hosts.active(scope).get(id)
+    const loadedIn = running?.loaded === true && isSamePackage(running, entry) && hosts.generation(scope)
     const check = async () => {
+      // A call to a loaded plugin hasn't waited, and turning the plugin off cancels it: no need to read the project again.
+      if (scope !== APP_SCOPE && loadedIn === hosts.generation(scope)) return
       const current = await this.allowed(place, id)
       const isSame =
         isSamePackage(current, entry) && (!fingerprint || fingerprint === this.fingerprint(current))
@@ -136,10 +141,10 @@ export class Admission {
 }
 
 /** Also makes the data folder. */
-export async function hostPlugin(
+export function hostPlugin(
   entry: PluginIndexEntry,
   own: Pick<HostPlugin, 'id' | 'dataFolder' | 'configuration' | 'sessions'>,
-): Promise<HostPlugin> {
+): HostPlugin {
   const { version, root, manifest } = entry
   const { contributes = {}, capabilities = {} } = manifest
   const {
@@ -156,7 +161,8 @@ export async function hostPlugin(
     ...[...commands, ...canvasNodes].flatMap(({ run }) => ('native' in run ? run.native : [])),
     ...assetSources.flatMap(({ search, fetch }) => [search, fetch]),
   ]
-  await mkdir(own.dataFolder, { recursive: true, mode: 0o700 })
+  // Synchronous, since it precedes every call: a trip through the thread pool costs more than the system call.
+  mkdirSync(own.dataFolder, { recursive: true, mode: 0o700 })
   return {
     ...own,
     version,

@@ -162,7 +162,7 @@ export class AppActivations {
     try {
       const entry = await this.#admission.ready(APP, id)
       const fingerprint = this.#admission.fingerprint(entry)
-      const release = await hosts.activate(await this.#admission.placement(APP, entry))
+      const release = await hosts.activate(this.#admission.placement(APP, entry))
       if (this.#isStopped) return release()
       this.#persistent.set(id, { fingerprint, generation: hosts.generation(APP_SCOPE), release })
       this.#retries.delete(id)

@@ -142,7 +142,7 @@ export class NativePlugins {
 
   /** The caller has checked that the person allowed the run. A command is named by its native handler. */
   async callDraft(entry: PluginIndexEntry, { id, folder, dataFolder, ...call }: DraftCall): Promise<unknown> {
-    const plugin = await hostPlugin(entry, { id, dataFolder, configuration: {}, sessions: false })
+    const plugin = hostPlugin(entry, { id, dataFolder, configuration: {}, sessions: false })
     const timeoutMs = call.timeoutMs ?? milliseconds(declaredSeconds(entry, call))
     return this.#hosts.invoke({ ...call, project: folder, plugin, configuration: {}, timeoutMs })
   }

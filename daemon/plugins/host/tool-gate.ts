@@ -43,6 +43,8 @@ interface UsedScope {
 export async function passToolGate(gate: ToolGate, call: ToolHookCall, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
   const hearers = await gate.hearers()
+  if (hearers.length === 0) return signal.throwIfAborted()
+
   const used: UsedScope[] = []
   for (const plugin of hearers) {
     try {

@@ -20,6 +20,7 @@ import { settlesWithin } from '../../../core/settles-within.ts'
 const LOG_LINES = 50
 /** The largest honest message is a model request with eight images. */
 const MESSAGE_MAX_BYTES = 64 * 1024 * 1024
+const UNREAD_MAX_BYTES = 256 * 1024 * 1024
 const OUTPUT_LINE_MAX_BYTES = 64 * 1024
 /** How long the messages that a host sent just before its exit may take to arrive. */
 const LAST_MESSAGES_WAIT = 200
@@ -32,6 +33,8 @@ export const defaultHostEntry = fileURLToPath(
 export interface HostProgram {
   hostEntry: string
   maxHeapMb: number
+  /** How long a host has to answer a cancel, or to exit when asked, before it is killed. */
+  cancelGraceMs: number
   /** The service's own. */
   environment: NodeJS.ProcessEnv
 }
@@ -67,6 +70,10 @@ export class HostChild {
     child.once('exit', (code, signal) => this.#exited.resolve(signal ?? String(code)))
 
     const channelClosed = child.pid === undefined ? Promise.resolve() : this.#read(listener)
+    // A host leaves when it loses its channel. One that doesn't could never be reached again.
+    void channelClosed.then(async () => {
+      if (!(await this.exitsWithin(program.cancelGraceMs))) await this.terminate()
+    })
     void this.#exited.promise.then(async (reason) => {
       await settlesWithin(channelClosed, LAST_MESSAGES_WAIT)
       listener.gone(reason)
@@ -89,6 +96,8 @@ export class HostChild {
   send(message: ServiceMessage) {
     if (!this.#channel?.writable) throw new Error('not connected')
     this.#channel.write(`${JSON.stringify(message)}\n`)
+    // A host that asks without ever reading the answers would fill the service's memory.
+    if (this.#channel.writableLength > UNREAD_MAX_BYTES) this.#channel.destroy()
   }
 
   exitsWithin(milliseconds: number): Promise<boolean> {

@@ -34,8 +34,6 @@ export interface HostOptions extends HostProgram {
   callTimeoutMs: number
   /** For the host's start, and for each activation and deactivation. */
   activationTimeoutMs: number
-  /** How long a host has to answer a cancel, or to exit when asked, before it is killed. */
-  cancelGraceMs: number
   onLog?: (
     plugin: string,
     entry: { level: HostLogLevel; source: 'host' | 'native' | 'call'; text: string },

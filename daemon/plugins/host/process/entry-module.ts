@@ -3,9 +3,10 @@ import { registerHooks } from 'node:module'
 import { isAbsolute, relative, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { HostPlugin } from '#shared/plugins/extension-host-protocol.ts'
+import type { PluginContext } from './plugin-context.ts'
 
 export interface EntryModule {
-  activate?: unknown
+  activate?: (context: PluginContext) => unknown
   deactivate?: unknown
 }
 

@@ -19,6 +19,8 @@ export interface CallContext {
   configuration: Readonly<HostConfiguration>
 }
 
+export type PluginContext = ReturnType<typeof pluginContext>
+
 type Handler = (input: unknown, call: CallContext) => unknown
 type Cancellable = { signal?: AbortSignal }
 
