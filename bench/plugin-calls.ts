@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { writePlugin } from '../tests/plugins/plugin-folders.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
+import { median, timed } from './support/timing.ts'
 
 const STARTS = 11
 const CALLS = 300
@@ -77,13 +78,3 @@ const bench: Bench = async () => {
   ]
 }
 export default bench
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(times: number[]) {
-  return times.toSorted((a, b) => a - b)[times.length >> 1]!
-}

@@ -8,6 +8,7 @@ import { promisify } from 'node:util'
 import { indexPluginPackage } from '../daemon/plugins/packages/index.ts'
 import { writePlugin } from '../tests/plugins/plugin-folders.ts'
 import type { Bench } from './run.ts'
+import { median, timed } from './support/timing.ts'
 
 /** With their 10 folders and the manifest, just within both of a package's limits. */
 const FILES = 4988
@@ -52,13 +53,3 @@ const bench: Bench = async () => {
   }
 }
 export default bench
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(times: number[]) {
-  return times.toSorted((a, b) => a - b)[times.length >> 1]!
-}

@@ -11,6 +11,7 @@ import { DRAFT_SCOPE_PREFIX } from './extension-hosts.ts'
 
 // The way back through the gate: what native code asks of the service. The plugin is checked at every request.
 
+/** It must refuse while the person has not engaged the project: opening the game starts its scripts. */
 export interface GameBridge {
   handle(
     caller: { folder: string; plugin: string; generation: number },
