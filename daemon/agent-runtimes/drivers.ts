@@ -1,77 +1,53 @@
 import { CodexDriver } from './codex/driver.ts'
 import { codexServerIdentity } from './codex/server-pool.ts'
+import type { AcpAgent } from './acp/connection.ts'
+import { AcpDriver } from './acp/index.ts'
+import { probeAcpModels } from './acp/probe.ts'
+import { ClaudeCodeDriver } from './claude-code/index.ts'
 import { agentRuntimeDefinition } from './definitions.ts'
+import { discoverOpenCodeModels } from './opencode/catalog.ts'
+import { OpenCodeDriver } from './opencode/index.ts'
+import type { ProbeTarget } from './probe-target.ts'
 import type { DriverContext, NativeDriver } from './session/driver.ts'
-
-/** An agent that speaks the Agent Client Protocol. */
-export interface AcpAgent {
-  name: string
-  args: readonly string[]
-  loginCommand?: string
-}
-
-/** A tool that is started only to be asked something, in a private folder that the caller removes. */
-export interface ProbeTarget {
-  binaryPath: string
-  env: Record<string, string>
-  privateDirectory: string
-}
 
 /** Everything that the service and its probes ask of the drivers. */
 export interface Drivers {
-  claudeCode?: (context: DriverContext) => NativeDriver
+  claudeCode: (context: DriverContext) => NativeDriver
 
   codex: (context: DriverContext) => NativeDriver
   /** Names the app server that Codex sessions with the same executable, environment and Skills share. */
   codexServerIdentity: typeof codexServerIdentity
 
-  openCode?: (context: DriverContext) => NativeDriver
+  openCode: (context: DriverContext) => NativeDriver
   /** OpenCode's raw model list. It holds API keys: never log or store it. */
-  openCodeCatalog?: (target: ProbeTarget) => Promise<unknown>
+  openCodeCatalog: (target: ProbeTarget) => Promise<unknown>
 
-  acp?: (context: DriverContext, agent: AcpAgent) => NativeDriver
-  acpModels?: (
-    target: ProbeTarget,
-    agent: AcpAgent,
-    timeoutMs: number,
-  ) => Promise<{ models: { id: string; name: string; levels: string[] }[]; signedOut?: boolean }>
+  acp: (context: DriverContext, agent: AcpAgent) => NativeDriver
+  acpModels: typeof probeAcpModels
 }
 
 export const DRIVERS: Drivers = {
-  // Claude Code
-  claudeCode: undefined,
-
-  // Codex
+  claudeCode: (context) => new ClaudeCodeDriver(context),
   codex: (context) => new CodexDriver(context),
   codexServerIdentity,
-
-  // OpenCode
-  openCode: undefined,
-  openCodeCatalog: undefined,
-
-  // The plugins' agents
-  acp: undefined,
-  acpModels: undefined,
+  openCode: (context) => new OpenCodeDriver(context),
+  openCodeCatalog: discoverOpenCodeModels,
+  acp: (context, agent) => new AcpDriver(context, agent),
+  acpModels: probeAcpModels,
 }
 
 export function driverFor(drivers: Drivers, runtime: string, context: DriverContext): NativeDriver {
   const { name, acp, loginCommand } = agentRuntimeDefinition(runtime)
-  if (runtime === 'claude-code-cli') return adapter(name, drivers.claudeCode)(context)
+  if (runtime === 'claude-code-cli') return drivers.claudeCode(context)
   if (runtime === 'codex-cli') return drivers.codex(context)
-  if (runtime === 'opencode-cli') return adapter(name, drivers.openCode)(context)
+  if (runtime === 'opencode-cli') return drivers.openCode(context)
 
-  const { args, sealed } = adapter(name, acp)
-  const create = adapter(name, drivers.acp)
-  if (!context.sealed) return create(context, { name, args, loginCommand })
+  if (!acp) throw new Error(`${name} has no protocol adapter`)
+  const { args, sealed } = acp
+  if (!context.sealed) return drivers.acp(context, { name, args, loginCommand })
   if (!sealed) throw new Error(`${name} cannot run without its own tools`)
-  return create(
+  return drivers.acp(
     { ...context, env: { ...context.env, ...sealed.env } },
     { name, args: sealed.args, loginCommand },
   )
-}
-
-/** Throws when the agent lacks this way of being run. */
-export function adapter<T>(name: string, found: T | undefined): T {
-  if (found === undefined) throw new Error(`${name} has no protocol adapter`)
-  return found
 }

@@ -8,7 +8,8 @@ import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 import { checkCodexCompatibility, CODEX_FAST_TIER, CodexAppServer, codexLimits } from '../codex/app-server.ts'
 import { AgentRuntimeCompatibilityError, cliProbeError } from '../compatibility.ts'
 import { agentRuntimeDefinition } from '../definitions.ts'
-import { adapter, type Drivers, type ProbeTarget } from '../drivers.ts'
+import type { Drivers } from '../drivers.ts'
+import type { ProbeTarget } from '../probe-target.ts'
 import { AgentProcess } from '../processes/process.ts'
 import { BRIDGE_SERVER_NAME } from '../session/tool-bridge.ts'
 import { PROBE_TIMEOUT_MS } from './probes.ts'
@@ -66,10 +67,10 @@ async function listModels(
   target: ProbeTarget,
 ): Promise<ModelProbe<ListedModel>> {
   const { name, acp } = agentRuntimeDefinition(runtime)
-  if (acp) return adapter(name, drivers.acpModels)(target, { name, args: acp.args }, ACP_PROBE_TIMEOUT_MS)
+  if (acp) return drivers.acpModels(target, { name, args: acp.args }, ACP_PROBE_TIMEOUT_MS)
   if (runtime === 'claude-code-cli') return { models: await claudeModels(target) }
   if (runtime === 'codex-cli') return probeCodex(target)
-  return { models: parseOpenCodeModels(await adapter(name, drivers.openCodeCatalog)(target)) }
+  return { models: parseOpenCodeModels(await drivers.openCodeCatalog(target)) }
 }
 
 /** Depending on the release, the catalog comes with the answer to "initialize" or only to "list_models". */

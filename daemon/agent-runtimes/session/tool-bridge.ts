@@ -1,5 +1,6 @@
 import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { asText } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
 import {
   notifyToolResult,
@@ -11,6 +12,9 @@ import type { NativeToolResult } from './driver.ts'
 
 /** The server's name in every agent's MCP configuration, and so part of the prefix of our tools' names. */
 export const BRIDGE_SERVER_NAME = 'brivalto'
+
+/** An agent that connects over HTTP may offer the tools to its model only this much later. OpenCode needed 150 ms. */
+export const TOOL_PICKUP_MS = 300
 
 const DEFAULT_PROTOCOL_VERSION = '2025-06-18'
 const INSTRUCTIONS =
@@ -215,8 +219,4 @@ function requestedCall(id: unknown, params: Record<string, unknown>): BridgeCall
   const toolUseId = asRecord(params._meta)['claudecode/toolUseId']
   const callId = typeof toolUseId === 'string' ? toolUseId : `${name}:${asText(id)}`
   return { name, args: params.arguments, callId }
-}
-
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value : JSON.stringify(value)
 }

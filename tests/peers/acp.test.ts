@@ -1,0 +1,4 @@
+import { peerScenes } from './scenes.ts'
+import { OPENCODE_ACP } from './tools.ts'
+
+peerScenes(OPENCODE_ACP)
