@@ -9,6 +9,8 @@ const completed = (text: string) => ({ status: 'completed', text })
 
 /** Declares the tests of what every coding agent must do, through the real service and the real tool. */
 export function peerScenes(peer: Peer) {
+  const afterRefusal = peer.stopsOnRefusal ? 'cancelled' : 'completed'
+
   async function begin() {
     const peers = await startPeers([peer])
     return { peers, chat: await peers.converse(peer) }
@@ -44,7 +46,8 @@ export function peerScenes(peer: Peer) {
       await chat.send('Make a file')
 
       expect(JSON.stringify(await chat.decide(decision))).toContain(command)
-      expect(endOf(await chat.finished())).toMatchObject({ status: 'completed' })
+      const status = decision === 'allow' ? 'completed' : afterRefusal
+      expect(endOf(await chat.finished())).toMatchObject({ status })
       expect(chat.hasFile(`${decision}.txt`)).toBe(decision === 'allow')
     }
   })
@@ -52,7 +55,7 @@ export function peerScenes(peer: Peer) {
   test('a planning turn changes nothing, and the next turn works', async () => {
     const { peers, chat } = await begin()
     peers.script({ calls: [peer.shell('touch early.txt')] }, { text: 'I would draw a fox.' })
-    expect(endOf(await chat.turn('Plan a fox', { mode: 'planning' }))).toMatchObject({ status: 'completed' })
+    expect(endOf(await chat.turn('Plan a fox', { mode: 'planning' }))).toMatchObject({ status: afterRefusal })
     expect(chat.hasFile('early.txt')).toBe(false)
 
     peers.script(

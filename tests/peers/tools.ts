@@ -23,6 +23,8 @@ export interface Peer {
   askingMode: AgentPermissionMode
   /** Default: `shell`. */
   askingShell?(command: string): ScriptedCall
+  /** The agent stops its turn when a request is refused, instead of telling its model. */
+  stopsOnRefusal?: true
   canCompact: boolean
   canRunSealed: boolean
 }
@@ -126,6 +128,7 @@ export const OPENCODE_ACP: Peer = {
     name: 'execute',
     args: { code: `return await tools.brivalto.${name}(${JSON.stringify(args)})` },
   }),
+  stopsOnRefusal: true, // the protocol can't give a reason with it
   canCompact: false,
   canRunSealed: false,
 }

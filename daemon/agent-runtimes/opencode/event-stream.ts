@@ -1,5 +1,5 @@
 import { parseJson } from '#shared/core/parse-json.ts'
-import { MAX_LINE_BYTES } from '../processes/line-reader.ts'
+import { MAX_LINE_BYTES } from '../../core/processes/line-reader.ts'
 
 export const TOO_LARGE = 'OpenCode sent a message larger than 256 MiB.'
 

@@ -9,7 +9,7 @@ import { asList, asRecord, isRecord } from '#shared/core/record.ts'
 import { redactCredentials } from '#shared/core/redact-credentials.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import { AgentRuntimeCompatibilityError, checkRuntimeVersionRequirement } from '../compatibility.ts'
-import { MAX_LINE_BYTES } from '../processes/line-reader.ts'
+import { MAX_LINE_BYTES } from '../../core/processes/line-reader.ts'
 import { AgentProcess, processFailure } from '../processes/process.ts'
 import { readEvents, TOO_LARGE } from './event-stream.ts'
 
