@@ -96,7 +96,9 @@ export class OpenCodeSession {
 
   async #applySessionRules(server: OpenCodeServer, readOnly: boolean) {
     const context = this.#context
-    const permissions = context.sealed ? [...(await otherServerRules(server)), NO_SKILLS] : conversationRules(context, readOnly)
+    const permissions = context.sealed
+      ? [...(await otherServerRules(server)), NO_SKILLS]
+      : conversationRules(context, readOnly)
     const text = JSON.stringify(permissions)
     if (text === this.#appliedRules) return
     await server.api('PATCH', sessionRoute(this.#id), { permissions })
