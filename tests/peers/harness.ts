@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { AgentPermissionMode } from '../../shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '../../shared/models/model-ref.ts'
@@ -7,6 +8,7 @@ import {
   turnOn,
   type TestConversation,
 } from '../outside-agents/conversation.ts'
+import { writePlugin } from '../plugins/plugin-folders.ts'
 import {
   startScriptedModelServer,
   type ScriptedReply,
@@ -14,13 +16,16 @@ import {
   type ScriptedStep,
 } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
-import { DAEMON_ENTRY, startTestService, type TestService } from '../support/test-service.ts'
+import { startTestService, type TestService } from '../support/test-service.ts'
 import { createMachine } from './machine.ts'
 import type { Peer } from './tools.ts'
 
 export const PROJECT_NAME = 'Fox Run'
 /** OpenCode refuses a summary without these headings. */
 export const SUMMARY = '## Objective\nA fox game.\n\n## Work State\nThe summary marker.'
+
+/** The id that `writePlugin` gives a plugin. */
+const PLUGIN = { publisher: 'acme', name: 'kit' }
 
 export type Peers = Awaited<ReturnType<typeof startPeers>>
 
@@ -33,7 +38,9 @@ export async function startPeers(peers: Peer[], options: { allowedOrigins?: stri
   onTestFinished(() => model.close())
   const machine = await createMachine(peers, new URL(model.baseUrl).origin)
   const dataDirectory = await temporaryFolder()
-  const daemonEntry = peers.find((peer) => peer.serviceEntry)?.serviceEntry ?? DAEMON_ENTRY
+  const bundled = await temporaryFolder()
+  const plugin = peers.find((peer) => peer.plugin)?.plugin
+  if (plugin) await writePlugin(join(bundled, PLUGIN.name), plugin)
 
   async function stop(running: TestService) {
     machine.runningTools() // notes their children while they can still be traced
@@ -48,9 +55,8 @@ export async function startPeers(peers: Peer[], options: { allowedOrigins?: stri
   async function start() {
     const started = await startTestService({
       ...options,
-      daemonEntry,
       dataDirectory,
-      environment: machine.environment,
+      environment: { ...machine.environment, BRIVALTO_BUNDLED_PLUGINS_DIR: bundled },
     })
     onTestFinished(() => stop(started))
     return started
@@ -58,6 +64,11 @@ export async function startPeers(peers: Peer[], options: { allowedOrigins?: stri
 
   onTestFinished(() => expect(model.outsideHosts, 'Attempts to reach the network').toEqual([]))
   let service = await start()
+  if (plugin)
+    await service.call('PUT /plugin-store/:publisher/:name/every-project', {
+      params: PLUGIN,
+      body: { on: true },
+    })
 
   /** Turns the agent on, and finds its model. */
   async function modelOf({ runtime, model: id }: Peer): Promise<ModelRef> {

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { AgentPermissionMode } from '../../shared/agent/agent-runtimes.ts'
+import type { TestPlugin } from '../plugins/plugin-folders.ts'
 import type { ScriptedCall } from '../support/scripted-model-server.ts'
 
 /** A real tool: how it runs offline, and how its model calls tools. */
@@ -14,8 +15,8 @@ export interface Peer {
   variables(origin: string): Record<string, string>
   /** By path in the home folder. */
   homeFiles(origin: string): Record<string, string>
-  /** The service's entry, for an agent that the service doesn't know by itself. */
-  serviceEntry?: string
+  /** A plugin to install and turn on, such as the one that adds the agent. */
+  plugin?: TestPlugin
   shell(command: string): ScriptedCall
   /** A call of one of the application's tools. */
   ourTool(name: string, args: object): ScriptedCall
@@ -120,9 +121,14 @@ export const OPENCODE: Peer = {
 /** `opencode acp`, as the agent of a plugin. */
 export const OPENCODE_ACP: Peer = {
   ...OPENCODE,
-  runtime: 'agent.test.peers.acp',
+  runtime: 'agent.acme.kit.acp',
   command: 'acp-agent',
-  serviceEntry: join(import.meta.dirname, 'acp-service.ts'),
+  plugin: {
+    manifest: {
+      capabilities: { processes: ['acp-agent'] },
+      contributes: { agents: [{ id: 'acp', title: 'Protocol agent', command: 'acp-agent', args: ['acp'] }] },
+    },
+  },
   // In this mode it reaches MCP tools only from its script tool.
   ourTool: (name, args) => ({
     name: 'execute',

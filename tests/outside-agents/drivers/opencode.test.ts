@@ -1,4 +1,4 @@
-import { createServer, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { catalogSignature, discoverOpenCodeModels } from '../../../daemon/agent-runtimes/opencode/catalog.ts'
@@ -40,14 +40,15 @@ async function rigWith(own?: Partial<DriverContext>, ownAnswers: Record<string, 
     'GET /session/loop': { location, parentID: 'loop' },
     ...ownAnswers,
   }
-  const server = createServer(async (request, response) => {
+  async function respond(request: IncomingMessage, response: ServerResponse) {
     const route = `${request.method} ${request.url!.split('?')[0]!.slice('/api'.length)}`
     const body = await readText(request)
     requests.push({ route, body: body && JSON.parse(body) })
     const answer = answers[route]
     if (typeof answer === 'function') answer(response, body)
     else response.end(answer && JSON.stringify({ data: answer }))
-  })
+  }
+  const server = createServer((request, response) => void respond(request, response))
   const url = await listen(server, 0)
   onTestFinished(() => closeServer(server))
 

@@ -69,7 +69,7 @@ export async function puppetRig<Driver extends NativeDriver>(
   return {
     driver,
     context,
-    launched: async () => openPuppet((await sockets.next()).value[0]),
+    launched: async () => openPuppet((await sockets.next()).value![0]),
     run: (input: Partial<NativeTurnInput> = {}) => {
       const recording = recordingSink()
       const message = { text: 'Hello', images: [], readOnly: false, ...input }
@@ -92,7 +92,7 @@ async function openPuppet(socket: Socket) {
     createInterface({ input: socket }).on('error', () => {}),
     'line',
   )
-  const read = async (): Promise<Json> => JSON.parse((await lines.next()).value[0])
+  const read = async (): Promise<Json> => JSON.parse((await lines.next()).value![0])
   const send = (...messages: (object | string)[]) =>
     void socket.write(
       messages.map((each) => `${typeof each === 'string' ? each : JSON.stringify(each)}\n`).join(''),
