@@ -9,6 +9,7 @@ export const SECTIONS: Partial<Record<SettingsSection, ComponentType<SectionProp
   general: GeneralSection,
   appearance: lazyPart(async () => (await import('./appearance/appearance-section.tsx')).AppearanceSection),
   agents: lazyPart(async () => (await import('./agents/agents-section.tsx')).AgentsSection),
+  providers: lazyPart(async () => (await import('./providers/providers-section.tsx')).ProvidersSection),
   'web-search': lazyPart(async () => (await import('./web-search/web-search-section.tsx')).WebSearchSection),
   usage: lazyPart(async () => (await import('./usage/usage-stats.tsx')).UsageStats),
   network: lazyPart(async () => (await import('./network/network-section.tsx')).NetworkSection),

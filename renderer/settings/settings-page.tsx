@@ -1,23 +1,17 @@
-import { Fragment, useState } from 'react'
+import { Fragment, useRef, useState } from 'react'
 import { t } from '../i18n/translate.ts'
 import type { SettingsSection } from '../navigation/hash-routes.ts'
 import type { SettingsPageProps } from '../navigation/page-props.ts'
 import { SETTINGS_NAV_GROUPS } from '../shell/command-menu/settings-nav.ts'
 import { PageFrame, WindowDragRegion } from '../shell/frame/page-frame.tsx'
 import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
-import { Button } from '../ui/kit/button.tsx'
 import { classes } from '../ui/kit/classes.ts'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
-import { lazyPart } from '../ui/kit/lazy-part.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
-import type { ProvidersView, SectionProps } from './section-props.ts'
+import type { ProvidersView } from './section-props.ts'
 import { SECTIONS } from './sections.ts'
 import './settings-page.css'
 import './texts.ts'
-
-const GlobalMediaDefaults = lazyPart(
-  async () => (await import('./global-media-defaults.tsx')).GlobalMediaDefaults,
-)
 
 const CATALOGUE: ProvidersView = { page: 'providers' }
 
@@ -30,6 +24,11 @@ export function SettingsPage({
   onOpenOnboarding,
 }: SettingsPageProps) {
   const [providersView, setProvidersView] = useState<ProvidersView>(CATALOGUE)
+  const scroller = useRef<HTMLElement>(null)
+  const showProvidersView = (view: ProvidersView) => {
+    setProvidersView(view)
+    scroller.current?.scrollTo(0, 0)
+  }
   const openSection = (next: SettingsSection) => {
     if (next === 'providers') setProvidersView(CATALOGUE)
     onSectionChange(next)
@@ -44,7 +43,7 @@ export function SettingsPage({
       aside={<SettingsNavigation current={section} onOpen={openSection} onLeave={onLeave} />}
     >
       {/* The key makes each section, and each agent's page, start at the top. */}
-      <main key={`${section}/${agent}`} className="settings-scroll">
+      <main ref={scroller} key={`${section}/${agent}`} className="settings-scroll">
         <WindowDragRegion />
         <div className="settings-body">
           {!hasDetailHeader && <h1>{title}</h1>}
@@ -52,15 +51,15 @@ export function SettingsPage({
             {Section ? (
               <Section
                 agent={agent}
-                providerKind={providersLink.kind}
+                providersLink={providersLink}
                 providersView={providersView}
-                onProvidersViewChange={setProvidersView}
+                onProvidersViewChange={showProvidersView}
                 onOpenSection={openSection}
                 onOpenAgent={(id) => onSectionChange('agents', id)}
                 onOpenOnboarding={onOpenOnboarding}
               />
             ) : (
-              <SectionToCome section={section} onOpenOnboarding={onOpenOnboarding} />
+              <EmptyState title={t('settings.toCome.title')} />
             )}
           </ErrorBoundary>
         </div>
@@ -106,27 +105,5 @@ function SettingsNavigation({ current, onOpen, onLeave }: SettingsNavigationProp
         </Fragment>
       ))}
     </nav>
-  )
-}
-
-/** For the address of a section that isn't built. Model pickers link to the providers, so that one shows a way on. */
-function SectionToCome({
-  section,
-  onOpenOnboarding,
-}: { section: SettingsSection } & Pick<SectionProps, 'onOpenOnboarding'>) {
-  if (section !== 'providers') return <EmptyState title={t('settings.toCome.title')} />
-  return (
-    <>
-      <GlobalMediaDefaults />
-      <EmptyState
-        title={t('settings.toCome.title')}
-        description={t('settings.toCome.providersHint')}
-        action={
-          <Button variant="primary" onClick={() => onOpenOnboarding('connect')}>
-            {t('settings.toCome.connectModel')}
-          </Button>
-        }
-      />
-    </>
   )
 }

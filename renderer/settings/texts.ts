@@ -8,11 +8,6 @@ addTexts({
     nav: { label: ['Settings sections', '设置分区'], billing: ['Billing', '账单'] },
     toCome: {
       title: ['This section is still being built', '此部分仍在开发中'],
-      providersHint: [
-        'Until then, connect models in the first set-up.',
-        '在此之前，请在初始设置中连接模型。',
-      ],
-      connectModel: ['Connect a model', '连接模型'],
     },
   },
   agents: { rescan: ['Look again', '重新查找'] },

@@ -2,6 +2,8 @@ import { hasControlCharacter } from '#shared/core/control-characters.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 
+export const OPENAI_DEFAULT_BASE_URL = 'https://api.openai.com/v1'
+
 /** Images use the chat connection's key, a key and address of their own, or are off. */
 export const OPENAI_IMAGE_MODES = ['connection', 'separate', 'disabled'] as const
 export type OpenAIImageMode = (typeof OPENAI_IMAGE_MODES)[number]

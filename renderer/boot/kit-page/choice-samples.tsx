@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { CloudQuota } from '#shared/media/cloud-models.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { GlobalMediaDefaults } from '../../settings/global-media-defaults.tsx'
+import { GlobalMediaDefaults } from '../../settings/providers/catalogue/global-media-defaults.tsx'
 import { SettingsIcon } from '../../ui/icons/icon-set.tsx'
 import { ChipSelect } from '../../widgets/media/choices/chip-select.tsx'
 import { presetVoiceOptions } from '../../widgets/media/choices/voice-options.ts'

@@ -18,6 +18,7 @@ import {
   type PendingAnswers,
 } from './pending-answers.ts'
 import './texts.ts'
+import '../../widgets/providers/texts.ts'
 
 interface QuestionnaireCardProps {
   /** The card is made anew for each request. */

@@ -39,7 +39,6 @@ addTexts({
     ],
     approveTitle: ['Allow access to {{label}}?', '允许访问 {{label}}？'],
   },
-  providers: { recommended: ['Recommended', '推荐'] },
   questionnaire: {
     answerManually: ['Answer in my own words', '自己填写答案'],
     answered: ['Questions answered', '已回答问题'],

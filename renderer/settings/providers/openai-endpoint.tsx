@@ -26,6 +26,7 @@ export function useOpenAIEndpoint(providerId: string) {
   return {
     supported,
     baseUrl,
+    savedBaseUrl,
     setBaseUrl: setTyped,
     reset: () => setTyped(undefined),
     dirty: baseUrl.trim() !== savedBaseUrl,

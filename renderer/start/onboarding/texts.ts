@@ -43,11 +43,5 @@ addTexts({
     petPup: ['Pet the pup', '摸摸小狗'],
     pupBark: ['Woof!', '汪！'],
   },
-  providers: {
-    custom: ['Custom', '自定义'],
-    search: ['Search providers', '搜索服务商'],
-    group: { more: ['More providers', '更多服务商'] },
-    status: { connected: ['Connected', '已连接'] },
-  },
   codingAgents: { notInstalled: ['Not installed', '未安装'] },
 })

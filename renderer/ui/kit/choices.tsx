@@ -17,7 +17,11 @@ interface CheckboxProps {
   label: ReactNode
   description?: ReactNode
   disabled?: boolean
+  /** Ignores changes for a moment. Unlike `disabled`, it keeps the focus and the look. */
+  busy?: boolean
   indeterminate?: boolean
+  /** In place of the label, for screen readers. */
+  accessibleName?: string
 }
 
 export function Checkbox({
@@ -26,7 +30,9 @@ export function Checkbox({
   label,
   description,
   disabled,
+  busy,
   indeterminate = false,
+  accessibleName,
 }: CheckboxProps) {
   const input = useRef<HTMLInputElement>(null)
   useEffect(() => {
@@ -39,7 +45,9 @@ export function Checkbox({
         type="checkbox"
         checked={checked}
         disabled={disabled}
-        onChange={(event) => onChange(event.target.checked)}
+        aria-disabled={busy || undefined}
+        aria-label={accessibleName}
+        onChange={(event) => busy || onChange(event.target.checked)}
       />
       <span className="ui-check-box">
         {indeterminate ? <span className="ui-check-dash" /> : checked && <CheckIcon size="xs" />}

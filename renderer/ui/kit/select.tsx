@@ -15,6 +15,7 @@ interface SelectProps<Value extends string> {
   placeholder?: string
   size?: 'sm' | 'md'
   id?: string
+  name?: string
   disabled?: boolean
 }
 
@@ -26,6 +27,7 @@ export function Select<Value extends string>({
   placeholder = t('ui.selectPlaceholder'),
   size = 'md',
   id,
+  name,
   disabled = false,
 }: SelectProps<Value>) {
   const trigger = useRef<HTMLButtonElement>(null)
@@ -55,6 +57,7 @@ export function Select<Value extends string>({
       <button
         ref={trigger}
         id={id}
+        name={name}
         type="button"
         role="combobox"
         className={classes('ui-select', `ui-select-${size}`)}

@@ -9,6 +9,7 @@ addTexts({
       speech: ['Speech', '语音'],
       'sound-effect': ['Sound effects', '音效'],
       music: ['Music', '音乐'],
+      transcription: ['Transcription', '语音转文字'],
     },
   },
   timeline: {
@@ -36,6 +37,15 @@ addTexts({
       images: ['images', '张图像'],
       models: ['models', '个模型'],
       credits: ['credits', '点额度'],
+    },
+  },
+  assetCanvas: {
+    op: {
+      animate: ['Animate', '添加动画'],
+      image: ['From images', '图像生成'],
+      remesh: ['Remesh', '重建网格'],
+      retexture: ['Retexture', '重新贴图'],
+      text: ['From text', '文字生成'],
     },
   },
 })

@@ -14,6 +14,7 @@ const SECTIONS = {
   'agents/brivalto': '.settings-detail-mark',
   'agents/instructions': 'textarea',
   'agents/codex-cli': '.coding-agent-accounts .settings-row',
+  providers: '.provider-row',
   'web-search': '.ui-radio-group',
   usage: '.usage-breakdown',
   network: '.ui-segmented',

@@ -17,6 +17,7 @@ import { GenerateButton, GeneratedMediaNode, NodePromptField } from '../media/ge
 import { ReferenceSlots } from '../media/reference-slots.tsx'
 import './model3d.css'
 import './texts.ts'
+import '../../../widgets/media/texts.ts'
 
 type Data = NodeViewData<'model-3d'>
 

@@ -41,12 +41,6 @@ addTexts({
     noMovesMatch: ['No moves match.', '没有匹配的动作。'],
     noMovesSelected: ['Choose at least one move', '请至少选择一个动作'],
     noPreviews: ['{{provider}} has no previews of its moves.', '{{provider}} 不提供动作预览。'],
-    op: {
-      image: ['From images', '图像生成'],
-      remesh: ['Remesh', '重建网格'],
-      retexture: ['Retexture', '重新贴图'],
-      text: ['From text', '文字生成'],
-    },
     operation: ['Operation', '操作'],
     polycount: ['Polygon count', '面数'],
     polys: ['{{value}} polys', '{{value}} 面'],

@@ -54,6 +54,7 @@ export function ConnectionFields({ provider, hasKey }: ConnectionFieldsProps) {
           <Select
             {...control}
             label={t('customProvider.defaultProtocol')}
+            name="api"
             value={api}
             disabled={saving}
             options={CUSTOM_MODEL_APIS.map((value) => ({ value, label: MODEL_API_LABELS[value] }))}
@@ -66,6 +67,7 @@ export function ConnectionFields({ provider, hasKey }: ConnectionFieldsProps) {
           <Select
             {...control}
             label={t('customProvider.authentication')}
+            name="authentication"
             value={authentication}
             disabled={saving}
             options={[

@@ -1,5 +1,5 @@
 import '../../../widgets/models/texts.ts'
-import type { RefObject } from 'react'
+import { useEffect, useId, type RefObject } from 'react'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'
 import { PlusIcon } from '../../../ui/icons/icon-set.tsx'
@@ -7,12 +7,10 @@ import { Button } from '../../../ui/kit/button.tsx'
 import { Checkbox } from '../../../ui/kit/choices.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { SearchInput, TextInput } from '../../../ui/kit/fields.tsx'
-import { usageLabels, type ModelRow } from './model-rows.ts'
+import { useIncrementalList } from '../../../ui/kit/use-incremental-list.tsx'
+import { ROWS_WITHOUT_SEARCH, usageLabels, type ModelRow } from './model-rows.ts'
 import type { CustomProvider } from './use-custom-provider.ts'
 import './texts.ts'
-
-/** Up to this many rows need no search field. */
-const ROWS_WITHOUT_SEARCH = 8
 
 interface ModelChoiceListProps {
   provider: CustomProvider
@@ -24,6 +22,10 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
   const { rows, listing, search, saving, typedId } = provider
   const wanted = search.trim().toLowerCase()
   const shown = rows.filter(({ model }) => `${model.id} ${model.name}`.toLowerCase().includes(wanted))
+  const { limit, next } = useIncrementalList(shown.length)
+  const searchId = useId()
+  const hasSearch = rows.length > ROWS_WITHOUT_SEARCH
+  useEffect(() => document.getElementById(searchId)?.focus(), [searchId])
   return (
     <div className="custom-provider-models">
       {listing?.warnings?.map((warning) => (
@@ -34,8 +36,9 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
       {listing?.truncated && (
         <p role="status">{t('customProvider.fetchedFirst', { count: listing.models.length })}</p>
       )}
-      {rows.length > ROWS_WITHOUT_SEARCH && (
+      {hasSearch && (
         <SearchInput
+          id={searchId}
           value={search}
           onChange={provider.setSearch}
           placeholder={t('models.search')}
@@ -44,7 +47,7 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
       )}
       {rows.length > 0 && (
         <div className="custom-provider-rows" role="group" aria-label={t('customProvider.availableModels')}>
-          {shown.map((row) => (
+          {shown.slice(0, limit).map((row) => (
             <ModelChoice
               key={row.model.id}
               row={row}
@@ -52,6 +55,7 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
               onToggle={() => provider.toggle(row.model.id)}
             />
           ))}
+          {next}
           {shown.length === 0 && <p>{t('customProvider.noSearchMatch')}</p>}
         </div>
       )}

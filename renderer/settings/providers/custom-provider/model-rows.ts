@@ -8,7 +8,11 @@ import {
   type ModelUsages,
 } from '#shared/models/custom-models/index.ts'
 import { normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
-import type { CustomProviderModel, DiscoveredModel } from '#shared/models/custom-provider.ts'
+import type {
+  CustomProviderModel,
+  CustomProviderSettings,
+  DiscoveredModel,
+} from '#shared/models/custom-provider.ts'
 import {
   automaticThinkingLevelMap,
   compatibleReasoningProtocols,
@@ -30,6 +34,31 @@ export const MODEL_API_LABELS: Record<CustomModelApi, string> = {
   'anthropic-messages': 'Anthropic Messages',
   'google-generative-ai': 'Google Generative AI',
   'google-vertex': 'Google Vertex AI',
+}
+
+/** Up to this many rows need no search field. */
+export const ROWS_WITHOUT_SEARCH = 8
+
+/** What a language model that is added by hand starts with. */
+export const USUAL_LANGUAGE_LIMITS = {
+  contextWindow: 128_000,
+  maxTokens: 16_384,
+  reasoning: false,
+  supportsImages: false,
+}
+
+export function rowsOf({ models, hiddenModelIds }: CustomProviderSettings): ModelRow[] {
+  const hidden = new Set(hiddenModelIds)
+  return models.map((model) => ({ model, enabled: !hidden.has(model.id) }))
+}
+
+/** The rows as the fields of a provider that is saved. */
+export function savedRows(rows: readonly ModelRow[]) {
+  return {
+    modelConfigurationVersion: 2 as const,
+    models: rows.map(({ model }) => ({ ...model, name: model.name.trim() || model.id })),
+    hiddenModelIds: rows.filter(({ enabled }) => !enabled).map(({ model }) => model.id),
+  }
 }
 
 /** The rows with what the service lists. What the person set for a model stays. */
@@ -105,16 +134,7 @@ export function typedModelDraft(
   const usages: ModelUsages = usesModel3DPresets(baseUrl, preset)
     ? { '3d': defaultModel3DSettings('standard', protocol) }
     : { language: true }
-  return {
-    id,
-    name: id,
-    api,
-    contextWindow: 128_000,
-    maxTokens: 16_384,
-    reasoning: false,
-    supportsImages: false,
-    usages,
-  }
+  return { id, name: id, api, ...USUAL_LANGUAGE_LIMITS, usages }
 }
 
 /** Puts a model first, or turns on the one with its id. */
@@ -133,8 +153,8 @@ export function addModelRow(
 }
 
 const MAX_MODEL_ID = 200
-const MAX_CONTEXT_WINDOW = 100_000_000
-const MAX_LEVEL_PARAMETER = 100
+export const MAX_CONTEXT_WINDOW = 100_000_000
+export const MAX_LEVEL_PARAMETER = 100
 // oxlint-disable-next-line no-control-regex -- that is what it looks for
 const CONTROL_CHARACTER = /[\0-\x1F]/
 

@@ -73,6 +73,9 @@ addTexts({
         '请检查 {{name}} 的令牌上限。输出令牌数不能超过上下文窗口。',
       ],
     },
+    chooseModels: ['Choose models for {{name}}', '为 {{name}} 选择模型'],
+    connect: ['Connect {{name}}', '连接 {{name}}'],
+    edit: ['Edit provider', '编辑服务商'],
   },
   models: {
     displayName: ['Display name', '显示名称'],

@@ -1,11 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
 import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/models/custom-provider.ts'
-import { discoverCustomProviderModels, saveCustomProvider } from '../../../client/requests/providers.ts'
+import {
+  discoverCustomProviderModels,
+  getCustomProvider,
+  saveCustomProvider,
+} from '../../../client/requests/providers.ts'
 import type { ProviderConnection } from '../provider-groups.ts'
 import {
   addModelRow,
   mergeDiscoveredModels,
   resetModelReasoning,
+  rowsOf,
+  savedRows,
   typedModelDraft,
   validateCustomModel,
   type ModelRow,
@@ -36,7 +42,7 @@ export function useCustomProvider({
   onSavingChange,
 }: CustomProviderOptions) {
   const [connection, setConnection] = useState(() => firstConnection(settings, initialProvider))
-  const [rows, setRows] = useState(() => firstRows(settings))
+  const [rows, setRows] = useState<ModelRow[]>([])
   const [step, setStep] = useState<'connect' | 'models'>('connect')
   const [listing, setListing] = useState<ModelDiscoveryResult>()
   const [connectionError, setConnectionError] = useState<string>()
@@ -62,12 +68,7 @@ export function useCustomProvider({
     if (field === 'name') return
     stopDiscovery()
     setConnectionError(undefined)
-    setRows(
-      rows.map(({ model, enabled }) => {
-        const api = field === 'api' && model.api === connection.api ? next.api : model.api
-        return { model: resetModelReasoning(model, api), enabled }
-      }),
-    )
+    setRows(reconnectedRows(rows, connection, next))
   }
 
   const connect = async () => {
@@ -150,18 +151,10 @@ export function useCustomProvider({
     }
     tell(true)
     setFormError(undefined)
-    const { apiKey, ...rest } = connection
     try {
-      const saved = await saveCustomProvider(
-        {
-          ...rest,
-          modelConfigurationVersion: 2,
-          apiKey: rest.authentication === 'api_key' ? apiKey : undefined,
-          models: next.map(({ model }) => ({ ...model, name: model.name.trim() || model.id })),
-          hiddenModelIds: next.filter(({ enabled }) => !enabled).map(({ model }) => model.id),
-        },
-        settings?.id,
-      )
+      const saved = await (settings
+        ? saveEdit(settings, connection)
+        : saveCustomProvider(providerInput(connection, next)))
       tell(false)
       onSaved(saved)
     } catch (error) {
@@ -205,9 +198,39 @@ function firstConnection(
   return { name, baseUrl, api, authentication, preset }
 }
 
-function firstRows(settings: CustomProviderSettings | undefined): ModelRow[] {
-  return (settings?.models ?? []).map((model) => ({
-    model,
-    enabled: !settings!.hiddenModelIds.includes(model.id),
+/** What was detected of the models' reasoning held for the old connection. Models on its protocol take the new one. */
+function reconnectedRows(
+  rows: readonly ModelRow[],
+  before: ProviderConnection,
+  after: ProviderConnection,
+): ModelRow[] {
+  return rows.map(({ model, enabled }) => ({
+    model: resetModelReasoning(model, model.api === before.api ? after.api : model.api),
+    enabled,
   }))
+}
+
+/**
+ * Applies the changed fields to the provider as it is now: another window may have changed it while the dialog was open.
+ * A typed key is only ever saved with the address that the dialog shows.
+ */
+async function saveEdit(opened: CustomProviderSettings, edited: ProviderConnection) {
+  const current = await getCustomProvider(opened.id)
+  const next = firstConnection(current)
+  const fields = ['name', 'baseUrl', 'api', 'authentication'] as const
+  const changed = fields.filter((field) => edited[field] !== opened[field])
+  Object.assign(next, Object.fromEntries(changed.map((field) => [field, edited[field]])))
+  if (edited.apiKey) Object.assign(next, { apiKey: edited.apiKey, baseUrl: edited.baseUrl })
+
+  const isSameConnection = !edited.apiKey && changed.every((field) => field === 'name')
+  const rows = isSameConnection ? rowsOf(current) : reconnectedRows(rowsOf(current), current, next)
+  return saveCustomProvider(providerInput(next, rows), opened.id)
+}
+
+function providerInput({ apiKey, ...connection }: ProviderConnection, rows: readonly ModelRow[]) {
+  return {
+    ...connection,
+    ...savedRows(rows),
+    apiKey: connection.authentication === 'api_key' ? apiKey : undefined,
+  }
 }

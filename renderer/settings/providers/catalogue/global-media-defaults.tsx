@@ -1,22 +1,27 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { setDefaultMediaModel, turnMediaUsageOff } from '../client/requests/media-models.ts'
-import { toModelRef } from '../client/requests/models.ts'
-import { useAction } from '../client/use-action.ts'
-import { t } from '../i18n/translate.ts'
-import type { Option } from '../ui/kit/choices.tsx'
-import { classes } from '../ui/kit/classes.ts'
-import { Select } from '../ui/kit/select.tsx'
-import type { MediaChoice } from '../widgets/media/defaults/project-media-default-select.tsx'
+import { setDefaultMediaModel, turnMediaUsageOff } from '../../../client/requests/media-models.ts'
+import { toModelRef } from '../../../client/requests/models.ts'
+import { useAction } from '../../../client/use-action.ts'
+import { t } from '../../../i18n/translate.ts'
+import type { Option } from '../../../ui/kit/choices.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
+import { Select } from '../../../ui/kit/select.tsx'
+import type { MediaChoice } from '../../../widgets/media/defaults/project-media-default-select.tsx'
 import {
   useMediaDefaultCatalogs,
   type MediaCatalog,
   type MediaModel,
-} from '../widgets/media/defaults/use-media-default-catalogs.ts'
-import { isAudioUsage, mediaUsageLabel, MEDIA_USAGE_OFF, modelKey } from '../widgets/media/media-choices.ts'
-import '../widgets/media/defaults/media-defaults.css'
-import { ProviderMark } from '../widgets/providers/provider-mark.tsx'
-import '../widgets/media/defaults/texts.ts'
-import { SettingsGroup, SettingsNote, SettingsRow } from './settings-layout.tsx'
+} from '../../../widgets/media/defaults/use-media-default-catalogs.ts'
+import {
+  isAudioUsage,
+  mediaUsageLabel,
+  MEDIA_USAGE_OFF,
+  modelKey,
+} from '../../../widgets/media/media-choices.ts'
+import '../../../widgets/media/defaults/media-defaults.css'
+import { ProviderMark } from '../../../widgets/providers/provider-mark.tsx'
+import '../../../widgets/media/defaults/texts.ts'
+import { SettingsGroup, SettingsNote, SettingsRow } from '../../settings-layout.tsx'
 
 /** The default model for each kind of media, for all projects. Renders nothing while there is nothing to choose. */
 export function GlobalMediaDefaults() {

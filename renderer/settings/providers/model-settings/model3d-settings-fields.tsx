@@ -1,0 +1,209 @@
+import { protocolOperations } from '#shared/media/model3d-operations.ts'
+import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
+import { t } from '../../../i18n/translate.ts'
+import { Checkbox } from '../../../ui/kit/choices.tsx'
+import { optionsOf, SelectField } from '../form-parts.tsx'
+import {
+  BaseUrlOverrideField,
+  CheckboxGroupField,
+  CheckboxRow,
+  FoldedFields,
+  NumberField,
+  NumberListField,
+  type Controlled,
+} from './setting-fields.tsx'
+import './texts.ts'
+import '../../../widgets/media/texts.ts'
+
+const PROTOCOL_LABELS = { meshy: 'Meshy', tripo: 'Tripo V3', hyper3d: 'Hyper3D Rodin' }
+const PROTOCOL_LIMITS = {
+  meshy: { minFaces: 100, maxFaces: 300_000, views: 4 },
+  tripo: { minFaces: 48, maxFaces: 1_500_000, views: 4 },
+  hyper3d: { minFaces: 500, maxFaces: 2_000_000, views: 5 },
+}
+
+interface Model3DSettingsFieldsProps extends Controlled<Model3DUsageSettings> {
+  /** For an official model, of which only the defaults can be changed. */
+  lockCapabilities?: boolean
+  lockProtocol?: boolean
+  showEndpoint?: boolean
+}
+
+export function Model3DSettingsFields({
+  value,
+  onChange,
+  lockCapabilities = false,
+  lockProtocol = false,
+  showEndpoint = true,
+}: Model3DSettingsFieldsProps) {
+  const { polycount, supportsTexture, supportsPbr } = value
+  const { texture, pbr } = supportedDefaults(value)
+  const change = (fields: Partial<Model3DUsageSettings>) => {
+    const next = { ...value, ...fields }
+    onChange({ ...next, defaults: supportedDefaults(next) })
+  }
+  return (
+    <>
+      {!lockProtocol && (
+        <SelectField
+          label={t('modelUsage.model3dProtocol')}
+          value={value.protocol}
+          options={optionsOf(PROTOCOL_LABELS)}
+          onChange={(protocol) =>
+            onChange({ ...defaultModel3DSettings('standard', protocol), baseUrl: value.baseUrl })
+          }
+        />
+      )}
+      <div className="provider-field-pair">
+        <NumberField
+          label={t('modelUsage.defaultPolycount')}
+          min={polycount.min}
+          max={polycount.max}
+          value={polycount.default}
+          onChange={(faces) => change({ polycount: { ...polycount, default: faces } })}
+        />
+        <NumberListField
+          label={t('modelUsage.polycountPresets')}
+          value={polycount.presets}
+          onChange={(presets) => change({ polycount: { ...polycount, presets } })}
+        />
+      </div>
+      <CheckboxRow label={t('modelUsage.generationDefaults')}>
+        <Checkbox
+          label={t('modelUsage.texture')}
+          checked={texture}
+          disabled={!supportsTexture}
+          onChange={(on) => change({ defaults: { texture: on, pbr } })}
+        />
+        <Checkbox
+          label="PBR"
+          checked={pbr}
+          disabled={!texture || !supportsPbr}
+          onChange={(on) => change({ defaults: { texture, pbr: on } })}
+        />
+      </CheckboxRow>
+      <FoldedFields summary={t('modelUsage.capabilities')}>
+        <p className="settings-muted">
+          {t(lockCapabilities ? 'modelUsage.officialFixed' : 'modelUsage.matchDocs')}
+        </p>
+        {showEndpoint && (
+          <BaseUrlOverrideField value={value.baseUrl} onChange={(baseUrl) => change({ baseUrl })} />
+        )}
+        <fieldset className="provider-fields" disabled={lockCapabilities}>
+          <CapabilityFields value={value} change={change} />
+          {!lockCapabilities && (
+            <CheckboxGroupField
+              label={t('modelUsage.operations')}
+              options={protocolOperations(value.protocol).filter((operation) => operation !== 'image')}
+              caption={(operation) => t(`assetCanvas.op.${operation}`)}
+              value={value.operations ?? []}
+              onChange={(operations) => change({ operations })}
+            />
+          )}
+        </fieldset>
+      </FoldedFields>
+    </>
+  )
+}
+
+/** The defaults, without what the model doesn't support. PBR needs a texture. */
+function supportedDefaults({ defaults, supportsTexture, supportsPbr }: Model3DUsageSettings) {
+  const texture = supportsTexture && (defaults?.texture ?? true)
+  return { texture, pbr: texture && supportsPbr && (defaults?.pbr ?? false) }
+}
+
+interface PartProps {
+  value: Model3DUsageSettings
+  change: (fields: Partial<Model3DUsageSettings>) => void
+}
+
+function CapabilityFields({ value, change }: PartProps) {
+  const { protocol, polycount, supportsTexture, supportsPbr } = value
+  const { minFaces, maxFaces, views } = PROTOCOL_LIMITS[protocol]
+  return (
+    <>
+      {protocol === 'meshy' ? (
+        <MeshyFields value={value} change={change} />
+      ) : (
+        <p className="settings-muted">
+          {t(protocol === 'tripo' ? 'modelUsage.tripoViews' : 'modelUsage.rodinViews')}
+        </p>
+      )}
+      <NumberField
+        label={t('modelUsage.max3dReferences')}
+        min={1}
+        max={value.operation === 'image-to-3d' ? 1 : views}
+        value={value.maxReferenceImages}
+        onChange={(maxReferenceImages) => change({ maxReferenceImages })}
+      />
+      <div className="provider-field-pair">
+        <NumberField
+          label={t('modelUsage.minPolycount')}
+          min={minFaces}
+          max={maxFaces}
+          value={polycount.min}
+          onChange={(min) => change({ polycount: { ...polycount, min } })}
+        />
+        <NumberField
+          label={t('modelUsage.maxPolycount')}
+          min={polycount.min}
+          max={maxFaces}
+          value={polycount.max}
+          onChange={(max) => change({ polycount: { ...polycount, max } })}
+        />
+      </div>
+      <div className="model-settings-checks">
+        <Checkbox
+          label={t('modelUsage.textureSupport')}
+          checked={supportsTexture}
+          onChange={(on) => change({ supportsTexture: on, supportsPbr: on && supportsPbr })}
+        />
+        <Checkbox
+          label={t('modelUsage.pbrSupport')}
+          checked={supportsPbr}
+          disabled={!supportsTexture}
+          onChange={(on) => change({ supportsPbr: on })}
+        />
+      </div>
+    </>
+  )
+}
+
+/** Smart topology takes a single image, so each of these choices can change the other. */
+function MeshyFields({ value, change }: PartProps) {
+  const singleImage = { operation: 'image-to-3d', maxReferenceImages: 1 } as const
+  return (
+    <div className="provider-field-pair">
+      <SelectField
+        label={t('modelUsage.template')}
+        value={value.operation}
+        options={optionsOf({
+          'image-to-3d': t('modelUsage.singleImage'),
+          'multi-image-to-3d': t('modelUsage.multiImage'),
+        })}
+        onChange={(operation) =>
+          change(
+            operation === 'image-to-3d'
+              ? singleImage
+              : { operation, maxReferenceImages: PROTOCOL_LIMITS.meshy.views, modelType: 'standard' },
+          )
+        }
+      />
+      <SelectField
+        label={t('modelUsage.topology')}
+        value={value.modelType}
+        options={optionsOf({
+          standard: t('modelUsage.standard'),
+          'smart-topology': t('modelUsage.smartTopology'),
+        })}
+        onChange={(modelType) =>
+          change({
+            modelType,
+            polycount: defaultModel3DSettings(modelType).polycount,
+            ...(modelType === 'smart-topology' && singleImage),
+          })
+        }
+      />
+    </div>
+  )
+}

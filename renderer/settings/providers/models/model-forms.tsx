@@ -1,0 +1,241 @@
+import { useId, useState, type ReactNode } from 'react'
+import { CUSTOM_MODEL_APIS } from '#shared/core/contracts.ts'
+import {
+  MODEL_3D_PRESETS,
+  model3DPreset,
+  normalizeNativeModel3D,
+  type Native3DProvider,
+  type NativeModel3D,
+} from '#shared/media/model3d-presets.ts'
+import type { CustomProviderModel } from '#shared/models/custom-provider.ts'
+import type { ProviderModelsView } from '#shared/models/provider-views.ts'
+import { t } from '../../../i18n/translate.ts'
+import { ChevronDownIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
+import { Button } from '../../../ui/kit/button.tsx'
+import { USUAL_LANGUAGE_LIMITS } from '../custom-provider/model-rows.ts'
+import { focusOnMount, FormError, SelectField, submitWith, TextField } from '../form-parts.tsx'
+import { LanguageLimitFields } from '../model-settings/language-settings-fields.tsx'
+import { Model3DSettingsFields } from '../model-settings/model3d-settings-fields.tsx'
+import './texts.ts'
+import '../custom-provider/texts.ts'
+import '../texts.ts'
+import '../model-settings/texts.ts'
+
+interface AddProviderModelFormProps {
+  list: ProviderModelsView
+  busy: boolean
+  onAdd: (model: CustomProviderModel) => unknown
+  onCancel: () => void
+}
+
+/** A language model that a built-in provider's catalog doesn't list. */
+export function AddProviderModelForm({
+  list: { defaultApi, defaultBaseUrl },
+  busy,
+  onAdd,
+  onCancel,
+}: AddProviderModelFormProps) {
+  const [advanced, setAdvanced] = useState(!defaultBaseUrl)
+  const advancedId = useId()
+  const [draft, setDraft] = useState<CustomProviderModel>({
+    id: '',
+    name: '',
+    baseUrl: '',
+    api: defaultApi,
+    ...USUAL_LANGUAGE_LIMITS,
+  })
+  const change = (fields: Partial<CustomProviderModel>) => setDraft({ ...draft, ...fields })
+  const id = draft.id.trim()
+  return (
+    <form
+      className="settings-fields"
+      aria-label={t('models.add')}
+      onSubmit={submitWith(() => onAdd({ ...draft, id, name: draft.name.trim() || id }))}
+    >
+      <fieldset className="provider-fields" disabled={busy}>
+        <TextField
+          ref={focusOnMount}
+          label={t('models.modelId')}
+          placeholder={t('models.modelId')}
+          required
+          maxLength={200}
+          value={draft.id}
+          onChange={(text) => change({ id: text })}
+        />
+        {advanced && (
+          <div id={advancedId} className="provider-fields">
+            <div className="provider-field-pair">
+              <TextField
+                label={t('models.displayName')}
+                placeholder={id || t('models.displayName')}
+                maxLength={200}
+                value={draft.name}
+                onChange={(name) => change({ name })}
+              />
+              <SelectField
+                label={t('providers.api')}
+                value={draft.api}
+                options={[...new Set([defaultApi, ...CUSTOM_MODEL_APIS])].map((value) => ({
+                  value,
+                  label: value,
+                }))}
+                onChange={(api) => change({ api })}
+              />
+            </div>
+            <TextField
+              type="url"
+              label={t('providers.baseUrl')}
+              placeholder={defaultBaseUrl ?? 'https://api.example.com/v1'}
+              required={!defaultBaseUrl}
+              value={draft.baseUrl}
+              onChange={(baseUrl) => change({ baseUrl })}
+            />
+            <LanguageLimitFields model={draft} onChange={change} />
+          </div>
+        )}
+        <ModelFormFooter submit={t('common.add')} busy={busy} canSubmit={id !== ''} onCancel={onCancel}>
+          <button
+            type="button"
+            className="provider-fold is-apart"
+            aria-expanded={advanced}
+            aria-controls={advanced ? advancedId : undefined}
+            onClick={() => setAdvanced(!advanced)}
+          >
+            {t('common.advanced')}
+            <ChevronDownIcon size="sm" />
+          </button>
+        </ModelFormFooter>
+      </fieldset>
+    </form>
+  )
+}
+
+interface Native3DModelFormProps {
+  protocol: Native3DProvider
+  /** The model to edit; without it one is added. */
+  initial?: NativeModel3D
+  busy: boolean
+  onSave: (model: NativeModel3D) => unknown
+  /** Restores an official model's settings. */
+  onReset?: () => unknown
+  onCancel: () => void
+}
+
+export function Native3DModelForm({
+  protocol,
+  initial,
+  busy,
+  onSave,
+  onReset,
+  onCancel,
+}: Native3DModelFormProps) {
+  const templates = MODEL_3D_PRESETS[protocol]
+  const [template, setTemplate] = useState(templates[0]!)
+  const [draft, setDraft] = useState(initial ?? { id: '', name: '', settings: template.settings })
+  const [error, setError] = useState<string>()
+  const isOfficial = initial !== undefined && model3DPreset(protocol, initial.id) !== undefined
+
+  const submit = () => {
+    try {
+      const model = normalizeNativeModel3D(protocol, draft)
+      setError(undefined)
+      onSave(model)
+    } catch (refusal) {
+      setError((refusal as Error).message)
+    }
+  }
+  const startFrom = (id: string) => {
+    const chosen = model3DPreset(protocol, id)!
+    setTemplate(chosen)
+    setDraft({ ...draft, settings: chosen.settings })
+  }
+  return (
+    // Without the browser's check, which can't point at a field that is folded away and would refuse in silence.
+    <form
+      noValidate
+      className="settings-fields"
+      aria-label={t(initial ? 'model3dForm.edit' : 'model3dForm.add')}
+      onSubmit={submitWith(submit)}
+    >
+      <fieldset className="provider-fields" disabled={busy}>
+        <div className="provider-field-pair">
+          <TextField
+            ref={initial ? undefined : focusOnMount}
+            label={t('models.modelId')}
+            placeholder={t('model3dForm.idPlaceholder')}
+            required
+            maxLength={200}
+            disabled={initial !== undefined}
+            value={draft.id}
+            onChange={(id) => setDraft({ ...draft, id })}
+          />
+          <TextField
+            ref={initial && focusOnMount}
+            label={t('models.displayName')}
+            placeholder={draft.id || t('customProvider.sameAsId')}
+            maxLength={200}
+            value={draft.name}
+            onChange={(name) => setDraft({ ...draft, name })}
+          />
+        </div>
+        {!initial && (
+          <SelectField
+            label={t('model3dForm.startFrom')}
+            hint={t('model3dForm.templateHint')}
+            value={template.id}
+            options={templates.map(({ id, name }) => ({ value: id, label: name }))}
+            onChange={startFrom}
+          />
+        )}
+        <Model3DSettingsFields
+          lockProtocol
+          lockCapabilities={isOfficial}
+          showEndpoint={false}
+          value={draft.settings}
+          onChange={(settings) => setDraft({ ...draft, settings })}
+        />
+        <FormError error={error} />
+        <ModelFormFooter
+          submit={t(initial ? 'common.save' : 'common.add')}
+          busy={busy}
+          canSubmit={draft.id.trim() !== ''}
+          onCancel={onCancel}
+        >
+          {isOfficial && onReset && (
+            <Button size="sm" className="is-apart" onClick={onReset}>
+              {t('model3dForm.restore')}
+            </Button>
+          )}
+        </ModelFormFooter>
+      </fieldset>
+    </form>
+  )
+}
+
+interface ModelFormFooterProps {
+  submit: string
+  busy: boolean
+  canSubmit: boolean
+  onCancel: () => void
+  children: ReactNode
+}
+
+function ModelFormFooter({ submit, busy, canSubmit, onCancel, children }: ModelFormFooterProps) {
+  return (
+    <div className="provider-form-footer">
+      {children}
+      <Button size="sm" variant="ghost" onClick={onCancel}>
+        {t('common.cancel')}
+      </Button>
+      <Button
+        size="sm"
+        type="submit"
+        variant="primary"
+        icon={busy && <SpinnerIcon size="sm" />}
+        disabled={!canSubmit}
+      >
+        {submit}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,5 @@
+import { addTexts } from '../../i18n/dictionaries.ts'
+
+addTexts({
+  providers: { recommended: ['Recommended', '推荐'] },
+})
