@@ -7,6 +7,7 @@ import { openBuiltInterface } from './support/built-interface.ts'
 import { taskDurations, traceMainThread } from './support/page-work.ts'
 
 const USAGE_ROWS = 50_000
+const MODELS = 2000
 const FRAME = 1000 / 60
 const ROUNDS = 7
 
@@ -24,6 +25,8 @@ const bench: Bench = async () => {
     { what: 'Settings code in the first load', ours: atHome, unit: 'kB', limit: 0 },
     { what: 'Provider and usage code that General loads', ours: inGeneral, unit: 'kB', limit: 0 },
     await measureRangeChange(page),
+    await measureCatalogue(page),
+    ...(await measureModelList(page)),
   ]
 }
 export default bench
@@ -65,4 +68,77 @@ async function measureRangeChange(page: Page): Promise<Measurement> {
     referenceName: 'summarizeUsage',
     limit: 1.5,
   }
+}
+
+/** From the end of the provider list's answer to the frame that shows its rows. */
+async function measureCatalogue(page: Page): Promise<Measurement> {
+  await page.route(/\/api\/(agent-runtimes|plugin-market)/, () => {})
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await goToSettings(page, 'general')
+    await page.locator('.project-location-path').waitFor()
+    times.push(
+      await page.evaluate<number>(`(async () => {
+        performance.clearResourceTimings()
+        location.assign('#/settings/providers')
+        while (!document.querySelector('.provider-row')) await new Promise(requestAnimationFrame)
+        await new Promise((drawn) => setTimeout(drawn))
+        const answer = performance.getEntriesByType('resource').find(({ name }) => name.includes('/api/settings/providers'))
+        return performance.now() - answer.responseEnd
+      })()`),
+    )
+  }
+  return {
+    what: 'The catalogue after the provider list’s answer, while the coding agents never answer',
+    ours: Math.min(...times),
+    unit: 'ms',
+    limit: 100,
+  }
+}
+
+async function measureModelList(page: Page): Promise<Measurement[]> {
+  const provider = {
+    id: 'many',
+    name: 'Many',
+    configured: true,
+    enabled: true,
+    status: 'connected',
+    methods: [],
+    capabilities: ['language'],
+  }
+  const models = Array.from({ length: MODELS }, (_, at) => ({
+    provider: 'many',
+    id: `model-${at}`,
+    name: `Model ${at}`,
+    visible: true,
+  }))
+  await page.route('**/api/settings/providers*', (route) => route.fulfill({ json: [provider] }))
+  await page.route('**/api/settings/models/providers/many/models{,/visibility}', (route) => {
+    models[0]!.visible = route.request().postDataJSON()?.visible ?? true
+    return route.fulfill({ json: { models } })
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Manage Many' }).click()
+  const [search, first] = [
+    page.locator('.model-section input[type=search]'),
+    page.locator('.model-list-row label').first(),
+  ]
+  const longestTask = async (action: () => Promise<unknown>) => {
+    const longest: number[] = []
+    for (let round = 0; round < 3; round++)
+      longest.push(Math.max(...taskDurations(await traceMainThread(page, action))))
+    return Math.min(...longest)
+  }
+  const searching = await longestTask(async () => {
+    await search.pressSequentially('del 19')
+    await search.clear()
+  })
+  const switching = await longestTask(async () => {
+    await Promise.all([page.waitForResponse(/visibility/), first.click()])
+    await page.locator('.model-list[aria-busy=false]').waitFor()
+  })
+  return [
+    { what: 'The longest task while searching 2,000 models', ours: searching, unit: 'ms', limit: 50 },
+    { what: 'The longest task while switching one of 2,000 models', ours: switching, unit: 'ms', limit: 50 },
+  ]
 }

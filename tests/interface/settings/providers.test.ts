@@ -38,7 +38,6 @@ async function openProvider(page: Page, name: string) {
 
 async function look(page: Page) {
   expect(await accessibilityProblems(page)).toEqual([])
-  if (process.env.SHOTS) await page.screenshot({ path: `/tmp/prov-shots/t${Date.now()}.png` }) //SHOT
 }
 
 async function filesWith(folder: string, text: string) {
@@ -284,8 +283,8 @@ test('the address picks the filter, a local server starts from its preset, and l
   expect(await button(page, 'Sign in').count()).toBe(0) // this build has no accounts
   await button(page, 'Back to Providers').click()
   await selected('3D')
-  await goToSettings(page, 'providers')
-  await selected('All')
+  await goToSettings(page, 'providers?kind=language')
+  await selected('Language')
 
   await button(page, 'Connect Ollama').click()
   expect(await page.getByRole('dialog', { name: 'Connect Ollama' }).getByLabel('Base URL').inputValue()).toBe(

@@ -182,7 +182,12 @@ export function CatalogueAgentGroup({ agents, onOpen, onSaved, onError }: Catalo
           >
             {agent.installed ? (
               <>
-                <AgentEnableSwitch agent={agent} saving={saving.running === id} disabled={saving.busy} onChange={(enabled) => void saving.run(() => save(id, enabled), id)} />
+                <AgentEnableSwitch
+                  agent={agent}
+                  saving={saving.running === id}
+                  disabled={saving.busy}
+                  onChange={(enabled) => void saving.run(() => save(id, enabled), id)}
+                />
                 <IconButton size="sm" label={t('codingAgents.manage', { name })} onClick={() => onOpen(id)}>
                   <ChevronRightIcon />
                 </IconButton>

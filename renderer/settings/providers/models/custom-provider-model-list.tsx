@@ -128,7 +128,7 @@ export function CustomProviderModelList({ settings, disabled, onSaved }: CustomP
               model={draft}
               discovered={refreshed?.listing.models.find((found) => found.id === id)}
               preset={preset}
-              onChange={setDraft}
+              onChange={edit}
             />
             <FormError error={action.error} />
             <div className="provider-form-footer">
