@@ -67,6 +67,7 @@ export function createAgentRuntimeServices(needs: Needs) {
     },
 
     forConversations: {
+      known: (runtime) => service.known(runtime),
       isEnabled,
       model: ({ provider, id }, profileId) => service.model(provider, id, profileId),
       models: async () => (await service.models()).models,

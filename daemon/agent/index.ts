@@ -171,6 +171,7 @@ export function createAgentServices(needs: Needs) {
     attachments,
     plugins: needs.pluginMessages,
     isProviderEnabled: (provider) => models.isProviderEnabled(provider),
+    outsideAgents,
     startOnDefault: (...talk) => startConversationOnDefault(startingModels, conversations, ...talk),
   })
   const settings = new ConversationSettingsService({ conversations, agents, models, events, outsideAgents })

@@ -12,6 +12,8 @@ export interface OutsideAgentModel extends ModelRef {
 
 /** What conversations ask of the outside coding agents. An account is named where the agent has several. */
 export interface OutsideAgents {
+  /** Waits for a pending update of the plugins' agents. */
+  known(runtime: string): Promise<boolean>
   isEnabled(runtime: string): boolean
   model(reference: ModelRef, profileId?: string): Promise<OutsideAgentModel | undefined>
   /** Of every enabled agent, in the order shown. */

@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { isAccountRuntimeId, isAgentRuntimeId, isPluginAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { LIMIT_RESUME_PROMPT } from '#shared/agent/limit-resume.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
@@ -35,6 +35,7 @@ export interface MessageIntakeServices {
   attachments: AgentAttachmentStore
   events: Pick<RuntimeEventBus, 'publish'>
   isProviderEnabled: (provider: string) => boolean
+  outsideAgents: Pick<OutsideAgents, 'known'>
   /** Gives a conversation without a model the one that a new conversation would have. */
   startOnDefault: (project: ProjectRecord, conversation: StoredConversation) => Promise<ModelRef | undefined>
   plugins: PluginMessages
@@ -118,8 +119,8 @@ export class MessageIntake {
     conversation: StoredConversation,
     prompt: string,
   ): Promise<() => boolean> {
-    const { conversations, agents, projects, isProviderEnabled } = this.#services
-    const model = await conversations.model(project, conversation)
+    const { agents, projects, isProviderEnabled } = this.#services
+    const model = await this.#modelOf(project, conversation)
     const isWaiting = project.pluginType && (await this.#services.plugins.notReady(project, 'en'))
     if (!isWaiting && (await this.#engage(project))) this.#startPreview(project)
     return () => {
@@ -164,9 +165,17 @@ export class MessageIntake {
     project: ProjectRecord,
     conversation: StoredConversation,
   ): Promise<ModelRef | undefined> {
-    const model = await this.#services.conversations.model(project, conversation)
+    const model = await this.#modelOf(project, conversation)
     if (model && !this.#services.isProviderEnabled(model.provider))
       throw new RequestError(409, 'The selected provider is disabled. Enable it in Settings to continue.')
+    return model
+  }
+
+  /** Just after the start a plugin's agent isn't defined yet, and would count as off. */
+  async #modelOf(project: ProjectRecord, conversation: StoredConversation) {
+    const { conversations, outsideAgents } = this.#services
+    const model = await conversations.model(project, conversation)
+    if (model && isPluginAgentRuntimeId(model.provider)) await outsideAgents.known(model.provider)
     return model
   }
 
