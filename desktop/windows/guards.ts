@@ -1,5 +1,5 @@
 import { embedNavigationAllowed } from '#shared/media/library-embeds.ts'
-import { pluginFrameNavigationAllowed } from '#shared/plugins/plugin-frame-navigation.ts'
+import { pluginFrameNavigationAllowed } from '#shared/plugins/pages/frame-navigation.ts'
 import {
   GAME_SIGN_IN_WINDOW_OPTIONS,
   guardGameSignInWindow,

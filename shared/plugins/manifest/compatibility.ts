@@ -1,11 +1,7 @@
 import { asRecord } from '#shared/core/record.ts'
+import { PLUGIN_UI_MAJORS, PLUGIN_UI_PREVIEW_MAJORS } from '../pages/component-versions.ts'
 import { isNewerPluginVersion, lowestVersionOf, satisfiesVersionRange } from '../plugin-version.ts'
 import { PLUGIN_HOST_API_VERSION } from './index.ts'
-
-/** The major versions of the page components that are served. */
-export const PLUGIN_UI_MAJORS: readonly string[] = ['1']
-/** Those of them that may still change between releases. */
-export const PLUGIN_UI_PREVIEW_MAJORS: ReadonlySet<string> = new Set()
 
 /** Why this version can't run a plugin, and who has to act. */
 export interface PluginFix {
