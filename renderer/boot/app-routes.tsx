@@ -227,7 +227,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'community':
-      if (!GamesPage) return missing('community')
       return (
         <Suspense fallback={frame('community')}>
           <GamesPage onNavigate={onNavigate} onBrivalto={(id) => openGame(id)} />
@@ -235,7 +234,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'community-profile':
-      if (!CommunityProfilePage) return missing('community')
       return (
         <Suspense fallback={frame('community')}>
           <CommunityProfilePage
@@ -248,7 +246,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'game': {
-      if (!GamePlayer) return missing('community')
       const fromHome = sameState().state.gameReturnTo === 'home'
       return (
         <Suspense fallback={frame(fromHome ? 'home' : 'community')}>

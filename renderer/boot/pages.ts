@@ -21,11 +21,11 @@ interface Pages {
   PluginsSettings?: ComponentType<PluginsSettingsProps>
   SkillsPage?: ComponentType<SkillsPageProps>
   SettingsPage: ComponentType<SettingsPageProps>
-  GamesPage?: ComponentType<GamesPageProps>
-  CommunityProfilePage?: ComponentType<CommunityProfilePageProps>
-  GamePlayer?: ComponentType<GamePlayerProps>
+  GamesPage: ComponentType<GamesPageProps>
+  CommunityProfilePage: ComponentType<CommunityProfilePageProps>
+  GamePlayer: ComponentType<GamePlayerProps>
   /** The last section of Home. */
-  HomeCommunity?: ComponentType<HomeCommunityProps>
+  HomeCommunity: ComponentType<HomeCommunityProps>
   /** The prompt box of the new-game dialog. */
   HomeComposerBox?: ComponentType<HomeComposerBoxProps>
 }
@@ -35,6 +35,12 @@ export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
   SettingsPage: page(async () => (await import('../settings/settings-page.tsx')).SettingsPage),
+  GamesPage: page(async () => (await import('../library/community/games-page.tsx')).GamesPage),
+  CommunityProfilePage: page(
+    async () => (await import('../library/community/profile-page.tsx')).CommunityProfilePage,
+  ),
+  GamePlayer: page(async () => (await import('../library/community/player/game-player.tsx')).GamePlayer),
+  HomeCommunity: page(async () => (await import('../library/community/home-community.tsx')).HomeCommunity),
   HomeComposerBox: page(
     async () => (await import('../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
   ),
@@ -42,7 +48,6 @@ export const pages: Pages = {
 
 export const missingPages = (
   [
-    ['community', pages.GamesPage],
     ['plugins', pages.PluginsSettings],
     ['skills', pages.SkillsPage],
   ] satisfies [PageName, unknown][]

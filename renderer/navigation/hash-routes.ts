@@ -283,12 +283,14 @@ export function communityRoute(): string {
   return '#/community/games'
 }
 
+// These ids come from the cloud, and `encodeURIComponent` throws on a lone surrogate.
+
 export function communityGameRoute(gameId: string): string {
-  return `#/community/games/${encodeURIComponent(gameId)}`
+  return `#/community/games/${encodeURIComponent(gameId.toWellFormed())}`
 }
 
 export function creatorRoute(authorId: string): string {
-  return `#/community/creators/${encodeURIComponent(authorId)}`
+  return `#/community/creators/${encodeURIComponent(authorId.toWellFormed())}`
 }
 
 function conversationPart(conversationId?: string) {

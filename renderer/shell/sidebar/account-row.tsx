@@ -7,7 +7,6 @@ import {
   type PageName,
   type SettingsSection,
 } from '../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../navigation/missing-pages.ts'
 import { DownloadIcon, PersonIcon, RefreshIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { UserAvatar } from '../../ui/kit/user-avatar.tsx'
@@ -31,7 +30,6 @@ interface SidebarAccountButtonProps {
 
 export function SidebarAccountButton({ active, avatarSize, onNavigate }: SidebarAccountButtonProps) {
   const auth = useOptionalAuth()
-  const isOffered = useIsPageOffered()
   const user = auth?.state.status === 'signed-in' ? auth.state.user : undefined
   const loading = auth?.state.status === 'loading'
   // Without an account service there is nothing to sign in to, and the row is the way to the settings.
@@ -50,9 +48,7 @@ export function SidebarAccountButton({ active, avatarSize, onNavigate }: Sidebar
   const signedIn = (id: string): MenuItem[] => [
     settings,
     { label: t('sidebar.account'), onSelect: () => openSettingsSection('account') },
-    ...(isOffered('community')
-      ? [{ label: t('community.myGames'), onSelect: () => (window.location.hash = creatorRoute(id)) }]
-      : []),
+    { label: t('community.myGames'), onSelect: () => (window.location.hash = creatorRoute(id)) },
     ...about,
   ]
   const signedOut = (): MenuItem[] => [

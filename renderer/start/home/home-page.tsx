@@ -22,7 +22,7 @@ import { useShelfColumns } from './use-shelf-columns.ts'
 import '../../widgets/project-list/texts.ts'
 
 interface HomePageProps {
-  HomeCommunity?: ComponentType<HomeCommunityProps>
+  HomeCommunity: ComponentType<HomeCommunityProps>
   onNavigate: (page: PageName) => void
   onOpenProject: (projectId: string) => void
   onOpenGame: (gameId: string) => void
@@ -108,15 +108,13 @@ export function HomePage({ HomeCommunity, onNavigate, onOpenProject, onOpenGame 
               <ExampleGrid examples={examples.slice(0, columns * 2)} onOpen={onOpenProject} />
             </section>
           )}
-          {HomeCommunity && (
-            <Suspense>
-              <HomeCommunity
-                columns={columns}
-                onCommunity={() => onNavigate('community')}
-                onOpenGame={onOpenGame}
-              />
-            </Suspense>
-          )}
+          <Suspense>
+            <HomeCommunity
+              columns={columns}
+              onCommunity={() => onNavigate('community')}
+              onOpenGame={onOpenGame}
+            />
+          </Suspense>
         </div>
         {dialogs}
       </main>

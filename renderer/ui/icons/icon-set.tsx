@@ -51,6 +51,7 @@ import {
   Group,
   Hand,
   Hash,
+  Heart,
   History,
   House,
   Image,
@@ -163,6 +164,7 @@ export const GripIcon = withIconSize(GripHorizontal)
 export const GroupIcon = withIconSize(Group)
 export const HandIcon = withIconSize(Hand)
 export const HashIcon = withIconSize(Hash)
+export const HeartIcon = withIconSize(Heart)
 export const HistoryIcon = withIconSize(History)
 export const HomeIcon = withIconSize(House)
 export const ImageIcon = withIconSize(Image)

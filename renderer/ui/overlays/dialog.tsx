@@ -17,6 +17,8 @@ interface DialogProps {
   closeLabel?: string
   /** Refuses every way of closing, while work runs that must not be left. */
   closeDisabled?: boolean
+  /** `alertdialog` for a confirmation. */
+  role?: 'dialog' | 'alertdialog'
   className?: string
   children?: ReactNode
 }
@@ -31,6 +33,7 @@ export function Dialog({
   media,
   closeLabel,
   closeDisabled = false,
+  role = 'dialog',
   className,
   children,
 }: DialogProps) {
@@ -40,6 +43,7 @@ export function Dialog({
     <Modal
       onClose={() => closeDisabled || onClose()}
       className={classes('ui-dialog', `ui-dialog-${size}`, className)}
+      role={role}
       aria-labelledby={titleId}
       aria-describedby={description ? `${titleId}-description` : undefined}
     >
