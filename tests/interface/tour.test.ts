@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
+import { startPublishCloud } from '../publish/publish-cloud.ts'
+import { sampleGame } from '../publish/sample-games.ts'
 import { sharedInterface } from '../support/browser.ts'
 import { writeDocumentCanvas } from '../support/canvas-files.ts'
 import { openProjectWindow } from '../support/project-window.ts'
@@ -14,6 +16,8 @@ interface Place {
   name: string
   /** `:project` stands for the id of a web game project. */
   address: string
+  /** Starts what the service needs, and gives the variables that name it. */
+  environment?: () => Promise<NodeJS.ProcessEnv>
   /** Brings about what the page should show. The project's window is open. */
   prepare?: (window: Window) => Promise<unknown>
   /** Part of the name of a control that the tour must get to, so that it can't pass by finding nothing. */
@@ -26,6 +30,19 @@ interface Place {
 const PLACES: Place[] = [
   { name: 'Home', address: '#/', reaches: 'Start blank' },
   { name: 'the projects', address: '#/projects', reaches: 'Duplicate' },
+  { name: 'the community', address: '#/community/games', environment: startCloud, reaches: 'Like Game' },
+  {
+    name: 'a community game',
+    address: '#/community/games/game-1',
+    environment: startCloud,
+    reaches: 'Copy link',
+  },
+  {
+    name: 'a creator’s page',
+    address: '#/community/creators/bo',
+    environment: startCloud,
+    reaches: 'Refresh',
+  },
   { name: 'a project’s window', address: '#/projects/:project', prepare: playOneTurn, reaches: 'Show Game' },
   { name: 'a canvas', address: '#/projects/:project/design', reaches: 'New board' },
   {
@@ -52,6 +69,12 @@ const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|sign out|
 
 const seenInDialogs = new Set<string>()
 
+async function startCloud() {
+  const { url, games } = await startPublishCloud()
+  for (const game of [sampleGame(1), sampleGame(2)]) games.set(game.id, game)
+  return { CLOUD_API_URL: url }
+}
+
 async function playOneTurn({ page, prompt }: Window) {
   await prompt.fill('Make it jump')
   await prompt.press('Enter')
@@ -65,10 +88,11 @@ async function writeDesignDocument({ workspacePath }: Window) {
 test.for(PLACES)(
   'every control of $name can be pressed',
   { timeout: 300_000 },
-  async ({ address, prepare, reaches, skip = SKIPPED }) => {
+  async ({ address, environment, prepare, reaches, skip = SKIPPED }) => {
     const projectWindow = await openProjectWindow(app, {
       files: { 'index.html': '<h1>Leap</h1>' },
       steps: [{ text: 'It jumps.' }],
+      environment: await environment?.(),
     })
     const { page, project, ask } = projectWindow
     const examples = await ask<ExampleSummary[]>('/examples')

@@ -9,12 +9,13 @@ import type { CommunityGame } from '#shared/publish/community.ts'
 import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { testCertificates } from '../support/vendor-server/certificate.ts'
+import { communityPaths } from './community-paths.ts'
 
 export const CLOUD_TOKEN = 'made-up-account-token'
 export const AUTHOR = { id: 'author-1', displayName: 'Ada' }
 const TIME = '2026-05-04T10:00:00.000Z'
 
-/** A status with a JSON or text body, or a closed connection. */
+/** A status with a JSON, text or binary body, or a closed connection. */
 export type Reply = { status: number; body?: unknown } | 'hang up'
 
 interface Received {
@@ -25,12 +26,13 @@ interface Received {
   body: Record<string, string>
 }
 
-/** Speaks the publishing, naming and reading paths of the cloud API. Give a service its `url` as `CLOUD_API_URL`. */
+/** Speaks the publishing, naming and community paths of the cloud API. Give a service its `url` as `CLOUD_API_URL`. */
 export async function startPublishCloud() {
   const games = new Map<string, CommunityGame>()
   const idsByKey = new Map<string | undefined, string>()
   let created = 0
   const tokens = new Set<string | undefined>([CLOUD_TOKEN])
+  const community = communityPaths(games)
   const folder = await temporaryFolder()
   let deployments = 0
   const ok = (body: unknown) => ({ status: 200, body })
@@ -82,7 +84,8 @@ export async function startPublishCloud() {
     const path = request.line.split('?')[0]!
     const game = games.get(/game-\d+/.exec(path)?.[0] ?? '')
     const route = path.replace(/game-\d+/, ':id')
-    if (route === 'GET /v1/community/games') return ok([...games.values()])
+    if (route.includes(' /v1/community/'))
+      return community.answer(request.line, request.body, tokens.has(request.token) ? AUTHOR : undefined)
     if (!tokens.has(request.token)) return refuse(401, 'authentication_required')
     if (route === 'POST /v1/games') return ok(create(request))
     if (route === 'GET /v1/me/games') return ok({ author: AUTHOR, totalLikes: 0, games: [...games.values()] })
@@ -112,7 +115,7 @@ export async function startPublishCloud() {
   })
   const url = await serve(createServer(server.listener))
   /** `artifact` is the file of the last upload. */
-  return { ...server, url, games, tokens, artifact: join(folder, 'game.zip') }
+  return { ...server, url, games, comments: community.comments, tokens, artifact: join(folder, 'game.zip') }
 }
 
 /** Registers rooms over HTTPS. `environment` makes a service trust and use it. */
@@ -163,7 +166,11 @@ function scripted(answer: (request: Received, form?: FormData) => Promise<Reply>
     else
       response
         .writeHead(reply.status)
-        .end(typeof reply.body === 'string' ? reply.body : JSON.stringify(reply.body))
+        .end(
+          typeof reply.body === 'string' || reply.body instanceof Uint8Array
+            ? reply.body
+            : JSON.stringify(reply.body),
+        )
   }
 
   return {

@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react'
+import { textStart } from '#shared/core/text-start.ts'
 import type { CommunityGame } from '#shared/publish/community.ts'
 import { getCommunityDeploymentCover } from '../../client/requests/community.ts'
 import { useRead } from '../../client/use-read.ts'
@@ -14,6 +15,8 @@ import { CreatorLink } from './creator-link.tsx'
 import { formatCommunityDate, isHttpsAddress } from './formats.ts'
 import { LikeCounter, type OnGameChange } from './like-counter.tsx'
 import './texts.ts'
+
+const MAX_TOOLTIP_LENGTH = 300
 
 interface SharedCardProps {
   onOpen: (gameId: string) => void
@@ -86,7 +89,7 @@ export function CommunityCard({ game, onOpen, accessToken, onChange, actions }: 
         )}
       </div>
       <h2>
-        <button type="button" title={game.description || game.title} onClick={() => onOpen(game.id)}>
+        <button type="button" title={tooltipOf(game)} onClick={() => onOpen(game.id)}>
           <bdi>{game.title}</bdi>
         </button>
       </h2>
@@ -101,6 +104,12 @@ export function CommunityCard({ game, onOpen, accessToken, onChange, actions }: 
       </div>
     </article>
   )
+}
+
+/** A whole description could be taller than the window. */
+function tooltipOf({ title, description }: CommunityGame) {
+  const text = description || title
+  return text.length > MAX_TOOLTIP_LENGTH ? `${textStart(text, MAX_TOOLTIP_LENGTH)}…` : text
 }
 
 /** An HTTPS cover is shown directly. Any other is fetched through the service, once `enabled`. */

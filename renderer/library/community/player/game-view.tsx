@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode, type RefObject } from 'react'
 import type { CommunityGame } from '#shared/publish/community.ts'
 import { t } from '../../../i18n/translate.ts'
 import { FullscreenIcon, PlayIcon, ShareIcon } from '../../../ui/icons/icon-set.tsx'
@@ -47,6 +47,7 @@ export function CommunityGameView({
   const isRefused = game !== undefined && !playUrl
   const playsHere = playUrl !== undefined && gameWindow.isOpen === false
   const { ref: player, toggle: toggleFullscreen } = useFullscreen(playsHere)
+  usePlayWithSpace(player)
   const isLoaded = game !== undefined && game.deploymentId === loadedDeployment
   const isLoading = !isLoaded && !isRefused && !gameWindow.isOpen && !gameWindow.error
 
@@ -168,4 +169,20 @@ function GameHeading({ game: { title, author, publishedAt } }: { game: Community
       </p>
     </div>
   )
+}
+
+/** A game that says "Press Space" has no focus yet. Space gives it the focus, instead of scrolling it out of view. */
+function usePlayWithSpace(player: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const focusGame = (event: KeyboardEvent) => {
+      const frame = player.current?.querySelector('iframe')
+      if (event.key !== ' ' || !frame) return
+      const isInView = frame.getBoundingClientRect().top >= 0
+      if (!document.fullscreenElement && !(isInView && event.target === document.body)) return
+      event.preventDefault()
+      frame.focus()
+    }
+    window.addEventListener('keydown', focusGame)
+    return () => window.removeEventListener('keydown', focusGame)
+  }, [player])
 }
