@@ -1,7 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
-import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
+import {
+  chromium,
+  type BrowserContext,
+  type BrowserContextOptions,
+  type ConsoleMessage,
+  type Page,
+} from 'playwright-core'
 import { afterAll, beforeAll, inject } from 'vitest'
 import './interface-server.ts'
 import type { TestService } from './test-service.ts'
@@ -47,7 +53,7 @@ export async function openInterface(url = inject('interfaceUrl')) {
       const page = await context.newPage()
       const errors: string[] = []
       page.on('pageerror', (error) => errors.push(String(error)))
-      page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
+      page.on('console', (message) => isError(message) && errors.push(message.text()))
       await page.goto(new URL(path, url).href)
       return { page, errors }
     },
@@ -55,6 +61,13 @@ export async function openInterface(url = inject('interfaceUrl')) {
       await browser.close()
     },
   }
+}
+
+/** Home asks for the community's games, and Chromium logs the 502 of a service that has no cloud. */
+function isError(message: ConsoleMessage) {
+  const isWithoutCloud =
+    message.text().includes('502') && message.location().url.includes('/community/games?')
+  return message.type() === 'error' && !isWithoutCloud
 }
 
 /** As the development server does. */

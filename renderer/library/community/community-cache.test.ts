@@ -47,30 +47,33 @@ test.for([
 describe('the cache', () => {
   test('keeps a like that was given while a list was loading, and the higher view count', () => {
     const cache = new CommunityCache('visitor')
-    cache.update('a', { title: 'Older than the request' })
+    cache.updateCachedCommunityGame('a', { title: 'Older than the request' })
     const mark = cache.mark()
-    cache.update('a', { stats: { ...stats(3, 1), liked: true } })
-    expect(cache.game('a')).toBeUndefined()
-    cache.storeList([game('a', { stats: stats(5) })], mark)
-    expect(cache.list()).toEqual([game('a', { stats: { ...stats(5, 1), liked: true } })])
+    cache.updateCachedCommunityGame('a', { stats: { ...stats(3, 1), liked: true } })
+    expect(cache.cachedCommunityGame('a')).toBeUndefined()
+    cache.storeCommunityList([game('a', { stats: stats(5) })], mark)
+    expect(cache.cachedCommunityList()).toEqual([game('a', { stats: { ...stats(5, 1), liked: true } })])
   })
 
   test('a creator’s total follows likes and forgotten games', () => {
     const cache = new CommunityCache('visitor')
     const games = [game('a', { stats: stats(0, 2) }), game('b', { stats: stats(0, 3) })]
-    cache.storeList(games, 0)
+    cache.storeCommunityList(games, 0)
     cache.storeCreatorProfile('ada', { author, games, totalLikes: 10 }, 0)
-    cache.update('b', { stats: { likeCount: 4 } })
-    cache.forget('a')
-    expect(cache.creatorProfile('ada')).toMatchObject({ totalLikes: 9, games: [{ id: 'b' }] })
-    expect(cache.relatedGames('b', 10)).toEqual([])
+    cache.updateCachedCommunityGame('b', { stats: { likeCount: 4 } })
+    cache.forgetCommunityGame('a')
+    expect(cache.cachedCreatorProfile('ada')).toMatchObject({ totalLikes: 9, games: [{ id: 'b' }] })
+    expect(cache.cachedRelatedGames('b', 10)).toEqual([])
   })
 
   test('is fresh for a minute, and empty for the next viewer', () => {
     const cache = communityCacheFor('visitor')
-    cache.storeList([game('a')], 0)
-    expect([cache.isListFresh(), cache.isListFresh(Date.now() + 60_000)]).toEqual([true, false])
-    expect(communityCacheFor('user:ada').list()).toBeUndefined()
-    expect(communityCacheFor('visitor').list()).toBeUndefined()
+    cache.storeCommunityList([game('a')], 0)
+    expect([cache.isCommunityListFresh(), cache.isCommunityListFresh(Date.now() + 60_000)]).toEqual([
+      true,
+      false,
+    ])
+    expect(communityCacheFor('user:ada').cachedCommunityList()).toBeUndefined()
+    expect(communityCacheFor('visitor').cachedCommunityList()).toBeUndefined()
   })
 })

@@ -40,32 +40,32 @@ export class CommunityCache {
 
   getVersion = (): number => this.#version
 
-  list(): CommunityGame[] | undefined {
-    return this.#list && this.games(this.#list.gameIds)
+  cachedCommunityList(): CommunityGame[] | undefined {
+    return this.#list && this.cachedGames(this.#list.gameIds)
   }
 
-  isListFresh(now = Date.now()): boolean {
+  isCommunityListFresh(now = Date.now()): boolean {
     return this.#list !== undefined && now - this.#list.storedAt < COMMUNITY_LIST_FRESH_MS
   }
 
-  game(id: string): CommunityGame | undefined {
+  cachedCommunityGame(id: string): CommunityGame | undefined {
     return this.#games.get(id)
   }
 
   /** Skips the ids that aren't cached. */
-  games(ids: readonly string[]): CommunityGame[] {
+  cachedGames(ids: readonly string[]): CommunityGame[] {
     return ids.flatMap((id) => this.#games.get(id) ?? [])
   }
 
-  relatedGames(gameId: string, count: number): CommunityGame[] {
-    return this.games(this.#list?.gameIds.filter((id) => id !== gameId).slice(0, count) ?? [])
+  cachedRelatedGames(gameId: string, count: number): CommunityGame[] {
+    return this.cachedGames(this.#list?.gameIds.filter((id) => id !== gameId).slice(0, count) ?? [])
   }
 
   /** Its total follows the likes of the cached games. */
-  creatorProfile(authorId: string): CreatorProfile | undefined {
+  cachedCreatorProfile(authorId: string): CreatorProfile | undefined {
     const entry = this.#creators.get(authorId)
     if (!entry) return undefined
-    const games = this.games(entry.gameIds)
+    const games = this.cachedGames(entry.gameIds)
     return { author: entry.author, games, totalLikes: entry.otherLikes + likesOf(games) }
   }
 
@@ -83,13 +83,13 @@ export class CommunityCache {
   }
 
   /** Returns their ids without repeats. */
-  storeGames(games: readonly CommunityGame[], mark: number): string[] {
+  cacheCommunityGames(games: readonly CommunityGame[], mark: number): string[] {
     const gameIds = this.#store(games, mark)
     this.#notify()
     return gameIds
   }
 
-  storeList(games: readonly CommunityGame[], mark: number) {
+  storeCommunityList(games: readonly CommunityGame[], mark: number) {
     this.#list = { gameIds: this.#store(games, mark), storedAt: Date.now() }
     this.#notify()
   }
@@ -100,14 +100,14 @@ export class CommunityCache {
     this.#notify()
   }
 
-  update = (gameId: string, change: GameChange) => {
+  updateCachedCommunityGame = (gameId: string, change: GameChange) => {
     this.#changes.push({ gameId, change })
     const game = this.#games.get(gameId)
     if (game) this.#games.set(gameId, applyChange(game, change))
     this.#notify()
   }
 
-  forget(gameId: string) {
+  forgetCommunityGame(gameId: string) {
     this.#games.delete(gameId)
     for (const entry of [this.#list, ...this.#creators.values()]) {
       if (entry) entry.gameIds = entry.gameIds.filter((id) => id !== gameId)

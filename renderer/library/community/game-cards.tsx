@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import { textStart } from '#shared/core/text-start.ts'
+import { shortened } from '#shared/core/text-start.ts'
 import type { CommunityGame } from '#shared/publish/community.ts'
 import { getCommunityDeploymentCover } from '../../client/requests/community.ts'
 import { useRead } from '../../client/use-read.ts'
@@ -16,6 +16,7 @@ import { formatCommunityDate, isHttpsAddress } from './formats.ts'
 import { LikeCounter, type OnGameChange } from './like-counter.tsx'
 import './texts.ts'
 
+/** A whole description could be taller than the window. */
 const MAX_TOOLTIP_LENGTH = 300
 
 interface SharedCardProps {
@@ -89,7 +90,11 @@ export function CommunityCard({ game, onOpen, accessToken, onChange, actions }: 
         )}
       </div>
       <h2>
-        <button type="button" title={tooltipOf(game)} onClick={() => onOpen(game.id)}>
+        <button
+          type="button"
+          title={shortened(game.description || game.title, MAX_TOOLTIP_LENGTH)}
+          onClick={() => onOpen(game.id)}
+        >
           <bdi>{game.title}</bdi>
         </button>
       </h2>
@@ -104,12 +109,6 @@ export function CommunityCard({ game, onOpen, accessToken, onChange, actions }: 
       </div>
     </article>
   )
-}
-
-/** A whole description could be taller than the window. */
-function tooltipOf({ title, description }: CommunityGame) {
-  const text = description || title
-  return text.length > MAX_TOOLTIP_LENGTH ? `${textStart(text, MAX_TOOLTIP_LENGTH)}…` : text
 }
 
 /** An HTTPS cover is shown directly. Any other is fetched through the service, once `enabled`. */

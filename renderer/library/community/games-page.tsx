@@ -18,16 +18,16 @@ import './texts.ts'
 import { loadCommunityList, useCachedList, useCommunity, type Community } from './use-community.ts'
 
 /** For as long as the window lives, whoever the viewer is. */
-let rememberedFilters = DEFAULT_COMMUNITY_FILTERS
+let rememberedCommunityFilters = DEFAULT_COMMUNITY_FILTERS
 
 function rememberCommunityFilters(filters: CommunityFilters) {
-  rememberedFilters = filters
+  rememberedCommunityFilters = filters
 }
 
 export function GamesPage({ onNavigate, onBrivalto }: GamesPageProps) {
   const community = useCommunity()
   const { games, failure, reload } = useGameList(community)
-  const [filters, setFilters] = useState(rememberedFilters)
+  const [filters, setFilters] = useState(rememberedCommunityFilters)
   const changeFilters = (next: CommunityFilters) => {
     rememberCommunityFilters(next)
     setFilters(next)
@@ -76,7 +76,7 @@ export function GamesPage({ onNavigate, onBrivalto }: GamesPageProps) {
           games={shown}
           keepPageAs="community-games"
           onOpen={onBrivalto}
-          onChange={community.cache.update}
+          onChange={community.cache.updateCachedCommunityGame}
         />
       )}
     </CommunityPageFrame>
@@ -93,7 +93,7 @@ function useGameList(community: Community) {
 
   const lastAttempt = useRef(0)
   const refresh = useEffectEvent(() => {
-    const isDue = !cache.isListFresh() && Date.now() - lastAttempt.current >= COMMUNITY_LIST_FRESH_MS
+    const isDue = !cache.isCommunityListFresh() && Date.now() - lastAttempt.current >= COMMUNITY_LIST_FRESH_MS
     if (document.hidden || loading || !games || !isDue) return
     lastAttempt.current = Date.now()
     void reload()

@@ -14,7 +14,7 @@ export function HomeCommunity({ columns, onCommunity, onOpenGame }: HomeCommunit
   const community = useCommunity()
   const { cache } = community
   useRead(['home-community', cache.viewer], async (signal) =>
-    cache.isListFresh() ? null : loadCommunityList(community, signal),
+    cache.isCommunityListFresh() ? null : loadCommunityList(community, signal),
   )
   const games = popularCommunityGames(useCachedList(cache) ?? [], columns * ROWS)
   if (games.length === 0) return null
@@ -28,7 +28,12 @@ export function HomeCommunity({ columns, onCommunity, onOpenGame }: HomeCommunit
       </header>
       <div className="home-grid">
         {games.map((game) => (
-          <CommunityCard key={game.id} game={game} onOpen={onOpenGame} onChange={cache.update} />
+          <CommunityCard
+            key={game.id}
+            game={game}
+            onOpen={onOpenGame}
+            onChange={cache.updateCachedCommunityGame}
+          />
         ))}
       </div>
     </section>

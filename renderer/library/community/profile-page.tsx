@@ -47,7 +47,7 @@ function CreatorPage({ authorId, onNavigate, onBack, onOpenGame, community, isOw
     },
   )
   const profile = useCached(cache, (source, adopt) => {
-    const cached = source.creatorProfile(authorId)
+    const cached = source.cachedCreatorProfile(authorId)
     return cached && { ...cached, games: cached.games.map(adopt) }
   })
   const ownerActions = (game: CommunityGame) => (
@@ -55,8 +55,8 @@ function CreatorPage({ authorId, onNavigate, onBack, onOpenGame, community, isOw
       game={game}
       size="sm"
       accessToken={data?.ownerToken}
-      onChange={cache.update}
-      onUnpublished={() => cache.forget(game.id)}
+      onChange={cache.updateCachedCommunityGame}
+      onUnpublished={() => cache.forgetCommunityGame(game.id)}
     />
   )
   return (
@@ -81,7 +81,9 @@ function CreatorPage({ authorId, onNavigate, onBack, onOpenGame, community, isOw
           loading={loading}
           keepPageAs={`community-profile:${authorId}`}
           onOpen={onOpenGame}
-          {...(isOwner ? { accessToken: data?.ownerToken, owned: ownerActions } : { onChange: cache.update })}
+          {...(isOwner
+            ? { accessToken: data?.ownerToken, owned: ownerActions }
+            : { onChange: cache.updateCachedCommunityGame })}
         />
       )}
     </CommunityPageFrame>

@@ -45,7 +45,7 @@ export function useCached<Value>(
 }
 
 export function useCachedList(cache: CommunityCache): CommunityGame[] | undefined {
-  return useCached(cache, (source, adopt) => source.list()?.map(adopt))
+  return useCached(cache, (source, adopt) => source.cachedCommunityList()?.map(adopt))
 }
 
 /** Reads the whole list into the cache. */
@@ -53,7 +53,7 @@ export async function loadCommunityList({ cache, connect }: Community, signal: A
   const mark = cache.mark()
   const games = await listCommunityGames(await connect())
   signal.throwIfAborted()
-  cache.storeList(games, mark)
+  cache.storeCommunityList(games, mark)
   return null
 }
 

@@ -1,21 +1,17 @@
 import { useEffect, useId, useRef, useState, type SubmitEvent } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import {
-  PUBLISH_GAME_DESCRIPTION_MAX_LENGTH,
-  PUBLISH_GAME_TITLE_MAX_LENGTH,
-  type PageRename,
-} from '#shared/publish/publish-v1.ts'
+import type { PageRename } from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
 import { LOCAL_DEBUG_SESSION_ACTIVE } from '../../client/local-debug.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { SpinnerIcon, UploadIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
-import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { PublishContentsSection } from './contents-section.tsx'
 import { CoverField } from './cover-field.tsx'
+import { GameDetailsFields } from './details-fields.tsx'
 import { LocalDebugNotice, PublicationDetails, type OwnerAccount } from './publication-details.tsx'
 import { useCoverEditor } from './use-cover-editor.ts'
 import './publish-dialog.css'
@@ -139,32 +135,13 @@ function ProjectPublishDialog({
               isApplying={action.running === 'apply'}
               isPublished={publication !== undefined}
             />
-            <Field label={t('common.name')}>
-              {(control) => (
-                <TextInput
-                  {...control}
-                  required
-                  data-modal-initial-focus
-                  maxLength={PUBLISH_GAME_TITLE_MAX_LENGTH}
-                  value={title}
-                  disabled={busy}
-                  onChange={({ target }) => setTitle(target.value)}
-                />
-              )}
-            </Field>
-            <Field label={t('publish.description')}>
-              {(control) => (
-                <TextArea
-                  {...control}
-                  rows={4}
-                  maxLength={PUBLISH_GAME_DESCRIPTION_MAX_LENGTH}
-                  placeholder={t('publish.descriptionPlaceholder')}
-                  value={description}
-                  disabled={busy}
-                  onChange={({ target }) => setDescription(target.value)}
-                />
-              )}
-            </Field>
+            <GameDetailsFields
+              title={title}
+              description={description}
+              disabled={busy}
+              onTitleChange={setTitle}
+              onDescriptionChange={setDescription}
+            />
             <PublishContentsSection projectId={project.id} />
             {LOCAL_DEBUG_SESSION_ACTIVE && <LocalDebugNotice />}
             {error && <FormError key={error} message={error} />}

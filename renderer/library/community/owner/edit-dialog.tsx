@@ -1,10 +1,6 @@
 import { useId, useState, type SubmitEvent } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { CommunityGame } from '#shared/publish/community.ts'
-import {
-  PUBLISH_GAME_DESCRIPTION_MAX_LENGTH,
-  PUBLISH_GAME_TITLE_MAX_LENGTH,
-} from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
 import { updateCommunityGame } from '../../../client/requests/community.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -12,9 +8,9 @@ import { t } from '../../../i18n/translate.ts'
 import { projectRoute } from '../../../navigation/hash-routes.ts'
 import { FolderOpenIcon, SpinnerIcon, UploadIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
-import { Field, TextArea, TextInput } from '../../../ui/kit/fields.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
+import { GameDetailsFields } from '../../../widgets/publishing/details-fields.tsx'
 import '../../../widgets/publishing/publish-dialog.css'
 import '../../../widgets/publishing/texts.ts'
 import '../texts.ts'
@@ -72,31 +68,13 @@ export function EditGameDialog({ game, project, onSaved, onRepublish, onClose }:
       }
     >
       <form id={formId} className="publish-view" onSubmit={save}>
-        <Field label={t('common.name')}>
-          {(control) => (
-            <TextInput
-              {...control}
-              required
-              data-modal-initial-focus
-              maxLength={PUBLISH_GAME_TITLE_MAX_LENGTH}
-              value={title}
-              disabled={busy}
-              onChange={({ target }) => setTitle(target.value)}
-            />
-          )}
-        </Field>
-        <Field label={t('publish.description')}>
-          {(control) => (
-            <TextArea
-              {...control}
-              rows={4}
-              maxLength={PUBLISH_GAME_DESCRIPTION_MAX_LENGTH}
-              value={description}
-              disabled={busy}
-              onChange={({ target }) => setDescription(target.value)}
-            />
-          )}
-        </Field>
+        <GameDetailsFields
+          title={title}
+          description={description}
+          disabled={busy}
+          onTitleChange={setTitle}
+          onDescriptionChange={setDescription}
+        />
         {project && (
           <div className="publish-row">
             <a

@@ -31,7 +31,7 @@ function GamePage({ gameId, onOpenGame }: { gameId: string; onOpenGame: (gameId:
   const related = useRelatedGames(community, gameId)
 
   const leaveUnpublished = (authorId: string) => {
-    cache.forget(gameId)
+    cache.forgetCommunityGame(gameId)
     // The person may have gone elsewhere during the request.
     if (window.location.hash === communityGameRoute(gameId)) window.location.assign(creatorRoute(authorId))
   }
@@ -39,7 +39,7 @@ function GamePage({ gameId, onOpenGame }: { gameId: string; onOpenGame: (gameId:
     <CommunityGameOwnerActions
       game={game}
       accessToken={token}
-      onChange={cache.update}
+      onChange={cache.updateCachedCommunityGame}
       onUnpublished={() => leaveUnpublished(game.author.id)}
     />
   )
@@ -52,12 +52,12 @@ function GamePage({ gameId, onOpenGame }: { gameId: string; onOpenGame: (gameId:
           game={game}
           actions={ownerActions}
           onPlayerLoad={refreshViews}
-          onChange={cache.update}
+          onChange={cache.updateCachedCommunityGame}
         >
           {related.length > 0 && (
             <section className="community-section" aria-labelledby="community-more-games">
               <h2 id="community-more-games">{t('community.moreGames')}</h2>
-              <CommunityGrid games={related} onOpen={onOpenGame} onChange={cache.update} />
+              <CommunityGrid games={related} onOpen={onOpenGame} onChange={cache.updateCachedCommunityGame} />
             </section>
           )}
         </CommunityGameView>
@@ -73,16 +73,16 @@ function useGame({ cache, connect }: Community, gameId: string) {
       const mark = cache.mark()
       const token = await connect()
       const loaded = await getCommunityGame(gameId, token).catch((error: unknown) => {
-        if (statusOf(error) === 404 && !signal.aborted) cache.forget(gameId)
+        if (statusOf(error) === 404 && !signal.aborted) cache.forgetCommunityGame(gameId)
         throw error
       })
       signal.throwIfAborted()
       if (loaded.id !== gameId) throw new Error(t('community.wrongGame'))
-      cache.storeGames([keepHigherViewCount(loaded, cache.game(gameId))], mark)
+      cache.cacheCommunityGames([keepHigherViewCount(loaded, cache.cachedCommunityGame(gameId))], mark)
       return { token }
     },
   )
-  const game = useCached(cache, (source, adopt) => source.games([gameId]).map(adopt)[0])
+  const game = useCached(cache, (source, adopt) => source.cachedGames([gameId]).map(adopt)[0])
   return {
     game: statusOf(failure) === 404 ? undefined : game,
     token: data?.token,
@@ -98,9 +98,9 @@ function useViewRefresh({ cache, connect }: Community, gameId: string) {
     const number = ++newest.current
     const mark = cache.mark()
     const { stats } = await getCommunityGame(gameId, await connect())
-    const shown = cache.game(gameId)
+    const shown = cache.cachedCommunityGame(gameId)
     if (number !== newest.current || shown?.deploymentId !== deploymentId || !stats) return
-    cache.storeGames([keepHigherViewCount({ ...shown, stats }, shown)], mark)
+    cache.cacheCommunityGames([keepHigherViewCount({ ...shown, stats }, shown)], mark)
   }
   return (deploymentId: string) => void refresh(deploymentId).catch(() => {}) // the earlier counts stay
 }
@@ -116,12 +116,17 @@ function useRelatedGames({ cache, connect }: Community, gameId: string) {
         excludeGameId: gameId,
       })
       signal.throwIfAborted()
-      return cache.storeGames(games.filter(({ id }) => id !== gameId).slice(0, RELATED_GAMES_LIMIT), mark)
+      return cache.cacheCommunityGames(
+        games.filter(({ id }) => id !== gameId).slice(0, RELATED_GAMES_LIMIT),
+        mark,
+      )
     },
     { keepPrevious: true },
   )
   const games = useCached(cache, (source, adopt) => {
-    const found = gameIds ? source.games(gameIds) : source.relatedGames(gameId, RELATED_GAMES_LIMIT)
+    const found = gameIds
+      ? source.cachedGames(gameIds)
+      : source.cachedRelatedGames(gameId, RELATED_GAMES_LIMIT)
     return found.length > 0 ? found.map(adopt) : undefined
   })
   return games ?? []
