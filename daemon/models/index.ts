@@ -1,4 +1,5 @@
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { OPENAI_DEFAULT_BASE_URL } from '#shared/media/openai-images.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
@@ -23,7 +24,7 @@ import { ProviderModels, type CloudModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
-import { ModelEndpointSettingsStore, OPENAI_BASE_URL } from './runtime/model-endpoint-settings.ts'
+import { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
 import { ModelRuntimeHolder } from './runtime/model-runtime.ts'
 import { registerUsageRoutes, UsageIndex } from './usage/index.ts'
 import { createVendorKeyStores } from './vendors/keys/index.ts'
@@ -67,7 +68,7 @@ export function createModelServices(needs: Needs) {
   const openAIEndpoint = new ModelEndpointSettingsStore(
     dataDirectory,
     'openai-endpoint.json',
-    OPENAI_BASE_URL,
+    OPENAI_DEFAULT_BASE_URL,
     'OpenAI',
   )
   const vendorKeys = createVendorKeyStores({ dataDirectory, keyProtection }, settingsWrites)

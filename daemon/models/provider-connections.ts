@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import type { ResponsesTransportMode } from '#shared/core/contracts.ts'
 import { isRecord } from '#shared/core/record.ts'
+import { OPENAI_DEFAULT_BASE_URL } from '#shared/media/openai-images.ts'
 import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/models/custom-provider.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { RequestError } from '../core/http/error-reply.ts'
@@ -11,7 +12,7 @@ import { discoverProviderModels, type OpenRouterCatalogs } from './provider-mode
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import { NO_KEY, literalConfigValue } from './runtime/literal-key.ts'
 import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
-import { OPENAI_BASE_URL, type ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
+import type { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
 import { findVendor, switchedTogether, type VendorConnection } from './vendors/vendor-connections.ts'
 
 interface ProviderConnectionsOptions {
@@ -101,7 +102,7 @@ export class ProviderConnections {
     try {
       await settings.removeProviderSettings(id, async () => {
         await reload(runtime)
-        if (endpoint) await openAIEndpoint.update(OPENAI_BASE_URL)
+        if (endpoint) await openAIEndpoint.update(OPENAI_DEFAULT_BASE_URL)
         await syncOpenAIEndpoint(runtime)
         if (id === 'openai') restoreImages = await this.#options.clearOpenAIImages()
         await (vendor ? vendor.keys.clear() : runtime.logout(id))

@@ -4,6 +4,7 @@ import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import {
+  OPENAI_DEFAULT_BASE_URL,
   IMAGE_OUTPUT_FORMATS,
   normalizeOpenAIImageModel,
   OPENAI_IMAGE_MODES,
@@ -17,7 +18,6 @@ import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { isProtected, type KeyProtection } from '../../core/settings/key-protection.ts'
 import { SettingsFileError } from '../../core/settings/settings-file.ts'
-import { OPENAI_BASE_URL } from '../../models/runtime/model-endpoint-settings.ts'
 
 const FILE_NAME = 'openai-images.json'
 const MAX_MODELS = 2000
@@ -29,7 +29,12 @@ interface OpenAIImageSettings extends OpenAIImageInput {
   version: 1
 }
 
-const DEFAULTS: OpenAIImageSettings = { version: 1, mode: 'connection', baseUrl: OPENAI_BASE_URL, models: [] }
+const DEFAULTS: OpenAIImageSettings = {
+  version: 1,
+  mode: 'connection',
+  baseUrl: OPENAI_DEFAULT_BASE_URL,
+  models: [],
+}
 const DISABLED: OpenAIImageSettings = { ...DEFAULTS, mode: 'disabled' }
 
 /** The connection that OpenAI's images use, apart from that of chat. */

@@ -7,8 +7,6 @@ import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { SettingsFileError } from '../../core/settings/settings-file.ts'
 
-export const OPENAI_BASE_URL = 'https://api.openai.com/v1'
-
 const StoredEndpoint = Type.Object({ version: Type.Literal(1), baseUrl: Type.String() })
 const checkStored = jsonCheck(StoredEndpoint)
 

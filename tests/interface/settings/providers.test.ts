@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { node } from '../../support/canvas-boards.ts'
+import { openCanvasWindow } from '../../support/canvas-window.ts'
 import { startMediaAgent } from '../../support/media-agent.ts'
 import { MEDIA_KEY, startMediaProviders } from '../../support/media-providers.ts'
 import { openProjectWindow } from '../../support/project-window.ts'
@@ -36,8 +38,8 @@ async function openProvider(page: Page, name: string) {
   await page.getByRole('heading', { level: 1, name }).waitFor()
 }
 
-async function look(page: Page) {
-  expect(await accessibilityProblems(page)).toEqual([])
+async function expectAccessible(page: Page) {
+  expect(await accessibilityProblems(page, 'main, [role=dialog]')).toEqual([])
 }
 
 async function filesWith(folder: string, text: string) {
@@ -61,7 +63,7 @@ test('a custom provider is connected, its models reach another window and a turn
   await fill(page, 'Base URL', model.baseUrl)
   await fill(page, 'API key', KEY)
   await button(page, 'Connect').click()
-  await look(page)
+  await expectAccessible(page)
   await button(page, 'Enter models yourself').click()
   for (const id of ['frog', 'toad']) {
     await fill(page, 'Model ID', id)
@@ -71,7 +73,7 @@ test('a custom provider is connected, its models reach another window and a turn
   await page.getByRole('heading', { level: 1, name: 'Mine' }).waitFor()
   await tick(page, 'Enable toad')
 
-  await chat.locator('.model-selector, [class*=model-selector]').first().click()
+  await chat.locator('.model-selector').first().click()
   await chat.getByPlaceholder('Search models').fill('o')
   await chat.getByText('frog', { exact: true }).waitFor()
   await expect.poll(() => chat.getByText('toad', { exact: true }).count()).toBe(0)
@@ -150,7 +152,7 @@ test('each change to a custom provider keeps what another window saved meanwhile
   await page.getByRole('alert').waitFor()
   expect(await page.getByLabel('Durations in seconds').inputValue()).toBe('6, 8,')
   await fill(page, 'Durations in seconds', '6, 8')
-  await look(page)
+  await expectAccessible(page)
   for (const fold of ['Video settings', '3D capabilities', 'Language settings'])
     await page.getByText(fold).click()
   await choose(page, 'Topology', 'Smart topology')
@@ -159,7 +161,7 @@ test('each change to a custom provider keeps what another window saved meanwhile
   await page.getByText('Reasoning settings').click()
   await choose(page, 'Reasoning levels', 'Custom')
   await tick(page, 'Max')
-  await look(page)
+  await expectAccessible(page)
   await button(page, 'Save').click()
   await page.getByRole('region', { name: 'API balance' }).waitFor()
   expect((await read()).models[0]).toMatchObject({
@@ -190,7 +192,7 @@ test(
       viewport: { width: 1100, height: 1200 },
     })
     await shows(page, 'Connect a provider to start')
-    await look(page)
+    await expectAccessible(page)
     for (const name of ['Volcengine Ark', 'Doubao Speech', 'Meshy']) {
       await openProvider(page, name)
       await fill(page, 'API key', ` ${VENDOR_KEY} `)
@@ -211,7 +213,7 @@ test(
     expect(await service.call('GET /settings/models/providers/volcengine-tts')).toMatchObject({
       defaultVoiceId: 'my-voice',
     })
-    await look(page)
+    await expectAccessible(page)
     await page.getByRole('switch').click()
     await page.getByRole('button', { name: 'Generate preview', disabled: true }).nth(1).waitFor()
     await button(page, 'Back to Providers').click()
@@ -221,7 +223,7 @@ test(
     await button(page, 'Edit models').click()
     await button(page, 'Add model').click()
     await fill(page, 'Model ID', 'meshy-9')
-    await look(page)
+    await expectAccessible(page)
     await button(page, 'Add').click()
     await button(page, 'Delete meshy-9').click()
     await button(page, 'Delete').click()
@@ -234,7 +236,7 @@ test(
     await button(page, 'Hide all').click()
     await shows(page, '0 shown / 7 total')
     await button(page, 'Delete provider').click()
-    await look(page)
+    await expectAccessible(page)
     await button(page, 'Delete provider').last().click()
 
     await openProvider(page, 'OpenAI')
@@ -243,21 +245,9 @@ test(
     await fill(page, 'Image Base URL', relay.baseUrl)
     await button(page, 'Fetch models').click()
     await tick(page, 'Enable ' + (await page.locator('.model-list-text strong').first().textContent()))
-    await look(page)
+    await expectAccessible(page)
     await button(page, 'Save').click()
     await shows(page, 'Image connection saved.')
-    await button(page, /API key/)
-      .first()
-      .click()
-    await fill(page, 'Enter OpenAI API key', 'sk-made-up')
-    await button(page, 'Continue').click()
-    await shows(page, 'API key updated.')
-    await button(page, 'Edit Base URL').click()
-    await fill(page, 'Base URL', relay.baseUrl)
-    await button(page, 'Save').click()
-    await shows(page, 'Base URL saved.')
-    await button(page, 'Edit models').waitFor()
-    await look(page)
 
     const agent = await startMediaAgent(service)
     const { models } = await service.call('GET /image-models/catalog', { query: {} })
@@ -269,6 +259,25 @@ test(
       const asset = await agent.saved(await agent.call('generate_image', { prompt: 'A fox', imageModel }))
       expect(asset.bytes).toEqual(results.image)
     }
+
+    await button(page, /^OpenAI API key/).click()
+    await fill(page, 'Enter OpenAI API key', 'sk-made-up')
+    await button(page, 'Continue').click()
+    await shows(page, 'API key updated.')
+    await button(page, 'Edit Base URL').click()
+    await fill(page, 'Base URL', relay.baseUrl)
+    await button(page, 'Save').click()
+    await shows(page, 'Base URL saved.')
+    await button(page, 'Add model').click()
+    await fill(page, 'Model ID', 'zz-mine')
+    await button(page, 'Advanced').first().click()
+    await expectAccessible(page)
+    await button(page, 'Add').click()
+    await page.getByRole('form', { name: 'Add model' }).waitFor({ state: 'detached' })
+    await page.getByRole('searchbox', { name: 'Search models' }).fill('zz-')
+    await tick(page, 'Enable zz-mine')
+    await page.getByRole('searchbox', { name: 'Search models' }).clear()
+    await expectAccessible(page)
   },
 )
 
@@ -300,4 +309,28 @@ test('the address picks the filter, a local server starts from its preset, and l
   await button(page, 'General').click()
   expect((await cancelled).ok()).toBe(true)
   expect(errors).toEqual([])
+})
+
+test('a canvas node, the model picker and an error card lead to the providers', async () => {
+  const { page, model } = await openCanvasWindow(app, { nodes: [node('clip', 'video')] })
+  const arriveAndLeave = async (filter: string) => {
+    await page.getByRole('tab', { name: filter, selected: true }).waitFor()
+    await page.locator('.provider-row').first().waitFor()
+    await button(page, 'Back to app').click()
+  }
+  await page.locator('.react-flow__node').click()
+  await page.locator('.canvas-flow').getByRole('button', { name: /model/i }).first().click()
+  await page.getByText('Manage models').click()
+  await arriveAndLeave('Video')
+
+  await page.locator('.model-selector').first().click()
+  await button(page, 'Manage models').click()
+  await arriveAndLeave('All')
+
+  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  model.reply({ status: 401, error: 'Incorrect API key provided' })
+  await prompt.fill('Hello')
+  await prompt.press('Enter')
+  await page.getByRole('alert').getByRole('button', { name: 'Settings', exact: true }).click()
+  await arriveAndLeave('All')
 })

@@ -91,7 +91,8 @@ function ImageSection({ settings, disabled, onSaved }: ImageSectionProps) {
       title={<CountedTitle title={title} count={draft.models.filter(({ enabled }) => enabled).length} />}
       actions={editing ? editActions : startAction}
     >
-      <form onSubmit={submitWith(images.save)}>
+      {/* Enter in the search field submits also while there is no Save button. */}
+      <form onSubmit={submitWith(() => images.isChanged && images.save())}>
         <fieldset className="provider-fieldset" disabled={busy}>
           {field ? (
             <ImageConnectionFields images={images} />
