@@ -2,8 +2,8 @@
 import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 
-const [port, ...args] = process.argv.slice(2)
-const socket = connect({ port: Number(port), host: '127.0.0.1', noDelay: true })
+const [socketPath, ...args] = process.argv.slice(2)
+const socket = connect(socketPath)
 socket.write(`${JSON.stringify({ args, env: process.env })}\n`)
 process.stdin.pipe(socket)
 for await (const line of createInterface({ input: socket })) {

@@ -1,6 +1,6 @@
 import { on, once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer, type AddressInfo, type Socket } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
@@ -39,13 +39,13 @@ export async function puppetRig<Driver extends NativeDriver>(
   own: Partial<DriverContext> = {},
 ) {
   const folder = await temporaryFolder()
-  const listener = createServer({ noDelay: true }).listen(0, '127.0.0.1')
+  const socketPath = join(folder, 'socket') // not a port, which another test may still be polling
+  const listener = createServer().listen(socketPath)
   const sockets = on(listener, 'connection')
   onTestFinished(() => void listener.close())
   await once(listener, 'listening')
-  const { port } = listener.address() as AddressInfo
   const [binaryPath, workspacePath] = [join(folder, 'tool'), join(folder, 'game')]
-  const script = `#!/bin/sh\nexec "${process.execPath}" "${import.meta.dirname}/puppet.mjs" ${port} "$@"\n`
+  const script = `#!/bin/sh\nexec "${process.execPath}" "${import.meta.dirname}/puppet.mjs" "${socketPath}" "$@"\n`
   await Promise.all([writeFile(binaryPath, script, { mode: 0o755 }), mkdir(workspacePath)])
 
   const bridge = new ToolBridge(TOOLS)
