@@ -13,6 +13,7 @@ import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PluginsApi } from './plugins/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
+import type { PluginPagesApi } from './plugins/pages/api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
 import type { PublishApi } from './publish/api.ts'
@@ -37,6 +38,7 @@ export type Api = CoreApi &
   MediaProvidersApi &
   VendorsApi &
   PluginImagesApi &
+  PluginPagesApi &
   PluginsApi &
   PreviewApi
 

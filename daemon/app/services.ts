@@ -14,6 +14,7 @@ import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
+import { createPluginPageServices, type PluginPageServices } from '../plugins/pages/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
@@ -124,7 +125,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     settlePluginChanges: async () => {},
     removeUntouchedCanvas: ({ workspacePath }) =>
       canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
-    pageToolRunning: () => false,
+    pageToolRunning: (...panel) => pluginPages.pageTools.running(...panel),
     later: () => ({
       agents: agent.agents,
       conversations: agent.conversations,
@@ -293,6 +294,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     warn: (message, err) => log.warn({ err }, message),
   })
 
+  const pluginPages: PluginPageServices = createPluginPageServices({
+    events,
+    projects: projects.manager,
+    plugins: plugins.services,
+    windows: (projectId) => core.openProjects.windows(projectId),
+  })
+
   /** Drops what the subsystems hold of a project that is being removed. */
   async function release(project: ProjectRecord): Promise<void> {
     await preview.release(project)
@@ -317,6 +325,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     tools,
     canvas,
     plugins,
+    pluginPages,
     agent,
     agentRuntimes,
     publish,

@@ -5,8 +5,10 @@ import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import {
   PLUGIN_MODEL_LIMITS,
+  type PluginModelAnswer,
   type PluginModelMessage,
   type PluginModelRequest,
+  type PluginModelSummary,
 } from '#shared/plugins/plugin-models.ts'
 import { PluginLimits } from '../core/plugin-limits.ts'
 import type { SealedAnswer, SealedTurn } from './text-models/coding-agents.ts'
@@ -36,20 +38,6 @@ interface Options {
   /** Adds a line to a plugin's log. */
   log: (pluginId: string, text: string) => void
   now?: () => number
-}
-
-interface PluginModelSummary extends ModelRef {
-  name: string
-  images: boolean
-  default?: true
-}
-
-interface PluginModelAnswer {
-  text: string
-  model: ModelRef
-  usage: { input: number; output: number }
-  stopReason: 'stop' | 'length'
-  json?: unknown
 }
 
 /** What is logged of a finished request. */

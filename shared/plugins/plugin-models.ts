@@ -45,10 +45,24 @@ export interface PluginModelRequest {
   model?: ModelRef
 }
 
-type Reading = { ok: true; request: PluginModelRequest } | { ok: false; error: string }
+export interface PluginModelSummary extends ModelRef {
+  name: string
+  images: boolean
+  default?: true
+}
+
+export interface PluginModelAnswer {
+  text: string
+  model: ModelRef
+  usage: { input: number; output: number }
+  stopReason: 'stop' | 'length'
+  json?: unknown
+}
+
+export type Reading<Request> = { ok: true; request: Request } | { ok: false; error: string }
 
 /** Checks a plugin's request before it runs, and says in a sentence for its author what is wrong with it. */
-export function readPluginModelRequest(value: unknown): Reading {
+export function readPluginModelRequest(value: unknown): Reading<PluginModelRequest> {
   try {
     return { ok: true, request: readRequest(value) }
   } catch (error) {

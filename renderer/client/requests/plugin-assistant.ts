@@ -1,13 +1,7 @@
-import { readApiError } from '../api-error.ts'
-import { route, sendDirect } from '../route.ts'
-import { getWorkspaceVersion } from '../workspace-versions.ts'
-import { pluginIdPath } from './plugins.ts'
-
-interface AssistantLine {
-  event?: unknown
-  result?: unknown
-  error?: string
-}
+import type { PluginAssistantLine, PluginAssistantResult } from '#shared/plugins/pages/plugin-assistant.ts'
+import type { PluginAssistantEvent } from '#shared/plugins/pages/protocol.ts'
+import { requestResponse } from '../request.ts'
+import { pageParams } from './plugin-pages.ts'
 
 /** Asks the assistant of a plugin's panel. Its progress goes to `onEvent`, its result comes back. */
 export async function runPluginAssistant(
@@ -15,23 +9,19 @@ export async function runPluginAssistant(
   pluginId: string,
   panel: string,
   request: object,
-  onEvent: (event: unknown) => void,
+  onEvent: (event: PluginAssistantEvent) => void,
   signal: AbortSignal,
-): Promise<unknown> {
-  const path = route`/projects/${projectId}/plugin-assistant/` + pluginIdPath(pluginId)
-  const response = await sendDirect(path, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', 'x-workspace-version': getWorkspaceVersion(projectId) },
-    body: JSON.stringify({ ...request, panel }),
+): Promise<PluginAssistantResult> {
+  const response = await requestResponse('POST /projects/:projectId/plugin-assistant/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    body: { ...request, panel },
     signal,
   })
-  if (!response.ok || !response.body) throw await readApiError(response)
-
-  for await (const line of textLines(response.body)) {
-    const message = JSON.parse(line) as AssistantLine
+  for await (const line of textLines(response.body!)) {
+    const message = JSON.parse(line) as PluginAssistantLine
     if ('event' in message) onEvent(message.event)
     else if ('result' in message) return message.result
-    else throw new Error(message.error ?? "The assistant couldn't answer")
+    else throw new Error(message.error || "The assistant couldn't answer")
   }
   throw new Error('The assistant stopped without an answer')
 }

@@ -1,15 +1,17 @@
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { PageToolAnswer, PanelCaptureAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { ApiError } from '../api-error.ts'
 import { apiRequest } from '../api-request.ts'
-import { request } from '../request.ts'
+import { ifNotFound, request } from '../request.ts'
 import { json, query, requestDirect, route, upload } from '../route.ts'
 import { MAX_PLUGIN_LOG_TEXT } from './plugin-store.ts'
-import { pluginIdPath } from './plugins.ts'
+import { pluginIdPath, pluginParams } from './plugins.ts'
 
 // What the interface asks for the plugin pages and panels that it shows in a project.
 
-export function listPluginPanels(projectId: string, locale: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-panels` + query({ locale }))
+export function listPluginPanels(projectId: string, locale: InterfaceLocale) {
+  return request('GET /projects/:projectId/plugin-panels', { params: { projectId }, query: { locale } })
 }
 
 export function listPluginCommands(projectId: string) {
@@ -47,8 +49,11 @@ export function listPluginBrowserShortcuts(projectId: string) {
   })
 }
 
-export function openPluginPanelRequest(projectId: string, plugin: string, panel: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/plugin-panel-open`, json('POST', { plugin, panel }))
+export function openPluginPanelRequest(projectId: string, plugin: string, panel: string) {
+  return request('POST /projects/:projectId/plugin-panel-open', {
+    params: { projectId },
+    body: { plugin, panel },
+  })
 }
 
 export function openPluginBrowserRequest(projectId: string, plugin: string) {
@@ -64,13 +69,18 @@ export function undoPluginChange(projectId: string, changeId: string): Promise<v
   return apiRequest(route`/projects/${projectId}/plugin-changes/${changeId}/undo`, { method: 'POST' })
 }
 
-export function reportPluginPageError(projectId: string, pluginId: string, text: string): Promise<void> {
-  const body = { text: text.slice(0, MAX_PLUGIN_LOG_TEXT) }
-  return apiRequest(page(projectId, 'plugin-errors', pluginId), json('POST', body))
+export function reportPluginPageError(projectId: string, pluginId: string, text: string) {
+  return request('POST /projects/:projectId/plugin-errors/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    body: { text: text.slice(0, MAX_PLUGIN_LOG_TEXT) },
+  })
 }
 
-export function pluginNetFetch(projectId: string, pluginId: string, request: object): Promise<unknown> {
-  return apiRequest(page(projectId, 'plugin-net', pluginId), json('POST', request))
+export function pluginNetFetch(projectId: string, pluginId: string, body: PluginFetchRequest) {
+  return request('POST /projects/:projectId/plugin-net/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    body,
+  })
 }
 
 export async function getPluginStorage(projectId: string, pluginId: string, key: string): Promise<unknown> {
@@ -87,62 +97,65 @@ export function setPluginStorage(
   return apiRequest(page(projectId, 'plugin-storage', pluginId) + route`/${key}`, json('PUT', { value }))
 }
 
-export function getPluginHistory(projectId: string, pluginId: string, limit?: number): Promise<unknown> {
-  return apiRequest(`${page(projectId, 'plugin-data', pluginId)}/history${query({ limit })}`)
+export function getPluginHistory(projectId: string, pluginId: string, limit?: number) {
+  return request('GET /projects/:projectId/plugin-data/:publisher/:name/history', {
+    params: pageParams(projectId, pluginId),
+    query: { limit },
+  })
 }
 
-export function getPluginUsage(projectId: string, pluginId: string): Promise<unknown> {
-  return apiRequest(`${page(projectId, 'plugin-data', pluginId)}/usage`)
+export function getPluginUsage(projectId: string, pluginId: string) {
+  return request('GET /projects/:projectId/plugin-data/:publisher/:name/usage', {
+    params: pageParams(projectId, pluginId),
+  })
 }
 
-export async function listPluginPageModels(projectId: string, pluginId: string): Promise<unknown> {
-  return (await apiRequest<{ models: unknown }>(page(projectId, 'plugin-models', pluginId))).models
+export async function listPluginPageModels(projectId: string, pluginId: string) {
+  const params = pageParams(projectId, pluginId)
+  return (await request('GET /projects/:projectId/plugin-models/:publisher/:name', { params })).models
 }
 
-export function completePluginModel(
-  projectId: string,
-  pluginId: string,
-  request: object,
-  signal?: AbortSignal,
-): Promise<unknown> {
-  const path = `${page(projectId, 'plugin-models', pluginId)}/complete`
-  return apiRequest(path, { ...json('POST', request), signal })
+export function completePluginModel(projectId: string, pluginId: string, body: object, signal?: AbortSignal) {
+  return request('POST /projects/:projectId/plugin-models/:publisher/:name/complete', {
+    params: pageParams(projectId, pluginId),
+    body,
+    signal,
+  })
 }
 
 export function listPluginPageMedia(
   projectId: string,
   pluginId: string,
   media: 'image' | 'audio',
-  kind?: string,
-): Promise<unknown> {
-  return apiRequest(page(projectId, 'plugin-media', pluginId) + query({ media, kind }))
+  kind?: AudioKind,
+) {
+  return request('GET /projects/:projectId/plugin-media/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    query: { media, kind },
+  })
 }
 
-export function generatePluginMedia(
-  projectId: string,
-  pluginId: string,
-  request: object,
-  signal?: AbortSignal,
-): Promise<unknown> {
-  const path = `${page(projectId, 'plugin-media', pluginId)}/generate`
-  return apiRequest(path, { ...json('POST', request), signal })
+export function generatePluginMedia(projectId: string, pluginId: string, body: object, signal?: AbortSignal) {
+  return request('POST /projects/:projectId/plugin-media/:publisher/:name/generate', {
+    params: pageParams(projectId, pluginId),
+    body,
+    signal,
+  })
 }
 
-export async function getPluginAssistantHistory(
-  projectId: string,
-  pluginId: string,
-  panel: string,
-): Promise<unknown> {
-  const path = page(projectId, 'plugin-assistant', pluginId) + query({ panel })
-  return (await apiRequest<{ entries: unknown }>(path)).entries
+export async function getPluginAssistantHistory(projectId: string, pluginId: string, panel: string) {
+  const { entries } = await request('GET /projects/:projectId/plugin-assistant/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    query: { panel },
+  })
+  return entries
 }
 
-export function clearPluginAssistantHistory(
-  projectId: string,
-  pluginId: string,
-  panel: string,
-): Promise<void> {
-  return apiRequest(page(projectId, 'plugin-assistant', pluginId) + query({ panel }), { method: 'DELETE' })
+export function clearPluginAssistantHistory(projectId: string, pluginId: string, panel: string) {
+  return request('DELETE /projects/:projectId/plugin-assistant/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    query: { panel },
+  })
 }
 
 export interface PluginLibraryFile {
@@ -160,31 +173,32 @@ export async function addPluginLibraryFile(
   bytes: Blob | BufferSource,
   prompt?: string,
 ): Promise<PluginLibraryFile> {
-  const added = await apiRequest<Omit<PluginLibraryFile, 'id'>>(
-    page(projectId, 'plugin-library', pluginId) + query({ name, prompt }),
-    upload('POST', bytes),
-  )
+  const added = await request('POST /projects/:projectId/plugin-library/:publisher/:name', {
+    params: pageParams(projectId, pluginId),
+    query: { name, prompt },
+    body: new Blob([bytes]),
+  })
   return { id: added.path, path: added.path, name: added.name, mediaType: added.mediaType }
 }
 
 /** Gives the agent the picture of a panel that it asked for. False when nobody waits for it any more. */
-export function sendPanelCapture(projectId: string, request: string, capture: object): Promise<boolean> {
-  return answerWaiting(route`/projects/${projectId}/plugin-panel-captures/${request}`, capture)
+export function sendPanelCapture(projectId: string, id: string, body: PanelCaptureAnswer) {
+  const params = { projectId, request: id }
+  return wasAwaited(request('POST /projects/:projectId/plugin-panel-captures/:request', { params, body }))
 }
 
 /** Answers a call of a tool that a plugin's page provides. False when nobody waits for it any more. */
-export function answerPageTool(projectId: string, request: string, answer: object): Promise<boolean> {
-  return answerWaiting(route`/projects/${projectId}/plugin-page-tools/${request}`, answer)
+export function answerPageTool(projectId: string, id: string, body: PageToolAnswer) {
+  const params = { projectId, request: id }
+  return wasAwaited(request('POST /projects/:projectId/plugin-page-tools/:request', { params, body }))
 }
 
-async function answerWaiting(path: string, answer: object) {
-  try {
-    await apiRequest(path, json('POST', answer))
-    return true
-  } catch (error) {
-    if (error instanceof ApiError && error.status === 404) return false
-    throw error
-  }
+async function wasAwaited(answering: Promise<void>) {
+  return (await answering.then(() => true, ifNotFound)) ?? false
+}
+
+export function pageParams(projectId: string, pluginId: string) {
+  return { projectId, ...pluginParams(pluginId) }
 }
 
 // The path of a page's files. Changes name their panel, so that it isn't notified of its own.

@@ -78,9 +78,9 @@ test('a long report of a plugin’s page is cut', async () => {
 })
 
 test('an answer that nobody waits for is no failure', async () => {
-  await expect(sendPanelCapture('p', 'r', {})).resolves.toBe(true)
+  await expect(sendPanelCapture('p', 'r', { started: true })).resolves.toBe(true)
   status = 404
-  await expect(sendPanelCapture('p', 'r', {})).resolves.toBe(false)
+  await expect(sendPanelCapture('p', 'r', { started: true })).resolves.toBe(false)
   status = 409
-  await expect(sendPanelCapture('p', 'r', {})).rejects.toBeInstanceOf(ApiError)
+  await expect(sendPanelCapture('p', 'r', { started: true })).rejects.toBeInstanceOf(ApiError)
 })
