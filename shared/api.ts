@@ -14,6 +14,7 @@ import type { ModelsApi } from './models/api.ts'
 import type { PluginsApi } from './plugins/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
+import type { PluginFilesApi } from './plugins/pages/files-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
 import type { PublishApi } from './publish/api.ts'
@@ -37,6 +38,7 @@ export type Api = CoreApi &
   MediaFilesApi &
   MediaProvidersApi &
   VendorsApi &
+  PluginFilesApi &
   PluginImagesApi &
   PluginPagesApi &
   PluginsApi &

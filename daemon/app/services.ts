@@ -87,6 +87,29 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     }),
   })
 
+  const history = createHistoryServices({
+    dataDirectory,
+    events,
+    projects: projects.manager,
+    log,
+    conversationFolder: sessionDirectory,
+    withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
+    isWorking,
+    pluginChanges: {
+      settle: (project) => plugins.writes.settle(project),
+      snapshots: (project, since) => plugins.writes.snapshots(project, since),
+    },
+    removeUntouchedCanvas: ({ workspacePath }) =>
+      canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
+    pageToolRunning: (...panel) => pluginPages.pageTools.running(...panel),
+    later: () => ({
+      agents: agent.agents,
+      conversations: agent.conversations,
+      rewind: agent.agents.rewind,
+      previews: preview.manager,
+    }),
+  })
+
   const plugins: PluginSubsystem = createPluginServices({
     dataDirectory,
     settingsWrites: core.settingsWrites,
@@ -101,8 +124,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     hasBrowser: options.browserDriver !== undefined,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
     askApproval: (...question) => agent.agents.askApproval(...question),
-    buildInto: (project, folder) =>
-      publish.publishing.buildInto(project, folder, () => history.enterForBuild(project)),
+    history,
+    isWorking,
+    turnsClosed: (projectId) => agent.agents.turnsClosed(projectId),
+    webBuilds: () => publish.publishing,
     providerIconFile: (provider) => models.pluginProviderIcon(provider),
     invalidateSessions,
     onInstalledChange: () => {
@@ -113,27 +138,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   projects.manager.recognizesEngine = plugins.recognizesFolder
   projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
 
-  const history = createHistoryServices({
-    dataDirectory,
-    events,
-    projects: projects.manager,
-    log,
-    conversationFolder: sessionDirectory,
-    withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
-    isWorking: (projectId) =>
-      publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId),
-    settlePluginChanges: async () => {},
-    removeUntouchedCanvas: ({ workspacePath }) =>
-      canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
-    pageToolRunning: (...panel) => pluginPages.pageTools.running(...panel),
-    later: () => ({
-      agents: agent.agents,
-      conversations: agent.conversations,
-      rewind: agent.agents.rewind,
-      previews: preview.manager,
-    }),
-  })
-
   const multiplayer = createMultiplayerServices({ log })
   const { restoreLocalMultiplayer } = multiplayer
 
@@ -141,7 +145,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     webBuild: plugins.webBuild,
     events,
     projects: projects.manager,
-    writes: history.writes,
+    pluginWrites: plugins.writes,
     restoreLocalMultiplayer,
   })
 
@@ -300,6 +304,11 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins: plugins.services,
     windows: (projectId) => core.openProjects.windows(projectId),
   })
+
+  /** Whether the project is being published or generates something. */
+  function isWorking(projectId: string): boolean {
+    return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
+  }
 
   /** Drops what the subsystems hold of a project that is being removed. */
   async function release(project: ProjectRecord): Promise<void> {

@@ -1,5 +1,6 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { RequestError } from '../core/http/error-reply.ts'
 import type { CheckpointStore } from './checkpoint-store/index.ts'
 import type { FileHistorySettingsStore } from './file-history-settings.ts'
 import type { ProjectWrites } from './project-writes.ts'
@@ -21,7 +22,16 @@ interface Surroundings {
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
   withCanvasLock: WithCanvasLock
+  pluginChanges: PluginChanges
   warn: (message: string, error: unknown, projectId: string) => void
+}
+
+/** What plugins changed outside turns. */
+export interface PluginChanges {
+  /** Records a change that was left unrecorded; throws when it can't. */
+  settle(project: ProjectRecord): Promise<void>
+  /** Throws when their history can't be read, so that nothing is pruned. */
+  snapshots(project: ProjectRecord, since?: number): Promise<Set<string>>
 }
 
 /** The agent's canvas tools don't pass the write gate; without this lock a snapshot could catch a change half made. */
@@ -44,18 +54,39 @@ export class HistoryUpkeep {
 
   /** Records the project's files while nothing writes to them. */
   snapshot(project: ProjectRecord): Promise<string> {
-    const { store, writes, projects, withCanvasLock } = this.#around
+    const { writes, projects, pluginChanges } = this.#around
     return writes.snapshot(project.id, async () => {
       if (!projects.get(project.id)) throw new Error('Project not found')
-      if (await store.unfinished(project)) {
-        throw new Error('Recover the interrupted file restore before continuing.')
-      }
-      return await withCanvasLock(project, () => store.snapshot(project))
+      await this.#assertRestored(project)
+      // Recorded any later, a plugin's change would include the turn that follows.
+      await pluginChanges.settle(project)
+      return await this.#record(project)
     })
   }
 
-  /** The snapshots that conversations still reference; with `before`, only references from that time on. */
+  /** For a caller that holds the workspace already. */
+  async snapshotHeld(project: ProjectRecord): Promise<string> {
+    await this.#assertRestored(project)
+    return await this.#record(project)
+  }
+
+  async #assertRestored(project: ProjectRecord) {
+    if (await this.#around.store.unfinished(project))
+      throw new RequestError(409, 'Recover the interrupted file restore before continuing.')
+  }
+
+  #record(project: ProjectRecord) {
+    return this.#around.withCanvasLock(project, () => this.#around.store.snapshot(project))
+  }
+
+  /** The snapshots that conversations and plugin changes still reference; with `before`, only from that time on. */
   async named(project: ProjectRecord, before?: number): Promise<NamedSnapshots> {
+    const byTurns = await this.#namedByTurns(project, before)
+    const byPlugins = await this.#around.pluginChanges.snapshots(project, before)
+    return { ...byTurns, named: byTurns.named.union(byPlugins) }
+  }
+
+  async #namedByTurns(project: ProjectRecord, before?: number): Promise<NamedSnapshots> {
     const folder = this.#around.conversationFolder(project)
     if (before === undefined) return { named: await referencedSnapshots(folder), turns: 0, checkpointIds: [] }
     const cleared = (await this.#around.store.cleared(project)) ?? 0

@@ -10,7 +10,7 @@ import type { HistoryServices as RouteServices } from './checkpoint-routes/servi
 import { CheckpointStore } from './checkpoint-store/index.ts'
 import { fileHistoryRoutes } from './file-history-routes.ts'
 import { FileHistorySettingsStore } from './file-history-settings.ts'
-import { HistoryUpkeep, type WithCanvasLock } from './history-upkeep.ts'
+import { HistoryUpkeep, type PluginChanges, type WithCanvasLock } from './history-upkeep.ts'
 import { ProjectWrites } from './project-writes.ts'
 import { readWorkspaceVersion } from './workspace-notice.ts'
 
@@ -23,7 +23,7 @@ interface Needs {
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
   withCanvasLock: WithCanvasLock
-  settlePluginChanges: RouteServices['settle']
+  pluginChanges: PluginChanges
   removeUntouchedCanvas: RouteServices['removeUntouchedCanvas']
   pageToolRunning: RouteServices['pageToolRunning']
   later: () => Pick<RouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
@@ -47,6 +47,7 @@ export function createHistoryServices(needs: Needs) {
     isAgentWorking: (projectId) => later().agents.isProjectBusy(projectId),
     isWorking,
     withCanvasLock: needs.withCanvasLock,
+    pluginChanges: needs.pluginChanges,
     warn: (message, err, projectId) => log.warn({ err, projectId }, message),
   })
 
@@ -97,7 +98,7 @@ export function createHistoryServices(needs: Needs) {
         previews,
         snapshot: (project) => upkeep.snapshot(project),
         history: (project, before) => upkeep.named(project, before),
-        settle: needs.settlePluginChanges,
+        settle: (project) => needs.pluginChanges.settle(project),
         busy: (project) => isWorking(project.id),
         removeUntouchedCanvas: needs.removeUntouchedCanvas,
         pageToolRunning: needs.pageToolRunning,

@@ -5,11 +5,14 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { NativeCanvasNodes } from '../canvas/generation/canvas-plugin-runner.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { HistoryServices } from '../history/index.ts'
 import type { AssetSourcePlugins } from '../media/sources/library-sources.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
 import { projectHooks, type ProjectHookNeeds } from './host/project-hooks.ts'
+import { pluginChangeRoutes } from './pages/writes/change-routes.ts'
+import { PluginWrites } from './pages/writes/plugin-writes.ts'
 import { agentInstaller } from './runtime/contributions/agent-installs.ts'
 import { agentTools } from './runtime/contributions/agent-tools.ts'
 import { pluginAgentDefinitions, providerPlugin } from './runtime/contributions/app-wide.ts'
@@ -34,6 +37,7 @@ import { storeRoutes } from './runtime/routes/store-routes.ts'
 interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledError'> {
   events: RuntimeEventBus
   projects: ProjectManager
+  history: HistoryServices
   log: FastifyBaseLogger
   /** How many windows show a project. */
   windows: (projectId: string) => number
@@ -41,7 +45,10 @@ interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledErro
   // These reach subsystems that are built later, so they are never called during construction.
   isAgentBusy: (projectId: string) => boolean
   askApproval: ProjectHookNeeds['askApproval']
-  buildInto: CommandRouteServices['buildInto']
+  /** Whether the project is being published or generates something. */
+  isWorking: (projectId: string) => boolean
+  turnsClosed: (projectId: string) => Promise<void>
+  webBuilds: () => CommandRouteServices['webBuilds']
   providerIconFile: PackageRouteServices['providerIconFile']
   /** A session's tools and Skills are fixed when it starts. */
   invalidateSessions: () => void
@@ -53,7 +60,7 @@ export type PluginSubsystem = ReturnType<typeof createPluginServices>
 
 /** The plugins: one `PluginServices`, in the shapes in which the other subsystems ask for it. */
 export function createPluginServices(needs: Needs) {
-  const { events, projects, log } = needs
+  const { events, projects, history, log } = needs
   const folders = new ProjectFolders(projects)
   const services = new PluginServices({
     dataDirectory: needs.dataDirectory,
@@ -66,6 +73,19 @@ export function createPluginServices(needs: Needs) {
     onBundledError: (err) => log.warn({ err }, 'Could not index the bundled plugins'),
   })
   const { native } = services
+  const noticeNewCopies = (project: ProjectRecord) =>
+    void services.copies.copiesMayHaveAppeared(project.workspacePath).catch(() => {})
+  const writes = new PluginWrites({
+    writes: history.writes,
+    checkpoints: history.checkpoints,
+    snapshot: (project) => history.upkeep.snapshotHeld(project),
+    busy: ({ id }) => needs.isAgentBusy(id) || needs.isWorking(id),
+    turnsClosed: needs.turnsClosed,
+    announce(project, version, changed) {
+      events.publish(project.id, 'workspace.restored', { version, changed })
+      noticeNewCopies(project) // an undo can bring a deleted copy back
+    },
+  })
   const forEvents = projectHooks(services, { events, projects, log, askApproval: needs.askApproval })
   const forTypes = typePlugins(services)
   const projectTypes = new InstalledProjectTypes(forTypes)
@@ -98,6 +118,7 @@ export function createPluginServices(needs: Needs) {
 
   return {
     services,
+    writes,
     projectTypes,
     syncPluginTypes,
     forEvents,
@@ -135,8 +156,7 @@ export function createPluginServices(needs: Needs) {
       if (project) void files.sync(project)
     },
 
-    onRunCompleted: (project: ProjectRecord) =>
-      void services.copies.copiesMayHaveAppeared(project.workspacePath).catch(() => {}),
+    onRunCompleted: noticeNewCopies,
 
     onMcpToolFailed: (server: string, tool: string, message: string) => {
       const id = mcpServerPlugin(services, server)
@@ -227,7 +247,15 @@ export function createPluginServices(needs: Needs) {
 
     routes(server: HttpServer) {
       const { isAgentBusy, hasBrowser, providerIconFile } = needs
-      pluginCommandRoutes(server, { plugins: services, projects, events, buildInto: needs.buildInto })
+      pluginCommandRoutes(server, {
+        plugins: services,
+        projects,
+        events,
+        writes,
+        webBuilds: needs.webBuilds(),
+        enterForBuild: (project) => history.enterForBuild(project),
+      })
+      pluginChangeRoutes(server, { plugins: services, projects, writes })
       storeRoutes(server, { plugins: services, projects })
       packageRoutes(server, { plugins: services, providerIconFile })
       projectPluginRoutes(server, { plugins: services, projects, isAgentBusy, syncPluginType, hasBrowser })

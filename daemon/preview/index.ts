@@ -1,10 +1,9 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
-import type { ProjectWrites } from '../history/project-writes.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { GameTuning } from './game-tuning/index.ts'
-import { tuningRoutes } from './game-tuning/tuning-routes.ts'
+import { tuningRoutes, type TuningRouteServices } from './game-tuning/tuning-routes.ts'
 import { PreviewManager } from './preview-manager/index.ts'
 import type { BuildWebVersion } from './preview-manager/web-builds.ts'
 import { previewRoutes } from './preview-routes.ts'
@@ -13,7 +12,7 @@ import { DependencyInstalls } from './project-dependencies/index.ts'
 interface Needs {
   events: RuntimeEventBus
   projects: ProjectManager
-  writes: ProjectWrites
+  pluginWrites: TuningRouteServices['pluginWrites']
   webBuild: BuildWebVersion
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
@@ -24,7 +23,7 @@ export type PreviewServices = ReturnType<typeof createPreviewServices>
 export function createPreviewServices({
   events,
   projects,
-  writes,
+  pluginWrites,
   webBuild,
   restoreLocalMultiplayer,
 }: Needs) {
@@ -52,7 +51,7 @@ export function createPreviewServices({
 
     routes(server: HttpServer) {
       previewRoutes(server, { projects, previews: manager, restoreLocalMultiplayer })
-      tuningRoutes(server, { projects, tuning, writes })
+      tuningRoutes(server, { projects, tuning, pluginWrites })
     },
   }
 }

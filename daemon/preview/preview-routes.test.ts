@@ -4,7 +4,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
-import { ProjectWrites } from '../history/project-writes.ts'
 import { ProjectManager } from '../projects/project-manager/index.ts'
 import { GameTuning } from './game-tuning/index.ts'
 import { tuningRoutes } from './game-tuning/tuning-routes.ts'
@@ -17,7 +16,11 @@ async function serve() {
   const tuning = new GameTuning({ push() {}, publish() {} })
   const server = createHttpServer()
   previewRoutes(server, { projects, previews, restoreLocalMultiplayer: async () => {} })
-  tuningRoutes(server, { projects, tuning, writes: new ProjectWrites() })
+  tuningRoutes(server, {
+    projects,
+    tuning,
+    pluginWrites: { run: async (_project, _action, save) => ({ result: await save() }) },
+  })
   onTestFinished(() => previews.stopAll())
   const ask = async (method: 'GET' | 'PUT' | 'POST' | 'DELETE', url: string, payload?: object) => {
     const response = await server.inject({ method, url: `/projects/${url}`, payload })

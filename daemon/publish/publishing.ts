@@ -93,20 +93,26 @@ export class PublishingService {
   async buildInto(
     project: ProjectRecord,
     folder: string,
-    enterWorkspace: () => Promise<() => void>,
+    enterWorkspace?: () => Promise<() => void>,
   ): Promise<void> {
     assertBuildable(project)
     this.#assertCanBuild(project)
     this.#building.add(project.id)
     let leave: (() => void) | undefined
     try {
-      leave = await enterWorkspace()
+      leave = await enterWorkspace?.()
       this.#assertAgentIdle(project) // a turn may have begun meanwhile
       await this.#needs.artifacts.buildFolder(project, folder)
     } finally {
       leave?.()
       this.#building.delete(project.id)
     }
+  }
+
+  /** For a caller that has to refuse before it takes the workspace. */
+  assertBuildableNow(project: ProjectRecord): void {
+    assertBuildable(project)
+    this.#assertAgentIdle(project)
   }
 
   #assertCanBuild(project: ProjectRecord) {

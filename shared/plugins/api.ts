@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { LocaleQuery } from '#shared/core/api.ts'
+import type { PluginChangeEntry } from './pages/files-api.ts'
 import type { PluginSettingsStatus } from './plugin-settings.ts'
 import type {
   InstalledPluginView,
@@ -78,10 +79,10 @@ export interface PluginsApi {
   'GET /projects/:projectId/plugins': { query: LocaleQuery; answer: { plugins: ProjectPlugin[] } }
   'PUT /projects/:projectId/plugins/:publisher/:name': Switch
   'GET /projects/:projectId/plugin-commands': { query: LocaleQuery; answer: PluginCommandView[] }
-  /** `command` is "publisher/name:command". `result` is null when the command gave none. */
+  /** `command` is "publisher/name:command". `result` is null when the command gave none; `change` is there when files changed. */
   'POST /projects/:projectId/plugin-commands': {
     body: Type.Static<typeof PluginCommandBody>
-    answer: { result: unknown }
+    answer: { result: unknown; change?: PluginChangeEntry }
   }
   'GET /projects/:projectId/plugin-canvas': { query: LocaleQuery; answer: { nodes: PluginCanvasNode[] } }
   'GET /projects/:projectId/plugin-preview': { query: LocaleQuery; answer: PluginPreview }

@@ -3,7 +3,6 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
-import type { ProjectWrites } from '../../history/project-writes.ts'
 import type { GameTuning } from './index.ts'
 
 const TUNING_SAVE = {
@@ -13,12 +12,11 @@ const TUNING_SAVE = {
   inPlace: true,
 } as const
 
-interface Services {
+export interface TuningRouteServices {
   projects: { get(id: string): ProjectRecord | undefined }
   tuning: GameTuning
-  writes: Pick<ProjectWrites, 'write'>
-  /** Runs a change of the project's files so that it can be undone; without it, a save is a plain write. */
-  pluginWrites?: {
+  /** Runs a change of the project's files so that it can be undone. */
+  pluginWrites: {
     run<T>(
       project: ProjectRecord,
       action: typeof TUNING_SAVE,
@@ -28,7 +26,7 @@ interface Services {
 }
 
 /** Shows a game's values, tries others out while it runs, and saves them in its files. */
-export function tuningRoutes(server: HttpServer, { projects, tuning, writes, pluginWrites }: Services) {
+export function tuningRoutes(server: HttpServer, { projects, tuning, pluginWrites }: TuningRouteServices) {
   route(server, 'GET /projects/:projectId/tuning', ({ params }) =>
     tuning.state(findProject(projects, params)),
   )
@@ -38,9 +36,7 @@ export function tuningRoutes(server: HttpServer, { projects, tuning, writes, plu
   route(server, 'POST /projects/:projectId/tuning/save', async ({ params }) => {
     const project = findProject(projects, params)
     const undoable = async (save: () => Promise<void>) =>
-      pluginWrites
-        ? (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
-        : writes.write(project.id, save)
+      (await pluginWrites.run(project, TUNING_SAVE, save)).change?.id
     const changeId = await tuning.save(project, undoable)
     return { state: await tuning.state(project), ...(changeId && { changeId }) }
   })

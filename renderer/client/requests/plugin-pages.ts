@@ -61,12 +61,14 @@ export function openPluginBrowserRequest(projectId: string, plugin: string) {
 }
 
 /** What plugins changed in the project's files outside a turn. */
-export function listPluginChanges(projectId: string): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/plugin-changes`)
+export function listPluginChanges(projectId: string) {
+  return request('GET /projects/:projectId/plugin-changes', { params: { projectId } })
 }
 
-export function undoPluginChange(projectId: string, changeId: string): Promise<void> {
-  return apiRequest(route`/projects/${projectId}/plugin-changes/${changeId}/undo`, { method: 'POST' })
+export function undoPluginChange(projectId: string, changeId: string) {
+  return request('POST /projects/:projectId/plugin-changes/:changeId/undo', {
+    params: { projectId, changeId },
+  })
 }
 
 export function reportPluginPageError(projectId: string, pluginId: string, text: string) {

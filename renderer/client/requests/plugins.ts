@@ -48,12 +48,16 @@ export async function ensureProjectPluginOn(
 }
 
 /** Gives the project a copy of the plugin that it can change. */
-export function forkProjectPlugin(projectId: string, pluginId: string): Promise<void> {
-  return apiRequest(`${projectPlugin(projectId, pluginId)}/fork`, { method: 'POST' })
+export function forkProjectPlugin(projectId: string, pluginId: string) {
+  return request('POST /projects/:projectId/plugins/:publisher/:name/fork', {
+    params: { projectId, ...pluginParams(pluginId) },
+  })
 }
 
 export function deleteProjectPluginFork(projectId: string, pluginId: string): Promise<void> {
-  return apiRequest(`${projectPlugin(projectId, pluginId)}/fork`, { method: 'DELETE' })
+  return request('DELETE /projects/:projectId/plugins/:publisher/:name/fork', {
+    params: { projectId, ...pluginParams(pluginId) },
+  })
 }
 
 /** Opens the project's copy of a plugin in the Plugin Builder. */
@@ -96,8 +100,4 @@ export function listPluginStarters() {
 
 export function listPluginThemes() {
   return request('GET /plugin-themes', { query: { locale: currentLanguage } })
-}
-
-function projectPlugin(projectId: string, pluginId: string) {
-  return `${route`/projects/${projectId}/plugins/`}${pluginIdPath(pluginId)}`
 }

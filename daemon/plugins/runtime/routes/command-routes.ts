@@ -11,16 +11,27 @@ import { RequestError } from '../../../core/http/error-reply.ts'
 import { findProject } from '../../../core/http/find-project.ts'
 import type { HttpServer } from '../../../core/http/http-server.ts'
 import { route } from '../../../core/http/route.ts'
+import type { PluginWrites } from '../../pages/writes/plugin-writes.ts'
 import { projectCommand, runCommand } from '../contributions/calls.ts'
-import { canvasNodes, commands } from '../contributions/views.ts'
+import { canvasNodes, commands, localizer } from '../contributions/views.ts'
 import type { PluginServices } from '../plugin-services.ts'
 
 export interface CommandRouteServices {
   plugins: PluginServices
   projects: { get(id: string): ProjectRecord | undefined }
   events: RuntimeEventBus
-  /** Makes a fresh web build of the project in an empty folder, reading the workspace only. */
-  buildInto: (project: ProjectRecord, folder: string) => Promise<void>
+  writes: PluginWrites
+  webBuilds: {
+    assertBuildableNow(project: ProjectRecord): void
+    /** Makes a fresh web build in an empty folder. A caller that holds the workspace gives no `enterWorkspace`. */
+    buildInto(
+      project: ProjectRecord,
+      folder: string,
+      enterWorkspace?: () => Promise<() => void>,
+    ): Promise<void>
+  }
+  /** Enters the workspace as a reader; the result leaves it. */
+  enterForBuild: (project: ProjectRecord) => Promise<() => void>
 }
 
 /** What a project's plugins let the person run: commands and canvas nodes. */
@@ -39,11 +50,12 @@ export function pluginCommandRoutes(server: HttpServer, services: CommandRouteSe
     server,
     'POST /projects/:projectId/plugin-commands',
     { body: PluginCommandBody },
-    async ({ params, body }) => ({
-      result:
-        (await runProjectCommand(services, findProject(projects, params), body).catch(hostFailureAsReply)) ??
-        null,
-    }),
+    async ({ params, body }) => {
+      const ran = await runProjectCommand(services, findProject(projects, params), body).catch(
+        hostFailureAsReply,
+      )
+      return { ...ran, result: ran.result ?? null }
+    },
   )
   route(
     server,
@@ -56,7 +68,7 @@ export function pluginCommandRoutes(server: HttpServer, services: CommandRouteSe
 }
 
 async function runProjectCommand(
-  { plugins, events, buildInto }: CommandRouteServices,
+  { plugins, events, writes, webBuilds, enterForBuild }: CommandRouteServices,
   project: ProjectRecord,
   { command: id, input }: { command: string; input?: unknown },
 ) {
@@ -66,18 +78,24 @@ async function runProjectCommand(
   const { entry, command } = found
   const { run } = command
   if (!('native' in run || 'tool' in run)) throw new RequestError(400, 'This command runs in the app')
-  // Such a command must run as one change that the person can undo, and nothing records those yet.
-  if (!('native' in run) || run.changesFiles !== false)
-    throw new RequestError(409, "Plugin commands that change the project's files can't run in this version")
+
+  const hasBuild = 'native' in run && run.build !== undefined
+  if (hasBuild) webBuilds.assertBuildableNow(project)
 
   const onProgress = (message: string, url?: string) =>
     void events.publish(project.id, 'plugin.command.progress', { command: id, message, ...(url && { url }) })
-  if (!run.build) return runCommand(plugins, entry, command, { folder, input, onProgress })
+  async function call(enterWorkspace?: () => Promise<() => void>) {
+    if (!hasBuild) return runCommand(plugins, entry, command, { folder, input, onProgress })
+    // The plugin gets a copy of its own, from which it may upload for minutes while the project is built again.
+    await using build = await mkdtempDisposable(join(tmpdir(), 'brivalto-plugin-build-'))
+    await webBuilds.buildInto(project, build.path, enterWorkspace)
+    return await runCommand(plugins, entry, command, { folder, input, onProgress, build: build.path })
+  }
 
-  // The plugin gets a copy of its own, from which it may upload for minutes while the project is built again.
-  await using build = await mkdtempDisposable(join(tmpdir(), 'brivalto-plugin-build-'))
-  await buildInto(project, build.path)
-  return await runCommand(plugins, entry, command, { folder, input, onProgress, build: build.path })
+  if ('native' in run && run.changesFiles === false)
+    return { result: await call(() => enterForBuild(project)) }
+  const title = localizer(entry, 'en')(command.title)
+  return await writes.run(project, { plugin: entry.id, action: `command:${command.id}`, title }, call)
 }
 
 function hostFailureAsReply(cause: unknown): never {
