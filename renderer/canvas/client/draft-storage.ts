@@ -4,12 +4,12 @@ import { draftEntries, draftKey, keepAside, noteDraftRefused, type DraftPlace } 
 interface DraftFormat<Draft> {
   /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
   parse: (entry: unknown) => Draft | undefined
-  /** The id of the document or table that an entry is about. The entry may be another window's, and unchecked. */
+  /** What makes an entry replace another: its document, table or writer. The entry may be another window's, and unchecked. */
   idOf: (entry: unknown) => unknown
 }
 
 /**
- * One editor's drafts in local storage. Documents and tables store a list of entries, a board stores its one entry.
+ * One editor's drafts in local storage. A key holds a list of entries, or a board's only entry by itself.
  * All windows of a project share the key, so this removes only entries that it wrote or took over.
  */
 export class DraftStorage<Draft> {
@@ -73,6 +73,11 @@ export class DraftStorage<Draft> {
     return written
   }
 
+  /** Keeps a draft that was taken over but can't be used, until the person has copied or discarded it. */
+  setAside(draft: Draft) {
+    keepAside(this.#place, [JSON.stringify(draft)])
+  }
+
   #parse(entry: unknown) {
     try {
       return this.#format.parse(entry)
@@ -87,6 +92,6 @@ export class DraftStorage<Draft> {
 
   #text(entries: string[]) {
     if (entries.length === 0) return undefined
-    return this.#place.kind === 'board' ? entries[0] : `[${entries.join(',')}]`
+    return this.#place.kind === 'board' && entries.length === 1 ? entries[0] : `[${entries.join(',')}]`
   }
 }

@@ -34,6 +34,8 @@ interface Stored {
 }
 
 interface Draft {
+  /** The editor that wrote it. Two windows with the same board each have their own entry. */
+  writer: unknown
   base: Board
   local: Board
   /** See `#unanswered`. */
@@ -52,6 +54,7 @@ interface BoardPersistenceNeeds {
 export class BoardPersistence {
   readonly version: string
   readonly #needs: BoardPersistenceNeeds
+  readonly #writer = crypto.randomUUID()
   readonly #drafts: DraftStorage<Draft>
   /** What the editor's board descends from. It moves on only when the editor is handed the merged board. */
   #stored: Stored | undefined
@@ -65,21 +68,26 @@ export class BoardPersistence {
     this.version = getWorkspaceVersion(projectId)
     this.#drafts = new DraftStorage(
       { kind: 'board', projectId, boardId, version: this.version },
-      { parse: parseDraft, idOf: () => boardId },
+      { parse: parseDraft, idOf: (entry) => asRecord(entry).writer },
     )
   }
 
-  /** The stored board, merged with the draft that an earlier editor left. */
+  /** The stored board, merged with the drafts that earlier editors left. */
   async load(): Promise<Board> {
     const { board } = (this.#stored = await this.#read())
-    const [draft] = this.#drafts.takeOver()
-    if (!draft) return board
+    const [newest, ...others] = this.#drafts.takeOver()
+    if (!newest) return board
 
-    this.#unanswered = draft.sent
-    const merged = this.#merge(draft.base, draft.local, board)
-    this.#unanswered = []
-    if (!merged) this.#raiseConflict(draft.base, draft.local, board)
-    return merged ?? draft.local
+    let merged = mergeInto(board, newest)
+    if (!merged) this.#raiseConflict(newest.base, newest.local, board)
+    for (const draft of others) {
+      const restored = merged && mergeInto(board, draft)
+      const both = restored && mergeCanvasDocument(board, merged!, restored)
+      if (both) merged = both
+      else this.#drafts.setAside(draft)
+    }
+    if (merged) this.keepDraft(merged)
+    return merged ?? newest.local
   }
 
   isSaved(board: Board): boolean {
@@ -90,7 +98,7 @@ export class BoardPersistence {
   keepDraft(local: Board) {
     const base = this.#conflict?.base ?? this.#loaded.board
     const isUnsaved = this.#conflict || this.#unanswered.length > 0 || !sameContent(base, local)
-    this.#drafts.write(isUnsaved ? [{ base, local, sent: this.#unanswered }] : [])
+    this.#drafts.write(isUnsaved ? [{ writer: this.#writer, base, local, sent: this.#unanswered }] : [])
   }
 
   /** Gives the board as stored: the very same object unless someone else's changes were merged in. */
@@ -224,13 +232,8 @@ export class BoardPersistence {
     }
   }
 
-  #merge(base: Board, local: Board, remote: Board) {
-    const isOwnSave = this.#unanswered.length > 0 && this.#unanswered.includes(changeHash(base, remote))
-    return isOwnSave || sameContent(base, remote) ? local : mergeCanvasDocument(base, local, remote)
-  }
-
   #mergeOrConflict(base: Board, local: Board, remote: Board) {
-    const merged = this.#merge(base, local, remote)
+    const merged = mergeInto(remote, { base, local, sent: this.#unanswered })
     if (merged) return merged
     this.#raiseConflict(base, local, remote)
     throw new Error(t('canvas.boardEditedElsewhere'))
@@ -241,6 +244,12 @@ export class BoardPersistence {
     this.keepDraft(local)
     this.#needs.onConflict()
   }
+}
+
+/** Gives `undefined` when both sides changed the same thing. */
+function mergeInto(remote: Board, { base, local, sent }: Omit<Draft, 'writer'>) {
+  const isOwnSave = sent.length > 0 && sent.includes(changeHash(base, remote))
+  return isOwnSave || sameContent(base, remote) ? local : mergeCanvasDocument(base, local, remote)
 }
 
 function toStored({ board: { id: _id, ...board }, revision }: CanvasBoardDetail): Stored {
@@ -257,10 +266,10 @@ function changeHash(base: Board, { nodes, edges, viewport }: Board) {
 }
 
 function parseDraft(entry: unknown): Draft | undefined {
-  const { base, local, sent } = asRecord(entry)
+  const { writer, base, local, sent } = asRecord(entry)
   const [first, second] = [base, local].map(upgrade)
   if (!isAssetCanvasDocument(first) || !isAssetCanvasDocument(second)) return undefined
-  return { base: first, local: second, sent: asList(sent) }
+  return { writer, base: first, local: second, sent: asList(sent) }
 }
 
 /** A draft may be from an older version of the application. Throws on what is no board at all. */

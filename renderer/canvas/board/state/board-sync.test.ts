@@ -67,8 +67,8 @@ async function openEditor() {
   let board = await storage.load()
   const set = (change: object) => void Object.assign(state, change)
   const sync = new BoardSync({ state, set, board: () => board, takeIn: (next) => (board = next) }, storage)
-  const type = (text: string) => {
-    board = boardOf(text, textsOf(board)[1]!)
+  const type = (text: string, at = 0) => {
+    board = boardOf(...textsOf(board).with(at, text))
     sync.changed()
   }
   return { sync, state, type }
@@ -135,6 +135,22 @@ test('steady typing is in the draft within a second, and another window with not
   await idle.sync.flush()
   expect(putBoard).not.toHaveBeenCalled()
   expect(stored.get(DRAFT_KEY)).toContain('abc')
+})
+
+test.each([
+  { at: 1, saved: ['newer', 'older'], setAside: 0 },
+  { at: 0, saved: ['newer', ''], setAside: 1 },
+])('two windows closed with unsaved edits both keep them: $saved', async ({ at, saved, setAside }) => {
+  const [one, other] = [await openEditor(), await openEditor()]
+  one.type('older', at)
+  one.sync.keepDraft()
+  other.type('newer')
+  other.sync.keepDraft()
+  vi.clearAllTimers()
+
+  await (await openEditor()).sync.flush()
+  expect(textsOf(disk.board)).toEqual(saved)
+  expect([...stored.values()]).toEqual(Array(setAside).fill(expect.stringContaining('older')))
 })
 
 test('a burst of changes is one undo step, and the last 50 steps are kept', () => {
