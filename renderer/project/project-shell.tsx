@@ -36,6 +36,7 @@ import { CanvasPanels } from './panels/coding-workspace-pane.tsx'
 import { StandaloneFilePanels } from './panels/file-panels.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
+import { PluginCommandsProvider } from './plugins/plugin-commands-provider.tsx'
 import './texts.ts'
 import { ProjectWindow } from './window/project-window.ts'
 import { ProjectWindowContext, useProjectWindow, useWindowState } from './window/use-project-window.ts'
@@ -69,7 +70,9 @@ export function ProjectShell(props: ProjectWindowProps) {
   )
   return (
     <ProjectWindowContext value={projectWindow}>
-      <ShellPage {...props} />
+      <PluginCommandsProvider>
+        <ShellPage {...props} />
+      </PluginCommandsProvider>
     </ProjectWindowContext>
   )
 }

@@ -4,6 +4,7 @@ import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.
 import { t } from '../../i18n/translate.ts'
 import { BoxIcon, PlugIcon, SpinnerIcon, UploadIcon } from '../../ui/icons/icon-set.tsx'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
+import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import { nodeAssetId } from '../model/editor-node.ts'
 import { NODE_ICONS } from '../nodes/node-icons.ts'
 import '../nodes/texts.ts'
@@ -96,22 +97,17 @@ export function uploadMenuItem(importing: boolean, onUpload: (files: File[]) => 
   }
 }
 
-/** A command that a plugin puts into the slot "canvas.add" or "canvas.node". */
-export interface CanvasPluginCommand {
-  title: string
-  run: (argument: { input: object }) => void
-}
-
-export function pluginCommandItems(
-  commands: readonly CanvasPluginCommand[],
-  argument: { input: object },
-  disabled = false,
+/** The commands that the project's plugins put into a canvas menu. None without an argument. */
+export function usePluginCommandItems(
+  slot: 'canvas.add' | 'canvas.node',
+  argument: { input: object } | undefined,
 ): MenuItem[] {
-  return commands.map(({ title, run }) => ({
-    label: title,
+  const { commands, run } = usePluginCommands(slot)
+  if (!argument) return []
+  return commands.map((command) => ({
+    label: command.title,
     icon: <PlugIcon />,
-    disabled,
-    onSelect: () => run(argument),
+    onSelect: () => void run(command, argument),
   }))
 }
 

@@ -10,10 +10,9 @@ import { LibraryPicker, type LibraryFile } from '../transfer/library-picker.tsx'
 import {
   addNodeMenuItems,
   pluginBoardCommandInput,
-  pluginCommandItems,
+  usePluginCommandItems,
   uploadMenuItem,
   type AddNodeActionItem,
-  type CanvasPluginCommand,
 } from './add-node-catalog.tsx'
 import './texts.ts'
 
@@ -21,8 +20,6 @@ interface AddNodeMenuProps {
   projectId: string
   boardId: string
   pluginNodes: readonly PluginCanvasNode[]
-  /** Of the slot "canvas.add". */
-  pluginCommands?: readonly CanvasPluginCommand[]
   importing: boolean
   /** Each is given the board point at the centre of the view. */
   onAdd: (item: AddNodeActionItem, point: CanvasPosition) => void
@@ -34,13 +31,13 @@ export function AddNodeMenu({
   projectId,
   boardId,
   pluginNodes,
-  pluginCommands = [],
   importing,
   onAdd,
   onAddAsset,
   onUpload,
 }: AddNodeMenuProps) {
   const viewCenter = useViewCenter()
+  const pluginCommands = usePluginCommandItems('canvas.add', pluginBoardCommandInput(boardId))
   const [picking, setPicking] = useState(false)
   const atCenter = <Value,>(add: (value: Value, point: CanvasPosition) => void, value: Value) => {
     const point = viewCenter()
@@ -51,7 +48,7 @@ export function AddNodeMenu({
     { heading: t('assetCanvas.group.assets') },
     uploadMenuItem(importing, (files) => atCenter(onUpload, files)),
     { label: t('assetCanvas.fromLibrary'), icon: <GalleryIcon />, onSelect: () => setPicking(true) },
-    ...pluginCommandItems(pluginCommands, pluginBoardCommandInput(boardId)),
+    ...pluginCommands,
   ]
   return (
     <>

@@ -27,10 +27,9 @@ import { CanvasContextMenu, type CanvasMenuRequest } from '../flow/canvas-contex
 import '../nodes/texts.ts'
 import {
   addNodeMenuItems,
-  pluginCommandItems,
+  usePluginCommandItems,
   uploadMenuItem,
   type AddNodeActionItem,
-  type CanvasPluginCommand,
 } from './add-node-catalog.tsx'
 import '../../widgets/composer/menu/texts.ts'
 import './texts.ts'
@@ -73,7 +72,6 @@ export interface NodeContextMenuProps {
   onUseInDocument?: Action
   /** From `pluginNodeCommandInput`, for the commands of the slot "canvas.node". */
   pluginTarget?: { input: object }
-  pluginCommands?: readonly CanvasPluginCommand[]
 }
 
 const MENUS = {
@@ -83,11 +81,15 @@ const MENUS = {
   },
   pane: { label: 'assetCanvas.canvasActions', sections: paneSections },
   node: { label: 'assetCanvas.nodeActions', sections: nodeSections },
-} satisfies Record<string, { label: string; sections: (props: NodeContextMenuProps) => MenuItem[][] }>
+} satisfies Record<
+  string,
+  { label: string; sections: (props: NodeContextMenuProps, pluginCommands: MenuItem[]) => MenuItem[][] }
+>
 
 export function NodeContextMenu(props: NodeContextMenuProps) {
   const { label, sections } = MENUS[props.menu.kind]
-  const items = sections(props)
+  const pluginCommands = usePluginCommandItems('canvas.node', props.pluginTarget)
+  const items = sections(props, pluginCommands)
     .filter((section) => section.length > 0)
     .flatMap((section, index): MenuItem[] => (index > 0 ? ['separator', ...section] : section))
   return (
@@ -119,8 +121,8 @@ function paneSections(props: NodeContextMenuProps): MenuItem[][] {
   ]
 }
 
-function nodeSections(props: NodeContextMenuProps): MenuItem[][] {
-  const { nodeActionsDisabled: disabled, pluginTarget, pluginCommands = [] } = props
+function nodeSections(props: NodeContextMenuProps, pluginCommands: MenuItem[]): MenuItem[][] {
+  const { nodeActionsDisabled: disabled } = props
   const deleteKey = isMacPlatform() ? '⌫' : 'Del'
   return [
     entry('assetCanvas.viewAction', <FullscreenIcon />, props.canView && props.onView, { disabled }),
@@ -145,7 +147,7 @@ function nodeSections(props: NodeContextMenuProps): MenuItem[][] {
       ...addToEntries(props),
     ],
     entry('skillRequest.styleLabel', <SkillIcon />, props.onSaveStyleSkill),
-    pluginTarget ? pluginCommandItems(pluginCommands, pluginTarget, disabled) : [],
+    pluginCommands,
     entry('common.delete', <TrashIcon />, props.onDelete, { disabled, danger: true, shortcut: deleteKey }),
   ]
 }

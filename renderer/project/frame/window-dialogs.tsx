@@ -20,6 +20,9 @@ import './texts.ts'
 const PublishDialog = lazyPart(
   async () => (await import('../../widgets/publishing/publish-dialog.tsx')).PublishDialog,
 )
+const PluginLogDialog = lazyPart(
+  async () => (await import('../plugins/plugin-log-dialog.tsx')).PluginLogDialog,
+)
 
 interface WindowDialogsProps {
   onNavigate: ProjectShellProps['onNavigate']
@@ -34,6 +37,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
   const project = useWindowState(({ conversation }) => conversation.project)
   const dialog = useWindowState((state) => state.dialog)
   const settingsTab = useWindowState((state) => state.settingsDialog)
+  const pluginLog = useWindowState((state) => state.pluginLog)
   const close = () => projectWindow.set({ dialog: undefined })
   const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
   if (!project) return null
@@ -44,6 +48,14 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
     <>
       <OpenLinkDialog />
       <Publishing />
+      {pluginLog && (
+        <PluginLogDialog
+          plugin={pluginLog}
+          displayName={pluginLog}
+          onChanged={() => projectWindow.raisePluginsRevision()}
+          onClose={() => projectWindow.set({ pluginLog: undefined })}
+        />
+      )}
       <RemoveProjectDialog
         project={dialog === 'remove' ? project : undefined}
         onClose={close}

@@ -5,6 +5,7 @@ import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { errorText } from '../../client/api-error.ts'
+import { notifyPluginsChanged } from '../../client/plugin-changes.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import type { useToast } from '../../ui/overlays/toast.tsx'
 import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
@@ -66,6 +67,8 @@ export interface WindowState {
   tuning?: GameTuningState
   commandProgress?: { command: string; message: string }
   openLink?: { url: string; message?: string }
+  /** The plugin whose log is open. */
+  pluginLog?: string
   /** Each request has a new id, so that one path can be asked for again. */
   openFile?: { path: string; id: number }
   publishDialog?: 'open' | 'success'
@@ -169,5 +172,6 @@ export class ProjectWindow {
 
   raisePluginsRevision() {
     this.set({ pluginsRevision: this.state.pluginsRevision + 1 })
+    notifyPluginsChanged()
   }
 }
