@@ -51,14 +51,20 @@ export function ImeTextArea({
   value,
   onChange,
   onSubmit,
+  disabled,
   ...rest
 }: ImeProps<'textarea'> & { onSubmit?: () => void }) {
-  const { field } = useImeSafeText(value, onChange, rest.disabled || rest.readOnly)
+  const { field } = useImeSafeText(value, onChange, disabled || rest.readOnly)
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     rest.onKeyDown?.(event)
     submitOnEnter(event, onSubmit)
   }
-  return <textarea {...rest} {...field} onKeyDown={onKeyDown} />
+  return <textarea {...rest} {...field} {...lockedWhen(disabled)} onKeyDown={onKeyDown} />
+}
+
+/** Stands in for `disabled`, which drops the focus: the next Backspace would then delete the node, not a letter. */
+export function lockedWhen(disabled: boolean | undefined) {
+  return disabled && { readOnly: true, 'aria-disabled': true }
 }
 
 export function ImeTextInput({ value, onChange, ...rest }: ImeProps<'input'>) {

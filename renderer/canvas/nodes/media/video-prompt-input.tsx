@@ -4,7 +4,7 @@ import { t } from '../../../i18n/translate.ts'
 import { useProjectFileImage } from '../../../ui/images/use-project-file.ts'
 import { indexAfterKey, useActiveOptionInView } from '../../../ui/kit/arrow-keys.ts'
 import { classes } from '../../../ui/kit/classes.ts'
-import { isComposingKey, submitOnEnter, useImeSafeText } from '../chrome/ime-text.tsx'
+import { isComposingKey, lockedWhen, submitOnEnter, useImeSafeText } from '../chrome/ime-text.tsx'
 import './media.css'
 import './texts.ts'
 
@@ -83,7 +83,7 @@ export function VideoPromptInput({ value, disabled, options, onChange, onSubmit 
         aria-controls={matches.length > 0 ? menuId : undefined}
         aria-activedescendant={matches[active] && `${menuId}-${active}`}
         placeholder={t('videoPrompt.placeholder')}
-        disabled={disabled}
+        {...lockedWhen(disabled)}
         onChange={(event) => {
           field.onChange(event)
           lookForQuery()
