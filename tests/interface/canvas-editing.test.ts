@@ -55,6 +55,63 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step'
   await expect.poll(async () => (await savedNodes())[0]!.position.y).toBeLessThan(-50)
 })
 
+test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {
+  const { page, surface, nodeOf } = await openCanvasWindow(app, {
+    nodes: [node('a', 'text', {}, at(0)), node('b', 'text', { references: [nodeRef('a')] }, at(2000))],
+  })
+  const frame = (await surface.boundingBox())!
+  await page.mouse.move(frame.x + 10, frame.y + 100)
+  await page.mouse.down()
+  await page.mouse.move(frame.x + frame.width - 45, frame.y + frame.height - 100, { steps: 8 })
+  await page.mouse.up()
+  await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(2)
+  expect(await page.getByRole('button', { name: 'Disconnect nodes' }).count()).toBe(0)
+
+  await header(nodeOf('a')).click({ position: { x: 8, y: 4 } })
+  const panel = nodeOf('a').locator('.canvas-composer')
+  await expect.poll(async () => (await panel.boundingBox())?.x).toBeGreaterThan(frame.x)
+})
+
+test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
+  const providers = await startMediaProviders()
+  const inGroup = (x: number) => ({ ...at(x, 60), parentId: 'group' })
+  const { page, surface, nodeOf } = await openCanvasWindow(app, {
+    nodes: [
+      node('group', 'group', {}, { width: 1000, height: 500 }),
+      node('fox', 'image', { prompt: 'A fox' }, inGroup(40)),
+      node('running', 'image', { prompt: 'Running', images: [nodeRef('fox')] }, inGroup(560)),
+    ],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  await nodeOf('group').getByText('Heroes').click()
+  await page.getByRole('button', { name: 'Run group' }).click()
+  await nodeOf('running').locator('.canvas-media-stage img').waitFor()
+  expect(providers.paid().map(({ line }) => line)).toEqual([
+    'POST /v1/images/generations',
+    'POST /v1/images/edits',
+  ])
+
+  // The prompt keeps the focus through a generation, so Backspace afterwards deletes a letter and not the node.
+  await header(nodeOf('fox')).click()
+  const prompt = nodeOf('fox').getByRole('textbox')
+  await prompt.fill('A red fox!')
+  await page.keyboard.press('Enter')
+  await nodeOf('running').getByRole('button', { name: 'Outdated' }).waitFor()
+  await expect.poll(() => prompt.isEditable()).toBe(true)
+  await page.keyboard.press('Backspace')
+  expect(await prompt.inputValue()).toBe('A red fox')
+
+  await header(nodeOf('fox')).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Run with other images' }).click()
+  for (const name of ['A fox', 'Running'])
+    await page.getByRole('dialog').getByText(name, { exact: true }).click()
+  await page.getByRole('button', { name: 'Run 2 images · 2 generations' }).click()
+  await expect.poll(() => providers.paid().length).toBe(5)
+  const frame = (await surface.boundingBox())!
+  const copy = (await page.locator('.react-flow__node-group.selected').first().boundingBox())!
+  expect(copy.y + copy.height / 2).toBeLessThan(frame.y + frame.height)
+})
+
 test('with the keyboard alone, references are picked and a connected node is added', async () => {
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
     nodes: [node('a', 'text', { text: 'Fox' }, at(0)), node('b', 'text', {}, at(400))],

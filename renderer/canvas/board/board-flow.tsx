@@ -91,6 +91,8 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
     onInit: (flow) => session.attach({ flow }),
     onNodesChange: (changes) => dragging.applyChanges(changes.toArray()),
     onEdgesChange: (changes) => {
+      // A selection box would select every edge of its nodes, each with a disconnect button.
+      if (session.state.boxSelecting) return
       const selectedEdges = new Set(session.state.selectedEdges)
       for (const { id, selected } of changes.getByType('select'))
         selectedEdges[selected ? 'add' : 'delete'](id)
@@ -108,7 +110,9 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
     onNodeClick: (event, { id }) => {
       if (!pressed(event)) return
       if (session.state.picking) return toggleReference(session, id)
-      focusNode(session, id)
+      // The library leaves a selection of several as it is when one of them is clicked.
+      if (event.shiftKey || event.metaKey || event.ctrlKey) focusNode(session, id)
+      else selectOnly(session, id)
       if (pressed(event, '.canvas-media-view-button')) session.set({ viewing: id })
     },
     onNodeDoubleClick: (event, { id, type }) => {
@@ -123,7 +127,7 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
     },
     onOpenMenu: (menu) => session.set({ menu: session.state.picking ? undefined : menu }),
     onPaneClick: () => clickPane(session),
-    onSelectionStart: () => session.set({ boxSelecting: true }),
+    onSelectionStart: () => session.set({ boxSelecting: true, selectedEdges: new Set() }),
     onSelectionEnd: () => endBoxSelection(session),
     onNodeDragStart: ({ altKey }, _, nodes) => dragging.start(idsOf(nodes), altKey),
     onNodeDragStop: (_, __, nodes) => dragging.stop(idsOf(nodes)),

@@ -248,10 +248,7 @@ function pluginRuntime(node: EditorNode<'plugin'>, scene: NodeScene, controls: N
     if (reference.type === 'library') {
       return { name: nodesById(scene.assets).get(reference.assetId)?.name ?? t('assetCanvas.missingAsset') }
     }
-    const source = nodesById(scene.nodes).get(reference.nodeId)
-    const pluginTitle =
-      source && !source.title?.trim() ? pluginDefinitionOf(source, pluginNodes)?.title : undefined
-    return { nodeId: reference.nodeId, name: pluginTitle ?? nodeTitle(reference.nodeId, scene) }
+    return { nodeId: reference.nodeId, name: nodeTitle(reference.nodeId, scene) }
   }
   return {
     ...runState(controls),
@@ -289,11 +286,28 @@ export function textReferences(
   }
 }
 
-export function nodeTitle(id: string, { nodes, listedDocuments, assets, tables }: NodeScene): string {
+/** `canvasNodeTitle` also serves the agent, so it names an untitled node's type in English. */
+const TYPE_TITLES: Record<string, string> = {
+  Text: 'assetCanvas.node.text',
+  Table: 'assetCanvas.node.table',
+  Image: 'assetCanvas.node.image',
+  Video: 'assetCanvas.node.video',
+  Audio: 'assetCanvas.node.audio',
+  '3D model': 'assetCanvas.node.model3d',
+  Animation: 'assetCanvas.node.animate3d',
+}
+
+export function nodeTitle(
+  id: string,
+  { nodes, listedDocuments, assets, tables, catalogs }: NodeScene,
+): string {
   const node = nodesById(nodes).get(id)
   if (!node) return t('assetCanvas.missingNode')
   const table = node.type === 'table' ? tables.storage.sessions.get(node.data.tableId)?.local : undefined
-  return canvasNodeTitle(toBoardNode(node), listedDocuments, nodesById(assets), table && [table])
+  const title = canvasNodeTitle(toBoardNode(node), listedDocuments, nodesById(assets), table && [table])
+  if (node.title?.trim()) return title
+  const typeKey = ownEntry(TYPE_TITLES, title)
+  return pluginDefinitionOf(node, catalogs.pluginNodes)?.title ?? (typeKey ? t(typeKey) : title)
 }
 
 function markdownOf(documentId: string, { listedDocuments }: NodeScene) {

@@ -7,13 +7,17 @@ import { groupActions } from './commands/groups.ts'
 import { addNodes, focusNodeElement } from './commands/selection.ts'
 import { drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
+import { usePanelInView } from './use-panel-in-view.ts'
 
 /** Below the pair there is room for the new node's settings panel. */
 const PAIR_PADDING = { top: '60px', bottom: '240px', x: '60px' } as const
 
 export function SelectionTools({ session }: { session: BoardSession }) {
-  const { nodes, assets, catalogs, onAssetsAdded, groupRun } = useStore(session.store)
+  const { nodes, assets, catalogs, onAssetsAdded, groupRun, boxSelecting } = useStore(session.store)
   useFocusPair(session)
+  usePanelInView(session)
+  if (boxSelecting) return null
+
   const selected = nodes.filter((node) => node.selected)
   const group = selected.length === 1 && selected[0]!.type === 'group' ? selected[0] : undefined
   const canRun = group && !groupRun && nodesToRun(session, group.id).length > 0

@@ -50,6 +50,7 @@ test('a group shrinks no further than its children, and grows to hold them', () 
   const nodes = [group('g', 1000, 0), box('child', 200, 100, 'g')]
   const fitted = fitGroupBounds(nodes[0]!, nodes, { x: 1250, y: -50, width: 10, height: 100 })
   expect(fitted).toEqual({ x: 1200, y: -50, width: 100, height: 250 })
+  expect(fitGroupBounds(nodes[0]!, nodes, { x: 1000, y: 200, width: 500, height: 200 }).y).toBe(64)
   expect(growGroupsToChildren([group('g', 100, 0), box('child', 4, 350, 'g')])).toMatchObject([
     { position: { x: 88, y: 0 }, width: 512, height: 466 },
     { position: { x: 16, y: 350 } },

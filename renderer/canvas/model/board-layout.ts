@@ -139,7 +139,8 @@ export function fitGroupBounds(group: TreeNode, nodes: readonly TreeNode[], prop
   const offset = { x: current.x - group.position.x, y: current.y - group.position.y }
   const wanted = { ...proposed, x: proposed.x + offset.x, y: proposed.y + offset.y }
   const x = Math.min(wanted.x, Math.max(current.x, held.x))
-  const y = Math.min(wanted.y, Math.max(current.y, held.y))
+  // The heading stays clear: the group is dragged by it.
+  const y = Math.min(wanted.y, Math.max(current.y, held.y - GROUP_HEADER))
   return {
     x: x - offset.x,
     y: y - offset.y,

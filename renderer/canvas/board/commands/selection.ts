@@ -1,9 +1,14 @@
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
 import type { AssetCanvasEdge } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../../i18n/translate.ts'
-import type { EditorNode } from '../../model/editor-node.ts'
+import { viewTransition } from '../../flow/viewport.ts'
 import '../../texts.ts'
+import { nodeBox, type Box } from '../../model/board-layout.ts'
+import type { EditorNode } from '../../model/editor-node.ts'
 import type { BoardSession } from '../state/board-session.ts'
+
+/** How much of a node, in board units, must be in view for the person to notice it. */
+const SEEN_PART = 120
 
 export function selectedIds(nodes: readonly EditorNode[]): Set<string> {
   return new Set(nodes.filter(({ selected }) => selected).map(({ id }) => id))
@@ -63,6 +68,25 @@ export function addNodes(
     selectedEdges: new Set(),
     suppressed: new Set(selected.length > 1 ? selected : []),
   })
+  bringIntoSight(session, added)
+}
+
+/** Imports and results are placed where there is room, which may be far from what the person looks at. */
+function bringIntoSight({ flow, surface, state }: BoardSession, added: readonly EditorNode[]) {
+  if (!flow || !surface) return
+  const { left, top, right, bottom } = surface.getBoundingClientRect()
+  const from = flow.screenToFlowPosition({ x: left, y: top })
+  const to = flow.screenToFlowPosition({ x: right, y: bottom })
+  const boxes = added.map((node) => nodeBox(node, state.nodes))
+  const isInSight = ({ x, y, width, height }: Box) =>
+    x + SEEN_PART < to.x &&
+    y + SEEN_PART < to.y &&
+    x + width - SEEN_PART > from.x &&
+    y + height - SEEN_PART > from.y
+  if (right === left || boxes.some(isInSight)) return
+
+  const { x, y, width, height } = boxes[0]!
+  void flow.setCenter(x + width / 2, y + height / 2, { zoom: flow.getViewport().zoom, ...viewTransition() })
 }
 
 export function focusSurface({ surface }: BoardSession) {

@@ -100,7 +100,7 @@ export abstract class BoardSession {
   abstract readonly history: Pick<BoardHistory, 'commit' | 'canUndo' | 'canRedo'>
   /** What the next new node of each type starts from. */
   readonly remembered = new Map<CanvasNodeType, RememberedSettings>()
-  flow: Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'screenToFlowPosition'> | undefined
+  flow: Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'setCenter' | 'screenToFlowPosition'> | undefined
   surface: HTMLElement | undefined
   /** A flush waits for it. */
   currentImport: Promise<void> | undefined
