@@ -138,7 +138,7 @@ function PluginOutput({ data: { assetId, text, pluginRuntime }, title }: { data:
 
 function PluginPanel({
   data,
-  definition: { description, inputs, params },
+  definition: { title, description, inputs, params },
 }: {
   data: Data
   definition: PluginCanvasNode
@@ -153,8 +153,8 @@ function PluginPanel({
   }
   const hasOutput = data.assetId !== undefined || data.text !== undefined
   return (
-    <PromptComposer className="canvas-plugin-composer">
-      <p className="canvas-composer-note">{description}</p>
+    <PromptComposer className="canvas-plugin-composer" expandable={params.length > 0}>
+      <p className="canvas-composer-note">{description || title}</p>
       {params.length > 0 && (
         <fieldset className="canvas-settings" aria-label={t('assetCanvas.plugin.settings')} disabled={busy}>
           {params.map((param) => (
