@@ -13,6 +13,7 @@ import type { useAssetLookupById } from '../../ui/images/project-assets.tsx'
 import type { ListedDocument } from '../documents/document-store.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import { nodeAssetId, type EditorNode, type TextEffort } from '../model/editor-node.ts'
+import '../nodes/texts.ts'
 import { nodesById } from '../model/node-tree.ts'
 import type {
   GenerationNodeRuntime,
