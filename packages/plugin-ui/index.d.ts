@@ -86,7 +86,10 @@ export interface Host {
    */
   files: {
     /** Without a path, the project's folder. */
-    list(path?: string, options?: { recursive?: boolean }): Promise<{ entries: FileEntry[]; truncated: boolean }>
+    list(
+      path?: string,
+      options?: { recursive?: boolean },
+    ): Promise<{ entries: FileEntry[]; truncated: boolean }>
     /** For text, use `(await host.files.read(path)).text()`. */
     read(path: string): Promise<Blob>
     /** Creates missing folders. Resolves with the path. */
@@ -242,7 +245,11 @@ export interface HistoryTurn {
   at?: string
   /** What the person asked for, up to 2,000 characters. */
   message: string
-  changes: { path: string; kind: 'added' | 'modified' | 'removed'; lines?: { added: number; removed: number } }[]
+  changes: {
+    path: string
+    kind: 'added' | 'modified' | 'removed'
+    lines?: { added: number; removed: number }
+  }[]
   undone?: true
 }
 

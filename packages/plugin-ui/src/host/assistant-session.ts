@@ -93,7 +93,12 @@ export class Session implements AssistantSession {
     let outcome = idle(this.state.models)
     try {
       const system = typeof this.#system === 'function' ? await this.#system() : this.#system
-      const asked = { text, images: images.map((data) => ({ data })), system, model: reference(this.state.chosen) }
+      const asked = {
+        text,
+        images: images.map((data) => ({ data })),
+        system,
+        model: reference(this.state.chosen),
+      }
       const { stopped } = await this.#host.assistant.run(asked, { signal, onEvent })
       answer = ended(answer, stopped)
     } catch (error) {
@@ -147,7 +152,8 @@ function turn(role: AssistantTurn['role'], text = '', images = 0): AssistantTurn
 function withEntry(turns: AssistantTurn[], entry: AssistantEntry): AssistantTurn[] {
   if (entry.role === 'user') return [...turns, turn('user', entry.text, entry.images)]
   const events: AssistantEvent[] = [{ type: 'text', text: entry.text }]
-  for (const tool of entry.tools ?? []) events.push({ ...tool, type: 'tool' }, { ...tool, type: 'tool.result' })
+  for (const tool of entry.tools ?? [])
+    events.push({ ...tool, type: 'tool' }, { ...tool, type: 'tool.result' })
   const last = turns.at(-1)
   return last?.role === 'assistant'
     ? turns.with(-1, events.reduce(withEvent, last))

@@ -33,7 +33,8 @@ export class Channel {
 
   #receive(message: PluginUiReply | PluginUiEvent | PluginUiToolCall) {
     if ('toolCall' in message) this.tools.receive(message)
-    else if ('event' in message) this.#events.dispatchEvent(new CustomEvent(message.event, { detail: message }))
+    else if ('event' in message)
+      this.#events.dispatchEvent(new CustomEvent(message.event, { detail: message }))
     else this.#settle(message)
   }
 

@@ -54,7 +54,10 @@ export function createHost(channel: Channel, { plugin, locale, opened }: PluginU
       session: (options) => new Session(host, options),
       async run(asked, options) {
         const call = newCall()
-        const unsubscribe = channel.on('assistant', (event) => event.call === call && options?.onEvent?.(event))
+        const unsubscribe = channel.on(
+          'assistant',
+          (event) => event.call === call && options?.onEvent?.(event),
+        )
         try {
           return await cancellable(channel, 'assistant.run', { ...asked, call }, options?.signal)
         } finally {

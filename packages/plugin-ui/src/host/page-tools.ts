@@ -19,7 +19,9 @@ export class PageTools {
   handle(name: string, handler: ToolHandler<never>): () => void {
     this.#handlers.set(name, handler)
     this.#registered.dispatchEvent(new Event(name))
-    return () => void (this.#handlers.get(name) === handler && this.#handlers.delete(name))
+    return () => {
+      if (this.#handlers.get(name) === handler) this.#handlers.delete(name)
+    }
   }
 
   receive(message: PluginUiToolCall) {

@@ -1,0 +1,6 @@
+import './buttons.ts'
+import './collections.ts'
+import './fields.ts'
+import './files.ts'
+import './layout.ts'
+import './messages.ts'
