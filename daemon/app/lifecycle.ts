@@ -24,6 +24,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
   await history.loadVersions()
+  await services.pageFiles.load()
   await plugins.syncPluginTypes()
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
@@ -61,6 +62,7 @@ export function beginClosing({ core, projects, publish }: Services) {
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
   const { projects, preview, models, media, game, canvas, plugins, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
+    () => services.pageFiles.close(),
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
     () => plugins.services.native.stopPersistent(),

@@ -14,6 +14,7 @@ import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
+import { createPageFileServices } from '../plugins/pages/files/index.ts'
 import { createPluginPageServices, type PluginPageServices } from '../plugins/pages/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
@@ -305,6 +306,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     windows: (projectId) => core.openProjects.windows(projectId),
   })
 
+  const pageFiles = createPageFileServices({
+    projects: projects.manager,
+    plugins: plugins.services,
+    writes: plugins.writes,
+    pages: pluginPages.pages,
+    pageTools: pluginPages.pageTools,
+    log,
+  })
+
   /** Whether the project is being published or generates something. */
   function isWorking(projectId: string): boolean {
     return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
@@ -335,6 +345,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     canvas,
     plugins,
     pluginPages,
+    pageFiles,
     agent,
     agentRuntimes,
     publish,

@@ -2,11 +2,9 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { AudioKind } from '#shared/media/audio-kinds.ts'
 import type { PageToolAnswer, PanelCaptureAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
-import { ifNotFound, request } from '../request.ts'
-import { json, query, requestDirect, route, upload } from '../route.ts'
+import { ifNotFound, request, requestBytes } from '../request.ts'
 import { MAX_PLUGIN_LOG_TEXT } from './plugin-store.ts'
-import { pluginIdPath, pluginParams } from './plugins.ts'
+import { pluginParams } from './plugins.ts'
 
 // What the interface asks for the plugin pages and panels that it shows in a project.
 
@@ -86,17 +84,15 @@ export function pluginNetFetch(projectId: string, pluginId: string, body: Plugin
 }
 
 export async function getPluginStorage(projectId: string, pluginId: string, key: string): Promise<unknown> {
-  const path = page(projectId, 'plugin-storage', pluginId) + route`/${key}`
-  return (await apiRequest<{ value: unknown }>(path)).value
+  const params = { ...pageParams(projectId, pluginId), key }
+  return (await request('GET /projects/:projectId/plugin-storage/:publisher/:name/:key', { params })).value
 }
 
-export function setPluginStorage(
-  projectId: string,
-  pluginId: string,
-  key: string,
-  value: unknown,
-): Promise<void> {
-  return apiRequest(page(projectId, 'plugin-storage', pluginId) + route`/${key}`, json('PUT', { value }))
+export function setPluginStorage(projectId: string, pluginId: string, key: string, value: unknown) {
+  return request('PUT /projects/:projectId/plugin-storage/:publisher/:name/:key', {
+    params: { ...pageParams(projectId, pluginId), key },
+    body: { value },
+  })
 }
 
 export function getPluginHistory(projectId: string, pluginId: string, limit?: number) {
@@ -203,91 +199,80 @@ export function pageParams(projectId: string, pluginId: string) {
   return { projectId, ...pluginParams(pluginId) }
 }
 
-// The path of a page's files. Changes name their panel, so that it isn't notified of its own.
-
-export function pluginFilesPath(projectId: string, pluginId: string): string {
-  return page(projectId, 'plugin-files', pluginId)
-}
-
-export function pluginPanelHeader(panel?: string): Record<string, string> {
-  return panel ? { 'x-plugin-panel': panel } : {}
-}
-
 export function listPluginPageFiles(
   projectId: string,
   pluginId: string,
   { path, recursive = false }: { path?: string; recursive?: boolean } = {},
   panel?: string,
-): Promise<unknown> {
-  const folder = query({ path, recursive: recursive && 'true' })
-  return apiRequest(pluginFilesPath(projectId, pluginId) + folder, { headers: pluginPanelHeader(panel) })
+) {
+  return request('GET /projects/:projectId/plugin-files/:publisher/:name', {
+    ...fromPanel(projectId, pluginId, panel),
+    query: { path, recursive: recursive ? 'true' : undefined },
+  })
 }
 
-export async function getPluginPageFile(
-  projectId: string,
-  pluginId: string,
-  path: string,
-  panel?: string,
-): Promise<Blob> {
-  const address = `${pluginFilesPath(projectId, pluginId)}/content${query({ path })}`
-  return (await requestDirect(address, { headers: pluginPanelHeader(panel) })).blob()
+export function getPluginPageFile(projectId: string, pluginId: string, path: string, panel?: string) {
+  return requestBytes('GET /projects/:projectId/plugin-files/:publisher/:name/content', {
+    ...fromPanel(projectId, pluginId, panel),
+    query: { path },
+  })
 }
 
-export function writePluginPageFile(
+export async function writePluginPageFile(
   projectId: string,
   pluginId: string,
   path: string,
   bytes: Blob | BufferSource,
   panel?: string,
-): Promise<unknown> {
-  const { headers, ...options } = upload('PUT', bytes)
-  return changeFiles(`${pluginFilesPath(projectId, pluginId)}/content${query({ path })}`, {
-    ...options,
-    headers: { ...headers, ...pluginPanelHeader(panel) },
+) {
+  const { value } = await request('PUT /projects/:projectId/plugin-files/:publisher/:name/content', {
+    ...fromPanel(projectId, pluginId, panel),
+    query: { path },
+    body: new Blob([bytes]),
   })
+  return value
 }
 
-export function createPluginPageFolder(
+export async function createPluginPageFolder(
   projectId: string,
   pluginId: string,
   path: string,
   panel?: string,
-): Promise<unknown> {
-  return changeFiles(`${pluginFilesPath(projectId, pluginId)}/folder`, {
-    ...json('POST', { path }),
-    headers: pluginPanelHeader(panel),
+) {
+  const { value } = await request('POST /projects/:projectId/plugin-files/:publisher/:name/folder', {
+    ...fromPanel(projectId, pluginId, panel),
+    body: { path },
   })
+  return value
 }
 
-export function movePluginPageFile(
+export async function movePluginPageFile(
   projectId: string,
   pluginId: string,
   from: string,
   to: string,
   panel?: string,
-): Promise<unknown> {
-  return changeFiles(`${pluginFilesPath(projectId, pluginId)}/move`, {
-    ...json('POST', { from, to }),
-    headers: pluginPanelHeader(panel),
+) {
+  const { value } = await request('POST /projects/:projectId/plugin-files/:publisher/:name/move', {
+    ...fromPanel(projectId, pluginId, panel),
+    body: { from, to },
   })
+  return value
 }
 
-export function deletePluginPageFile(
+export async function deletePluginPageFile(
   projectId: string,
   pluginId: string,
   path: string,
   panel?: string,
-): Promise<void> {
-  return apiRequest(pluginFilesPath(projectId, pluginId) + query({ path }), {
-    method: 'DELETE',
-    headers: pluginPanelHeader(panel),
+) {
+  await request('DELETE /projects/:projectId/plugin-files/:publisher/:name', {
+    ...fromPanel(projectId, pluginId, panel),
+    query: { path },
   })
 }
 
-async function changeFiles(path: string, options: RequestInit) {
-  return (await apiRequest<{ value: unknown }>(path, options)).value
-}
-
-function page(projectId: string, service: string, pluginId: string) {
-  return `${route`/projects/${projectId}/${service}`}/${pluginIdPath(pluginId)}`
+/** File requests name their panel, so that those of a running page tool join the workspace lock of its caller. */
+function fromPanel(projectId: string, pluginId: string, panel: string | undefined) {
+  return { params: pageParams(projectId, pluginId), headers: panel ? { 'x-plugin-panel': panel } : undefined }
 }
