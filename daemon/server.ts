@@ -72,6 +72,8 @@ async function start() {
     pluginFrameAncestors:
       env.BRIVALTO_PLUGIN_FRAME_ANCESTORS?.split(',') ??
       (mode === 'development' && allowedOrigins.length === 0 ? DEVELOPMENT_ORIGINS : undefined),
+    pluginUiPort: Number(env.BRIVALTO_PLUGIN_UI_PORT ?? 0),
+    pluginUiDirectory: env.BRIVALTO_PLUGIN_UI_DIR ? resolve(env.BRIVALTO_PLUGIN_UI_DIR) : undefined,
     examplesDirectory: env.BRIVALTO_EXAMPLES_DIR ?? join(root, 'resources', 'examples'),
     preparedExamplesDirectory: env.BRIVALTO_EXAMPLES_DIR ? undefined : join(root, '.runtime', 'examples'),
     logDirectory: env.BRIVALTO_LOG_DIR,

@@ -52,7 +52,8 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
-export function beginClosing({ core, projects, publish }: Services) {
+export function beginClosing({ core, projects, pluginPages, publish }: Services) {
+  pluginPages.stopRequests()
   publish.stopWork()
   projects.examples.stopDownloads()
   core.streams.closeAll()
@@ -73,6 +74,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
     () => plugins.close(),
+    () => services.pluginPages.close(),
     () => agent.agents.close(),
     () => agentRuntimes.codexImages.close(),
     () => agentRuntimes.service.close(),

@@ -17,7 +17,11 @@ export interface AppOptions {
   credentialStore?: CredentialStore
   accessToken?: string
   allowedOrigins?: string[]
+  /** Who may frame plugins' pages; by default `allowedOrigins`. */
   pluginFrameAncestors?: string[]
+  /** The page server's port and the page SDK's folder; by default a free port and the checkout's own SDK. */
+  pluginUiPort?: number
+  pluginUiDirectory?: string
   examplesDirectory?: string
   preparedExamplesDirectory?: string
   logDirectory?: string

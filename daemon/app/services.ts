@@ -51,7 +51,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     compactEvent: (event) => agent.images.event(event),
     epoch: () => agent.notices.epoch,
     hasProject: (projectId) => projects.manager.get(projectId) !== undefined,
-    onWindowsChange: (projectId) => plugins.onWindowsChange(projectId),
+    onWindowsChange: (projectId) => plugins.syncFileWatch(projectId),
     activitySnapshot: () => ({
       activity: agent.agents.projectActivity(),
       names: projects.manager.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),
@@ -66,6 +66,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     holdQuestionnaires: () => agent.agents.holdQuestionnaires(),
   })
   const { events } = core
+  const windows = (projectId: string) => core.openProjects.windows(projectId)
 
   const projects = createProjectServices({
     dataDirectory,
@@ -121,7 +122,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     events,
     projects: projects.manager,
     log,
-    windows: (projectId) => core.openProjects.windows(projectId),
+    windows,
     hasBrowser: options.browserDriver !== undefined,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
     askApproval: (...question) => agent.agents.askApproval(...question),
@@ -225,6 +226,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     gameServices: multiplayer.forTools,
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
     plugins: plugins.forTools,
+    pluginPanels: { events, windows, panels: (projectId) => pluginPages.pages.panels(projectId) },
     later: () => ({ agents: agent.agents, canvas: canvas.generation }),
   })
 
@@ -303,7 +305,20 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     events,
     projects: projects.manager,
     plugins: plugins.services,
-    windows: (projectId) => core.openProjects.windows(projectId),
+    dataDirectory,
+    writes: plugins.writes,
+    pageServer: {
+      sdkDirectory: options.pluginUiDirectory,
+      frameAncestors: options.pluginFrameAncestors ?? options.allowedOrigins,
+      port: options.pluginUiPort,
+    },
+    windows,
+    syncFileWatch: (projectId) => plugins.syncFileWatch(projectId),
+    browser: options.browserDriver,
+    textModels: text.textModels,
+    tools,
+    conversations: agent.conversations,
+    usage: models.usage,
   })
 
   const pageFiles = createPageFileServices({

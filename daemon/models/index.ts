@@ -155,7 +155,10 @@ export function createModelServices(needs: Needs) {
     codingAgents: needs.codingAgents,
   })
 
+  const usage = new UsageIndex(() => projects.list(), needs.conversationFolder)
+
   return {
+    usage,
     settings,
     agentSettings,
     openAIEndpoint,
@@ -210,7 +213,7 @@ export function createModelServices(needs: Needs) {
       })
       vendorRoutes(server, { vendors, vendorKeys, catalogRefresh })
       modelRoutes(server, { choices, onboarding, providerSummaries: summaries, projects })
-      registerUsageRoutes(server, new UsageIndex(() => projects.list(), needs.conversationFolder), summaries)
+      registerUsageRoutes(server, usage, summaries)
     },
 
     async close() {

@@ -151,7 +151,8 @@ export function createPluginServices(needs: Needs) {
     /** The plugins that a project carries count from now on. */
     onEngaged: (project: ProjectRecord) => void services.changed(project.workspacePath).catch(() => {}),
 
-    onWindowsChange(projectId: string) {
+    /** Call when a window opens or closes, or lists the project's panels. */
+    syncFileWatch(projectId: string) {
       const project = projects.get(projectId)
       if (project) void files.sync(project)
     },

@@ -17,7 +17,7 @@ import { modelOptions, piMessage, type TextMessage } from './text-models/model-m
 
 /** Extra tokens, on top of the plugin's limit, for a model whose reasoning can't be turned off. */
 const THINKING_TOKENS = 4096
-const NO_ANSWER = "The model couldn't answer. Try again or pick another model."
+export const MODEL_FAILED = "The model couldn't answer. Try again or pick another model."
 const JSON_ONLY = 'Answer with JSON only, without code fences or commentary.'
 const REFUSALS = {
   concurrent: `A plugin asks at most ${PLUGIN_MODEL_LIMITS.concurrent} things of a model at once. Wait for one to finish.`,
@@ -88,11 +88,7 @@ export class PluginModels {
     cancel?: AbortSignal,
   ): Promise<PluginModelAnswer> {
     const model = await this.choose(workspacePath, request.model)
-    if (!model.images && request.messages.some(({ images = [] }) => images.length > 0))
-      throw new PluginModelError(
-        `${model.name} doesn't read images. Pick a model from models.list whose images is true.`,
-        400,
-      )
+    if (request.messages.some(({ images = [] }) => images.length > 0)) assertReadsImages(model)
     const answer = await this.#counted(pluginId, model.ref, { cancel }, async (signal) =>
       finished(
         await this.#models.answer(model, {
@@ -106,7 +102,7 @@ export class PluginModels {
     )
     const { text, usage, stopReason } = answer
     if (stopReason !== 'stop' && stopReason !== 'length')
-      throw new PluginModelError(answer.errorMessage ?? NO_ANSWER, 502)
+      throw new PluginModelError(answer.errorMessage ?? MODEL_FAILED, 502)
     const result = { text, model: model.ref, usage, stopReason }
     return request.json ? { ...result, json: parseJson(answer) } : result
   }
@@ -182,11 +178,19 @@ export class PluginModels {
       this.#log(pluginId, `Asked ${provider}/${id}: failed`)
       throwIfStopped(error)
       const reason = error instanceof Error ? error.message : ''
-      throw new PluginModelError(reason || NO_ANSWER, 502, { cause: error })
+      throw new PluginModelError(reason || MODEL_FAILED, 502, { cause: error })
     } finally {
       admission.release()
     }
   }
+}
+
+export function assertReadsImages({ name, images }: TextModel) {
+  if (!images)
+    throw new PluginModelError(
+      `${name} doesn't read images. Pick a model from models.list whose images is true.`,
+      400,
+    )
 }
 
 function textMessage({ role, text, images = [] }: PluginModelMessage): TextMessage {

@@ -15,6 +15,7 @@ import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import type { GameSdk, Multiplayer } from './agent-tools/game-service-tools.ts'
 import { createAgentTools } from './agent-tools/index.ts'
+import { PanelScreenshots, type PanelScreenshotNeeds } from './agent-tools/panel-screenshots.ts'
 import type { ForkPlugin, PluginInstaller } from './agent-tools/plugin-tools.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
 import { AgentMediaModels } from './media-tools/agent-media-models.ts'
@@ -47,6 +48,7 @@ interface Needs {
     installer: PluginInstaller
     fork(project: ProjectRecord, id: string): ReturnType<ForkPlugin>
   }
+  pluginPanels: PanelScreenshotNeeds
   later: () => { agents: Questionnaires & Approvals; canvas: GenerationCanvas }
 }
 
@@ -78,6 +80,7 @@ export function createToolServices(needs: Needs) {
   const { images, videos, models3D, audio, requests, inputs } = needs.media
   const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
   const webSearch = new WebSearchService(webSearchSettings)
+  const panelScreenshots = new PanelScreenshots(needs.pluginPanels)
   const runner = new ToolRunner({
     dataDirectory,
     images,
@@ -118,6 +121,7 @@ export function createToolServices(needs: Needs) {
     webSearchSettings,
     runner,
     mediaModelsFor,
+    panelScreenshots,
 
     /** The application's own tools for one conversation. */
     forConversation: async (project: ProjectRecord, conversationId: string) =>
@@ -142,6 +146,7 @@ export function createToolServices(needs: Needs) {
         forkPlugin: (id) => needs.plugins.fork(project, id),
         canvasTools: canvasTools(project),
         browserUse: needs.browserUse(project),
+        panelScreenshots,
         gameUse: await gameUse(project, conversationId),
       }),
 

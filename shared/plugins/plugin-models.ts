@@ -63,8 +63,13 @@ export type Reading<Request> = { ok: true; request: Request } | { ok: false; err
 
 /** Checks a plugin's request before it runs, and says in a sentence for its author what is wrong with it. */
 export function readPluginModelRequest(value: unknown): Reading<PluginModelRequest> {
+  return reading(() => readRequest(value))
+}
+
+/** Runs a reader up to its first failed `check`. */
+export function reading<Request>(read: () => Request): Reading<Request> {
   try {
-    return { ok: true, request: readRequest(value) }
+    return { ok: true, request: read() }
   } catch (error) {
     if (error instanceof Refusal) return { ok: false, error: error.message }
     throw error
@@ -73,7 +78,7 @@ export function readPluginModelRequest(value: unknown): Reading<PluginModelReque
 
 class Refusal extends Error {}
 
-function check(holds: boolean, refusal: string): asserts holds {
+export function check(holds: boolean, refusal: string): asserts holds {
   if (!holds) throw new Refusal(refusal)
 }
 
@@ -133,7 +138,7 @@ function readMessage(value: unknown, index: number): PluginModelMessage {
 }
 
 const IMAGE_TYPES = new Set<unknown>(['image/png', 'image/jpeg', 'image/webp', 'image/gif'])
-const BASE64 = /^[a-zA-Z0-9+/]+={0,2}$/
+export const BASE64 = /^[a-zA-Z0-9+/]+={0,2}$/
 
 function readImage(value: unknown): PluginModelImage {
   const { data, type } = isRecord(value) ? value : {}
@@ -148,14 +153,15 @@ function readImage(value: unknown): PluginModelImage {
   return { data, type }
 }
 
-function readModel(value: unknown): ModelRef {
+/** `list` is the method that gives the models to choose from. */
+export function readModel(value: unknown, list = 'models.list'): ModelRef {
   const { provider, id } = isRecord(value) ? value : {}
   check(
     typeof provider === 'string' &&
       typeof id === 'string' &&
       MODEL_PART.test(provider) &&
       MODEL_PART.test(id),
-    'model is { provider, id }, one of models.list',
+    `model is { provider, id }, one of ${list}`,
   )
   return { provider, id }
 }

@@ -1,4 +1,3 @@
-import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginPageCapabilities, PluginPanelView } from '#shared/plugins/plugin-views.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -36,18 +35,23 @@ export class PageLookup {
     this.#needs = needs
   }
 
-  async panels(project: ProjectRecord, locale: InterfaceLocale = 'en'): Promise<PluginPanelView[]> {
-    return panels(await this.#needs.plugins.active(project.workspacePath), locale)
+  /** With their titles in English. */
+  async panels(projectId: string): Promise<PluginPanelView[]> {
+    const project = this.#needs.projects.get(projectId)
+    return project ? panels(await this.#needs.plugins.active(project.workspacePath), 'en') : []
   }
 
   /** `undefined` for an unknown project, and for a plugin that is off there or has no panel. */
-  async find(params: PageParams): Promise<PluginPage | undefined> {
-    const project = this.#needs.projects.get(params.projectId)
+  async of(projectId: string, plugin: string): Promise<PluginPage | undefined> {
+    const project = this.#needs.projects.get(projectId)
     if (!project) return undefined
-    const plugin = pluginIdOf(params)
-    const entry = (await this.#needs.plugins.active(project.workspacePath)).find(({ id }) => id === plugin)
+    const entry = await this.#active(project, plugin)
     const panel = entry && entryPanels(entry, 'en')[0]
     return panel && { project, plugin, entry, capabilities: panel.capabilities }
+  }
+
+  find(params: PageParams): Promise<PluginPage | undefined> {
+    return this.of(params.projectId, pluginIdOf(params))
   }
 
   /** Answers 403 with `refusal` unless the page has the capability. */
@@ -55,5 +59,15 @@ export class PageLookup {
     const page = await this.find(params)
     if (!page?.capabilities[capability]) throw new RequestError(403, refusal)
     return page
+  }
+
+  /** The package of a plugin that lies in the project, while the project uses it. */
+  async copy(project: ProjectRecord, plugin: string): Promise<PluginIndexEntry | undefined> {
+    const entry = await this.#active(project, plugin)
+    return entry?.source === 'project' ? entry : undefined
+  }
+
+  async #active({ workspacePath }: ProjectRecord, plugin: string) {
+    return (await this.#needs.plugins.active(workspacePath)).find(({ id }) => id === plugin)
   }
 }

@@ -1,6 +1,7 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { PageToolAnswer } from '#shared/plugins/pages/api.ts'
 import { WindowClaims, type ClaimFailure } from '../../core/http/window-claims.ts'
+import type { PageToolRunner } from '../runtime/contributions/calls.ts'
 
 /** How long the project's windows have to claim a call. */
 export const PAGE_TOOL_START_MS = 15_000
@@ -101,5 +102,36 @@ export class PluginPageTools {
   /** While this holds, the panel's file changes belong to the tool's caller, who holds the workspace. */
   running(projectId: string, plugin: string, panel: string): boolean {
     return this.#claims.claimed(projectId).some((call) => call.plugin === plugin && call.panel === panel)
+  }
+}
+
+/** Hands the calls of tools that name a panel to the project at the call's folder. */
+export function pageToolRunner(
+  pageTools: PluginPageTools,
+  projectAt: (folder: string) => Promise<{ id: string } | undefined>,
+  closing: AbortSignal,
+): PageToolRunner {
+  return async (
+    { id: plugin, version },
+    { name, panel, timeoutSeconds },
+    { folder, input, signal, onProgress },
+  ) => {
+    const project = await projectAt(folder)
+    if (!project)
+      throw new PageToolError(
+        `${plugin}'s ${name} runs in its panel, and this folder isn't a project in Brivalto`,
+        409,
+      )
+    return pageTools.call({
+      projectId: project.id,
+      plugin,
+      version,
+      panel: panel!,
+      tool: name,
+      input,
+      signal: signal ? AbortSignal.any([signal, closing]) : closing,
+      timeoutMs: timeoutSeconds && timeoutSeconds * 1000,
+      onProgress,
+    })
   }
 }

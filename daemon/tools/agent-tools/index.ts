@@ -5,6 +5,7 @@ import { mediaTools, type MediaToolServices } from '../media-tools/index.ts'
 import type { ToolDefinition } from '../tool-definition.ts'
 import { createWebFetchTool } from '../web/web-fetch.ts'
 import { gameSdkSetup, multiplayerTools, type GameSdk, type Multiplayer } from './game-service-tools.ts'
+import { createPanelScreenshotTool, type PanelScreenshots } from './panel-screenshots.ts'
 import { projectGuide, questionnaire, updatePlan, type AskQuestionnaire } from './plan-tools.ts'
 import { forkPlugin, installPlugin, type ForkPlugin, type PluginInstaller } from './plugin-tools.ts'
 import { assetTools, webSearch, type AssetSources, type SearchWeb } from './search-tools.ts'
@@ -23,18 +24,20 @@ export interface AgentToolServices {
   multiplayer?: Multiplayer
   canvasTools?: ToolDefinition[]
   browserUse?: ToolDefinition
+  panelScreenshots?: PanelScreenshots
   gameUse?: ToolDefinition
 }
 
 /** The application's own tools for an agent that works on a project, in the order in which the agent reads them. */
 export function createAgentTools(project: ProjectRecord, services: AgentToolServices): ToolDefinition[] {
-  const { askQuestionnaire, searchWeb, plugins, assets, gameSdk, multiplayer } = services
+  const { askQuestionnaire, searchWeb, plugins, assets, gameSdk, multiplayer, panelScreenshots } = services
   const sdk = supportsBrowserGameServices(project) ? gameSdk : undefined
   const isPluginProject = project.type === 'plugin'
   return reportUnrecognizedArguments([
     createWebFetchTool(),
     projectGuide,
     ...(services.browserUse ? [services.browserUse] : []),
+    ...(panelScreenshots ? [createPanelScreenshotTool(project.id, panelScreenshots)] : []),
     ...(sdk && multiplayer ? multiplayerTools(multiplayer, sdk) : []),
     ...(sdk ? [gameSdkSetup(sdk)] : []),
     questionnaire(askQuestionnaire),

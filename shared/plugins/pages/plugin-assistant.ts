@@ -53,7 +53,7 @@ export interface PluginAssistantStep {
 export interface PluginAssistantToolUse {
   id: string
   name: string
-  input: unknown
+  input?: unknown
   result: string
   error?: true
 }

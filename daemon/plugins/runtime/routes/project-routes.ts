@@ -2,6 +2,7 @@ import { LocaleQuery } from '#shared/core/api.ts'
 import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { PluginSwitchBody } from '#shared/plugins/api.ts'
+import { isPluginId } from '#shared/plugins/plugin-id.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
 import { findProject } from '../../../core/http/find-project.ts'
@@ -65,7 +66,8 @@ export function projectPluginRoutes(server: HttpServer, services: Services) {
     const { workspacePath } = findProject(projects, params)
     if (!services.hasBrowser) throw new RequestError(409, 'The browser is only in the desktop app')
     const { plugin } = asRecord(body)
-    if (typeof plugin !== 'string' || !plugin) throw new RequestError(400, 'Plugin id is required')
+    if (typeof plugin !== 'string' || !isPluginId(plugin))
+      throw new RequestError(400, 'Plugin id is required')
     await projectFolderKey(workspacePath)
       .then((folder) => plugins.native.authorizeBrowserOpen(folder, plugin))
       .catch(alwaysRefusedAs(409))

@@ -1,0 +1,74 @@
+import { errorMessage } from '#shared/core/error-message.ts'
+import type { PluginFetchAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
+import {
+  PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES,
+  PLUGIN_UI_FETCH_TIMEOUT_MS,
+} from '#shared/plugins/pages/protocol.ts'
+
+/** No other header of an answer reaches the page. */
+const ANSWER_HEADERS = ['content-type', 'content-length', 'etag', 'last-modified', 'location', 'retry-after']
+
+export class PluginPageFetchError extends Error {
+  readonly statusCode: number
+
+  constructor(message: string, statusCode = 400, options?: ErrorOptions) {
+    super(message, options)
+    this.statusCode = statusCode
+  }
+}
+
+/** A page's request to one of the hosts that the person allowed. A redirect goes back to the page unfollowed. */
+export async function pluginPageFetch(
+  network: readonly string[],
+  { url, method = 'GET', headers, body }: PluginFetchRequest,
+  signal: AbortSignal,
+): Promise<PluginFetchAnswer> {
+  const address = allowedAddress(network, url)
+  const response = await fetch(address, {
+    method,
+    headers,
+    ...(method !== 'GET' && method !== 'HEAD' && { body }),
+    redirect: 'manual',
+    credentials: 'omit',
+    signal: AbortSignal.any([signal, AbortSignal.timeout(PLUGIN_UI_FETCH_TIMEOUT_MS)]),
+  }).catch((cause: Error) => {
+    // A failed fetch only says "fetch failed"; the reason is its cause.
+    const reason = errorMessage(cause.cause ?? cause) || cause.message
+    throw new PluginPageFetchError(`${address.hostname} could not be reached: ${reason}`, 502, { cause })
+  })
+  return {
+    status: response.status,
+    statusText: response.statusText,
+    url,
+    headers: Object.fromEntries([...response.headers].filter(([name]) => ANSWER_HEADERS.includes(name))),
+    body: await boundedText(response),
+  }
+}
+
+function allowedAddress(network: readonly string[], url: string) {
+  const address = URL.parse(url)
+  if (address?.protocol !== 'https:' || address.username || address.password || address.port)
+    throw new PluginPageFetchError('net.fetch needs an https: address without a port or user name')
+  const host = address.hostname
+  if (network.includes(host) || network.includes(`${host}:443`)) return address
+  throw new PluginPageFetchError(
+    `This page may not reach ${host}; add it to capabilities.network in the plugin's manifest`,
+    403,
+  )
+}
+
+async function boundedText({ headers, body }: Response) {
+  const tooLarge = () => new PluginPageFetchError('The answer is larger than 5 MB', 502)
+  if (Number(headers.get('content-length')) > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) {
+    await body?.cancel()
+    throw tooLarge()
+  }
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) throw tooLarge()
+    chunks.push(chunk)
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks))
+}
