@@ -11,6 +11,7 @@ import { findPanelArea } from '../ui/dock/panel-layout.ts'
 import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
+import { lazyPart } from '../ui/kit/lazy-part.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { useToast } from '../ui/overlays/toast.tsx'
 import { useMarkConversationViewed } from '../widgets/attention/use-mark-viewed.ts'
@@ -24,7 +25,7 @@ import { askAgent } from './commands/next-message.ts'
 import { openWorkspaceFile } from './commands/project-actions.ts'
 import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
 import { TopBarActions } from './frame/top-bar-actions.tsx'
-import { useProjectMenu } from './frame/use-project-menu.ts'
+import { useProjectMenu } from './frame/use-project-menu.tsx'
 import { WindowDialogs } from './frame/window-dialogs.tsx'
 import { PanelDock } from './layout/panel-dock.tsx'
 import { usePanelNodes } from './layout/panel-nodes.ts'
@@ -36,7 +37,7 @@ import { CanvasPanels } from './panels/coding-workspace-pane.tsx'
 import { StandaloneFilePanels } from './panels/file-panels.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
-import { PluginCommandsProvider } from './plugins/plugin-commands-provider.tsx'
+import { PluginContributionsProvider } from './plugins/contributions-provider.tsx'
 import './texts.ts'
 import { ProjectWindow } from './window/project-window.ts'
 import { ProjectWindowContext, useProjectWindow, useWindowState } from './window/use-project-window.ts'
@@ -48,6 +49,8 @@ import {
   usePreviewLease,
 } from './window/use-window-life.ts'
 import { isBusy, isConnected } from './window/window-values.ts'
+
+const PluginPanels = lazyPart(async () => (await import('./plugins/pages/plugin-panels.tsx')).PluginPanels)
 
 interface ProjectWindowProps extends ProjectShellProps {
   workspace?: HostedWorkspace
@@ -64,15 +67,15 @@ export function ProjectShell(props: ProjectWindowProps) {
         toast,
         openConversation: onOpenConversation,
         showPanel: () => {},
-        openPluginPanel: () => {},
+        showPanelBriefly: () => ({ body: document.body, restore: () => {} }),
         followLatest: () => {},
       }),
   )
   return (
     <ProjectWindowContext value={projectWindow}>
-      <PluginCommandsProvider>
+      <PluginContributionsProvider>
         <ShellPage {...props} />
-      </PluginCommandsProvider>
+      </PluginContributionsProvider>
     </ProjectWindowContext>
   )
 }
@@ -127,7 +130,8 @@ function ShellWindow({
   const conversations = useWindowState((state) => state.conversations)
   const loadedId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const workspaceVersion = useWindowState((state) => state.workspaceVersion)
-  const layout = usePanelLayout(project)
+  const pluginPanels = useWindowState(({ contributions }) => contributions.panels)
+  const layout = usePanelLayout(project, pluginPanels)
   const nodes = usePanelNodes()
   const chatVisible = layout?.visible.has('chat') ?? true
   const previewPaused = usePreviewLease(projectWindow)
@@ -156,13 +160,12 @@ function ShellWindow({
 
   const toast = useToast()
   useLayoutEffect(() => {
-    const showPanel = (panel: string) => layout?.show(panel)
     projectWindow.setHost({
       conversationId,
       toast,
       openConversation: onOpenConversation,
-      showPanel,
-      openPluginPanel: (plugin, panel) => showPanel(`plugin:${plugin}:${panel}`),
+      showPanel: (panel) => layout?.show(panel),
+      showPanelBriefly: (panel) => ({ body: nodes.of(panel).body, restore: layout!.showBriefly(panel) }),
       followLatest: chat.followLatest,
     })
   })
@@ -240,6 +243,7 @@ function ShellWindow({
           visible={layout.visible.has('browser')}
         />
       )}
+      {layout && pluginPanels.length > 0 && <PluginPanels layout={layout} nodes={nodes} />}
       {workspace && topSlot && (
         <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>
           <HostedPane workspace={workspace} topSlot={topSlot} nodes={nodes.plugin} />

@@ -4,7 +4,8 @@ import { previewElementContext, type PreviewPick } from '#shared/preview/preview
 import { ApiError } from '../../client/api-error.ts'
 import { postTurn, getConversation } from '../../client/requests/conversations.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
-import type { MessageContext, ProjectWindow, WindowState } from '../window/project-window.ts'
+import { openPluginPanel } from '../plugins/window-panels.ts'
+import type { MessageContext, ProjectWindow, WindowContext, WindowState } from '../window/project-window.ts'
 import { rememberSkills } from './skill-follow-up.ts'
 
 interface OutgoingMessage {
@@ -19,6 +20,7 @@ interface OutgoingMessage {
 }
 
 const MAX_TURN_CONTEXTS = 12
+const MAX_PLUGIN_PANEL_CONTEXTS = 3
 
 /** Sends a message with what the window has gathered for it. True when the service took it. */
 export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMessage): Promise<boolean> {
@@ -62,22 +64,24 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
   }
 }
 
-interface WindowContext {
-  key: string
-  context: MessageContext
-}
-
 /** What the next message takes along, in the order in which the composer shows it. */
-export function windowContexts({ designContext, removedDesignKey, picks }: WindowState): WindowContext[] {
+export function windowContexts(state: WindowState): WindowContext[] {
+  const { designContext, removedDesignKey, picks, panelContexts, removedPanelKeys } = state
   const design = designContext && { key: `design:${designContext.text}`, context: designContext }
   return [
     ...(design && design.key !== removedDesignKey ? [design] : []),
     ...picks.map((pick) => ({ key: pickKey(pick), context: previewElementContext(pick) })),
+    ...Object.values(panelContexts)
+      .flatMap((each) => (each && !removedPanelKeys.includes(each.key) ? [each] : []))
+      .slice(0, MAX_PLUGIN_PANEL_CONTEXTS),
   ]
 }
 
 export function removeContext(projectWindow: ProjectWindow, key: string) {
   if (key.startsWith('design:')) return projectWindow.set({ removedDesignKey: key })
+  if (key.startsWith('panel:')) {
+    return projectWindow.set({ removedPanelKeys: [...projectWindow.state.removedPanelKeys, key] })
+  }
   projectWindow.set({ picks: projectWindow.state.picks.filter((pick) => pickKey(pick) !== key) })
 }
 
@@ -100,6 +104,6 @@ export async function refreshSettings(projectWindow: ProjectWindow, conversation
 export function showNeededPanel(projectWindow: ProjectWindow, error: unknown): boolean {
   if (!(error instanceof ApiError) || error.code !== 'project-not-ready' || !error.panel) return false
   const end = error.panel.lastIndexOf(':')
-  projectWindow.host.openPluginPanel(error.panel.slice(0, end), error.panel.slice(end + 1))
+  void openPluginPanel(projectWindow, error.panel.slice(0, end), error.panel.slice(end + 1))
   return true
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { use, useEffect, useRef, useState } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
@@ -10,6 +10,11 @@ import { PlanModeChip } from '../../widgets/composer/menu/plan-mode-chip.tsx'
 import { useComposerCommandMenu } from '../../widgets/composer/menu/use-composer-command-menu.tsx'
 import { isCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
 import { ModelSelector } from '../../widgets/models/model-selector.tsx'
+import {
+  commandsForSlot,
+  composerSlashCommands,
+  PluginCommandsContext,
+} from '../../widgets/plugins/plugin-commands.ts'
 import { cancelTask, removeQueued, removeScheduled, steerQueued, stopTurn } from '../commands/answers.ts'
 import { skipResume } from '../commands/limit-resume.ts'
 import {
@@ -71,6 +76,7 @@ export function ChatComposer(props: ChatComposerProps) {
     wanted: isAgentModel || (canTogglePlanning && isCompactCommand(prompt)),
     condition: [catalog.status, accountProfileId, isMenuOpen].join(),
   })
+  const { commands, when, run } = use(PluginCommandsContext)
   const menu = useComposerCommandMenu({
     prompt,
     cursor,
@@ -90,6 +96,11 @@ export function ChatComposer(props: ChatComposerProps) {
     canPublish,
     contextPercent: usage.exact?.percent == null ? undefined : Math.round(shownPercent(usage.exact)),
     usageLimits: isAgentModel ? usage.exact?.limits : undefined,
+    pluginCommands: {
+      slash: composerSlashCommands(commands, when),
+      add: commandsForSlot(commands, 'composer.add', when),
+    },
+    onPluginCommand: (command) => void run(command),
   })
   if (menu.open !== isMenuOpen) setMenuOpen(menu.open)
 

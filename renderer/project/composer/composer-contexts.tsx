@@ -6,7 +6,7 @@ import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { removeContext, windowContexts } from '../commands/send-turn.ts'
 import { ContextKindIcon } from '../timeline/user-input.tsx'
-import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
+import { useProjectWindow, useWindowStates } from '../window/use-project-window.ts'
 import './composer-contexts.css'
 import { skillRequestLabel } from './skill-request.ts'
 import './texts.ts'
@@ -20,10 +20,16 @@ interface ComposerContextsProps {
 /** What goes along with the message besides its text and files. */
 export function ComposerContexts({ draft, session }: ComposerContextsProps) {
   const projectWindow = useProjectWindow()
-  const designContext = useWindowState((state) => state.designContext)
-  const removedDesignKey = useWindowState((state) => state.removedDesignKey)
-  const picks = useWindowState((state) => state.picks)
-  const gathered = windowContexts({ ...projectWindow.state, designContext, removedDesignKey, picks })
+  const sources = useWindowStates(
+    ({ designContext, removedDesignKey, picks, panelContexts, removedPanelKeys }) => ({
+      designContext,
+      removedDesignKey,
+      picks,
+      panelContexts,
+      removedPanelKeys,
+    }),
+  )
+  const gathered = windowContexts({ ...projectWindow.state, ...sources })
   const { skillRequest, reference, designReference } = draft
   return (
     <>

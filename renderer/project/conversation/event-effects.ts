@@ -4,6 +4,9 @@ import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { getConversation, listConversations } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
+import { rateLimiter } from '../plugins/rate-limiter.ts'
+import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
+import { openPluginPanel } from '../plugins/window-panels.ts'
 import type { FileChange, ProjectWindow } from '../window/project-window.ts'
 
 const NOTICE_LIMIT = { count: 5, time: 10_000 }
@@ -16,8 +19,7 @@ export class EventEffects {
   #window: ProjectWindow
   #conversationId: string
   #stopped: AbortSignal
-  /** When each plugin showed its last notices. */
-  #notices = new Map<string, number[]>()
+  #noticeLimits = new Map<string, () => boolean>()
   #savedTuning: string | undefined
 
   constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
@@ -39,8 +41,14 @@ export class EventEffects {
         return this.#showNotice(event.data)
       case 'plugin.panel.open': {
         const { plugin, panel, state, expires } = event.data
-        return Date.now() <= expires ? projectWindow.host.openPluginPanel(plugin, panel, state) : undefined
+        return Date.now() <= expires ? void openPluginPanel(projectWindow, plugin, panel, state) : undefined
       }
+      case 'plugin.panel.capture':
+      case 'plugin.page.tool':
+        return void takeServiceRequest(projectWindow, event)
+      case 'plugin.panel.capture.cancel':
+      case 'plugin.page.tool.cancel':
+        return cancelServiceRequest(event.data.request)
       case 'plugin.command.progress': {
         const { command, message, url } = event.data
         projectWindow.set({ commandProgress: { command, message } })
@@ -78,10 +86,9 @@ export class EventEffects {
   }
 
   #showNotice({ plugin, message, tone }: RuntimeEventData['plugin.notice']) {
-    const now = performance.now()
-    const recent = (this.#notices.get(plugin) ?? []).filter((time) => now - time < NOTICE_LIMIT.time)
-    if (recent.length >= NOTICE_LIMIT.count) return
-    this.#notices.set(plugin, [...recent, now])
+    const allows = this.#noticeLimits.get(plugin) ?? rateLimiter(NOTICE_LIMIT.count, NOTICE_LIMIT.time)
+    this.#noticeLimits.set(plugin, allows)
+    if (!allows()) return
     this.#window.host.toast({
       title: plugin,
       description: message,

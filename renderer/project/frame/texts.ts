@@ -7,8 +7,6 @@ addTexts({
     showRail: ['Show projects', '显示项目栏'],
   },
   pluginCommands: {
-    badLink: ['Its link isn’t a valid web address.', '它的链接不是有效的网址。'],
-    done: ['{{title}}: done', '{{title}}：已完成'],
     openLink: ['Open link', '打开链接'],
     openLinkHint: ['It leads to {{host}}, outside the application.', '它将打开应用之外的 {{host}}。'],
     openLinkTitle: ['Open this link?', '打开此链接？'],

@@ -1,9 +1,12 @@
+import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { t } from '../../i18n/translate.ts'
-import { PublishIcon } from '../../ui/icons/icon-set.tsx'
+import { PlugIcon, PublishIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { buildsWeb, runsPluginCode, usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
+import { PluginToolbar } from '../../widgets/plugins/plugin-toolbar.tsx'
 import { exportProject } from '../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
@@ -20,8 +23,10 @@ export function TopBarActions({ onPlaySlot }: TopBarActionsProps) {
   const hasPreview = useWindowState(
     ({ conversation: { project } }) => project !== undefined && supportsWebPreview(project),
   )
+  const { commands, run } = usePluginCommands('project.toolbar')
   return (
     <>
+      <PluginToolbar commands={commands} onRun={run} />
       <PublishMenu />
       {hasPreview && <div ref={onPlaySlot} className="project-top-play" />}
     </>
@@ -34,11 +39,12 @@ function PublishMenu() {
   const publishing = useWindowState((state) => state.publishing)
   const exporting = useWindowState((state) => state.exporting)
   const agentBusy = useWindowState(isBusy)
-  const state = project && publishButtonState(project, { publishing, agentBusy })
+  const { commands, run } = usePluginCommands('project.publish')
+  const state = project && publishButtonState(project, { publishing, agentBusy, plugins: commands.length })
   if (!state) return null
 
   const isExportingWeb = exporting === 'web'
-  const items: MenuItem[] = [
+  const builtIn: MenuItem[] = [
     {
       label: t('workspace.publishToCommunity'),
       disabled: isExportingWeb,
@@ -50,6 +56,21 @@ function PublishMenu() {
       disabled: exporting !== undefined,
       onSelect: () => void exportProject(projectWindow, 'web'),
     },
+  ]
+  const publishWith = async (command: PluginCommandView) => {
+    if (!runsPluginCode(command)) return run(command)
+    projectWindow.set({ publishing: true })
+    return run(command).finally(() => projectWindow.set({ publishing: false }))
+  }
+  const items: MenuItem[] = [
+    ...(state.builtIn ? builtIn : []),
+    ...(state.builtIn && commands.length > 0 ? (['separator'] as const) : []),
+    ...commands.map((command) => ({
+      label: command.title,
+      icon: <PlugIcon />,
+      disabled: buildsWeb(command) && exporting !== undefined,
+      onSelect: () => void publishWith(command),
+    })),
   ]
   return (
     <PopoverMenu

@@ -5,14 +5,13 @@ import { Button } from '../../ui/kit/button.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { chatOnlyLayout } from '../../widgets/panel-layout/layout-presets.ts'
-import { panelLabel } from '../../widgets/panel-layout/panels.ts'
 import { ChatTimeline } from '../chat/chat-timeline.tsx'
 import { conversationDisplayTitle } from '../conversation-menu/conversation-title.ts'
 import { parts } from '../parts.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
-import { PANEL_ICONS } from './panel-icons.tsx'
-import type { FixedPanel, PanelNodes } from './panel-nodes.ts'
+import { describePanel } from './describe-panel.ts'
+import type { PanelNodes } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 import '../../widgets/panel-layout/texts.ts'
 import '../../ui/dock/texts.ts'
@@ -29,13 +28,13 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
   const title = useWindowState(({ conversation }) => conversation.conversation?.title)
   const heading = title && conversationDisplayTitle({ title })
   const panels = (layout?.listed ?? ['chat']).map((id) => {
-    const PanelIcon = PANEL_ICONS[id as FixedPanel]
+    const { PanelIcon, ...names } = describePanel(id, layout?.pluginPanels)
     return {
       id,
-      title: panelLabel(id),
+      ...names,
       heading: id === 'chat' ? heading : undefined,
       icon: <PanelIcon size={14} />,
-      content: <DockMount nodes={nodes[id as FixedPanel]} />,
+      content: <DockMount nodes={nodes.of(id)} />,
     }
   })
   const reset = layout && (() => layout.applyPreset('default'))

@@ -3,13 +3,24 @@ import { createDockViewNodes, disposeDockViewNodes, type DockViewNodes } from '.
 
 const FIXED_PANELS = ['chat', 'game', 'design', 'code', 'assets', 'canvas', 'plugin', 'browser'] as const
 export type FixedPanel = (typeof FIXED_PANELS)[number]
-export type PanelNodes = Record<FixedPanel, DockViewNodes>
+export interface PanelNodes extends Record<FixedPanel, DockViewNodes> {
+  /** Of any panel. A plugin panel's are created on first use. */
+  of: (panel: string) => DockViewNodes
+}
 
 /** The panels' DOM elements. They live as long as the window, so their content survives being moved or hidden. */
 export function usePanelNodes(): PanelNodes {
-  const [nodes] = useState(
-    () => Object.fromEntries(FIXED_PANELS.map((panel) => [panel, createDockViewNodes()])) as PanelNodes,
-  )
-  useEffect(() => () => Object.values(nodes).forEach(disposeDockViewNodes), [nodes])
+  const [{ nodes, created }] = useState(createPanelNodes)
+  useEffect(() => () => created.forEach(disposeDockViewNodes), [created])
   return nodes
+}
+
+function createPanelNodes() {
+  const created = new Map<string, DockViewNodes>()
+  const of = (panel: string) => {
+    if (!created.has(panel)) created.set(panel, createDockViewNodes())
+    return created.get(panel)!
+  }
+  const fixed = Object.fromEntries(FIXED_PANELS.map((panel) => [panel, of(panel)]))
+  return { nodes: { ...fixed, of } as PanelNodes, created }
 }

@@ -2,24 +2,24 @@ import { t } from '../../i18n/translate.ts'
 import { useCommandMenuItems } from '../../shell/command-menu/command-providers.ts'
 import { GridIcon } from '../../ui/icons/icon-set.tsx'
 import { layoutPresets } from '../../widgets/panel-layout/layout-presets.ts'
-import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import '../texts.ts'
-import { PANEL_ICONS } from './panel-icons.tsx'
-import type { FixedPanel } from './panel-nodes.ts'
+import { describePanel } from './describe-panel.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 import '../../widgets/panel-layout/texts.ts'
 
 /** Panels and layouts, by name in the command palette. */
 export function usePanelCommands(layout: PanelLayoutControls | undefined) {
+  const { commands, run } = usePluginCommands('project.layout')
   useCommandMenuItems(() => {
     if (!layout) return []
     const group = t('commandMenu.panels')
     const panels = layout.listed.map((panel) => {
-      const PanelIcon = PANEL_ICONS[panel as FixedPanel]
+      const { title, PanelIcon } = describePanel(panel, layout.pluginPanels)
       return {
         id: `panel-${panel}`,
         group,
-        label: t('commandMenu.showPanel', { panel: panelLabel(panel) }),
+        label: t('commandMenu.showPanel', { panel: title }),
         keywords: panel,
         icon: <PanelIcon size={16} />,
         run: () => layout.show(panel),
@@ -33,6 +33,14 @@ export function usePanelCommands(layout: PanelLayoutControls | undefined) {
       icon: <GridIcon size={16} />,
       run: () => layout.applyPreset(preset),
     }))
-    return [...panels, ...presets]
+    const pluginLayouts = commands.map((command) => ({
+      id: `plugin-layout-${command.id}`,
+      group,
+      label: command.title,
+      keywords: `layout ${command.plugin}`,
+      icon: <GridIcon size={16} />,
+      run: () => void run(command),
+    }))
+    return [...panels, ...presets, ...pluginLayouts]
   })
 }

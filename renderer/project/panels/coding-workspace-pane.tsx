@@ -5,10 +5,9 @@ import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { canEnableWebPreview } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
 import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
-import { useProjectWindow } from '../window/use-project-window.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { AssetsPanel, CodePanel, useChangedFiles } from './file-panels.tsx'
 import { useGame } from './game/use-game.ts'
-import type { PreviewContributions } from './game/use-preview-view.ts'
 import { PanelPortals, type PanelContent } from './panel-portals.tsx'
 import { PlayButton } from './play/play-button.tsx'
 
@@ -20,14 +19,12 @@ const GameStartCard = lazyPart(async () => (await import('./run/game-start-card.
 const PreviewLogs = lazyPart(async () => (await import('./run/preview-logs.tsx')).PreviewLogs)
 const RunSettingsForm = lazyPart(async () => (await import('./run/run-settings-form.tsx')).RunSettingsForm)
 
-/** No plugin adds any yet. */
-const CONTRIBUTIONS: PreviewContributions = { devices: [], filters: [], inputMaps: [] }
-
 /** Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. */
 export function CodingWorkspacePane(props: WorkspacePaneProps) {
   const { project, nodes, visible, playSlot, settingsSlot, onSettingsBusy, previewPaused } = props
   const projectWindow = useProjectWindow()
-  const game = useGame({ project, visible: visible.has('game'), offered: CONTRIBUTIONS })
+  const offered = useWindowState(({ contributions }) => contributions.preview)
+  const game = useGame({ project, visible: visible.has('game'), offered })
   const hasPreview = supportsWebPreview(project)
 
   const changedFiles = useChangedFiles()
@@ -92,7 +89,7 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
         createPortal(
           <RunSettingsForm
             project={project}
-            previewDevices={CONTRIBUTIONS.devices}
+            previewDevices={offered.devices}
             previewActions={hasPreview ? { onReinstall: game.reinstall, onStop: game.stop } : undefined}
             onClose={() => projectWindow.set({ settingsDialog: undefined })}
             onBusyChange={onSettingsBusy}

@@ -86,6 +86,13 @@ addTexts({
     copyError: ['Copy error', '复制错误'],
     openSource: ['Open source', '打开源文件'],
 
+    playInEngine: ['This game runs in its own engine', '此游戏在自己的引擎中运行'],
+    playInEngineHint: ['A plugin starts it in a window of its own.', '插件会在单独的窗口中启动它。'],
+    allowEngineHint: [
+      '{{name}} can start it, once you allow the plugin.',
+      '允许 {{name}} 插件后，它就能启动此游戏。',
+    ],
+    allowPlugin: ['Allow {{name}}', '允许 {{name}}'],
     noWebProject: ['There is no web game here yet', '这里还没有网页游戏'],
     noWebProjectHint: ['Once the project has a web page, it plays here.', '项目中有网页后，就会在这里运行。'],
     webPreviewOff: ['Web preview is off', '网页预览已关闭'],

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
 import {
   deleteProjectPluginFork,
@@ -6,11 +7,11 @@ import {
   setProjectPluginOn,
 } from '../../client/requests/plugins.ts'
 import { useAction } from '../../client/use-action.ts'
-import '../frame/texts.ts'
 import { useRead } from '../../client/use-read.ts'
+import '../frame/texts.ts'
 import { t } from '../../i18n/translate.ts'
 import { pluginsTabRoute } from '../../navigation/hash-routes.ts'
-import { MoreIcon } from '../../ui/icons/icon-set.tsx'
+import { ArrowLeftIcon, HistoryIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Switch } from '../../ui/kit/choices.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
@@ -22,7 +23,9 @@ import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
+import { PluginChangesList } from './commands/plugin-changes-list.tsx'
 import './project-plugins-sheet.css'
+import './commands/texts.ts'
 import './texts.ts'
 import '../../widgets/plugins/texts.ts'
 
@@ -32,6 +35,7 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
   const isAgentBusy = useWindowState(isBusy)
   const listing = useRead(['project-plugins', projectId], () => listProjectPlugins(projectId))
   const action = useAction()
+  const [showsHistory, setShowsHistory] = useState(false)
   const plugins = listing.data?.plugins
   const error = action.error ?? listing.error
 
@@ -62,12 +66,45 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
         ))}
       </section>
     )
+  const onUndone = () => {
+    projectWindow.raiseWorkspaceRevision()
+    void listing.reload() // the change may have been a copy of a plugin
+  }
+  if (showsHistory) {
+    return (
+      <Sheet open onClose={onClose} title={t('projectPlugins.pluginsTab')}>
+        <Button
+          size="sm"
+          variant="ghost"
+          className="project-plugins-back"
+          icon={<ArrowLeftIcon size="sm" />}
+          ref={takeFocus}
+          onClick={() => setShowsHistory(false)}
+        >
+          {t('common.back')}
+        </Button>
+        <PluginChangesList projectId={projectId} busy={isAgentBusy} onUndone={onUndone} />
+      </Sheet>
+    )
+  }
   return (
     <Sheet
       open
       onClose={onClose}
       title={t('projectPlugins.pluginsTab')}
-      footer={<Button onClick={openPlugins}>{t('projectPlugins.manageAll')}</Button>}
+      footer={
+        <>
+          <Button
+            variant="ghost"
+            className="project-plugins-history"
+            icon={<HistoryIcon size="sm" />}
+            onClick={() => setShowsHistory(true)}
+          >
+            {t('pluginChanges.history')}
+          </Button>
+          <Button onClick={openPlugins}>{t('projectPlugins.manageAll')}</Button>
+        </>
+      }
     >
       {error && <Alert tone="danger" title={error} />}
       {isAgentBusy && <Alert title={t('projectPlugins.busy')} />}
@@ -89,6 +126,11 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
       )}
     </Sheet>
   )
+}
+
+/** The button that opened the history is gone. */
+function takeFocus(button: HTMLButtonElement | null) {
+  button?.focus()
 }
 
 function isOnHere({ used }: ProjectPlugin) {

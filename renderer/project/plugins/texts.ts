@@ -26,8 +26,6 @@ addTexts({
     manageAll: ['All plugins', '所有插件'],
   },
   pluginLog: {
-    commandFailed: ['{{plugin}} failed: {{error}}', '{{plugin}} 出错：{{error}}'],
-    viewLog: ['View log', '查看日志'],
     title: ['Log of {{name}}', '{{name}}的日志'],
     quarantined: ['Turned off after too many failures', '因多次出错已被关闭'],
     quarantinedHint: ['It stopped again and again.', '它反复停止运行。'],

@@ -2,6 +2,7 @@ import { createStore } from 'zustand'
 import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import type { PluginUiParams } from '#shared/plugins/pages/methods.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { errorText } from '../../client/api-error.ts'
@@ -15,12 +16,19 @@ import {
   type ConversationAction,
   type ConversationState,
 } from '../conversation/conversation-state.ts'
+import { NO_CONTRIBUTIONS, type PluginContributions } from '../plugins/plugin-contributions.ts'
 
 /** Something that goes to the agent with the next message. */
 export interface MessageContext {
   kind: 'design-document' | 'canvas-board' | 'preview-element' | 'plugin-panel' | 'skill-request'
   label: string
   text: string
+}
+
+/** A context that the window has gathered. `key` changes with its content. */
+export interface WindowContext {
+  key: string
+  context: MessageContext
 }
 
 export interface FileChange {
@@ -40,6 +48,9 @@ export interface WindowState {
   workspaceRevision: number
   /** Rises when the project's plugins or what they bring may have changed. */
   pluginsRevision: number
+  contributions: PluginContributions
+  /** By panel key: the state that a plugin's panel was opened with, until its page has heard it. */
+  panelOpenings: Record<string, { state: unknown }>
   /** Addresses that wait for the Browser panel to open them. */
   browserRequests: { url: string }[]
   /** What changed on disk since plugin pages were last told. */
@@ -62,13 +73,21 @@ export interface WindowState {
   designContext?: MessageContext
   removedDesignKey?: string
   picks: PreviewPick[]
+  /** By panel key: what the pages of visible panels add to the message, and the keys that the person removed. */
+  panelContexts: Record<string, WindowContext | undefined>
+  removedPanelKeys: string[]
   /** The page of the game in which the person picks an element. */
   pickingClient?: string
   tuning?: GameTuningState
   commandProgress?: { command: string; message: string }
-  openLink?: { url: string; message?: string }
+  pluginQuestion?: {
+    plugin: string
+    request: PluginUiParams['ui.confirm']
+    answer: (confirmed: boolean) => void
+  }
   /** The plugin whose log is open. */
   pluginLog?: string
+  openLink?: { url: string; message?: string }
   /** Each request has a new id, so that one path can be asked for again. */
   openFile?: { path: string; id: number }
   publishDialog?: 'open' | 'success'
@@ -83,8 +102,8 @@ interface WindowHost {
   conversationId?: string
   openConversation: (conversationId: string, replace?: boolean) => void
   showPanel: (panel: string) => void
-  /** Hands a state to the page of a plugin's panel. */
-  openPluginPanel: (plugin: string, panel: string, state?: unknown) => void
+  /** `restore` brings the layout back, unless the person has changed it meanwhile. */
+  showPanelBriefly: (panel: string) => { body: HTMLElement; restore: () => void }
   followLatest: () => void
   toast: ReturnType<typeof useToast>
 }
@@ -106,6 +125,8 @@ export class ProjectWindow {
       workspaceVersion: getWorkspaceVersion(projectId),
       workspaceRevision: 0,
       pluginsRevision: 0,
+      contributions: NO_CONTRIBUTIONS,
+      panelOpenings: {},
       browserRequests: [],
       unfinishedRestore: false,
       creatingConversation: false,
@@ -114,6 +135,8 @@ export class ProjectWindow {
       sendingInitialPrompt: false,
       publishing: false,
       picks: [],
+      panelContexts: {},
+      removedPanelKeys: [],
     }))
   }
 
@@ -172,6 +195,6 @@ export class ProjectWindow {
 
   raisePluginsRevision() {
     this.set({ pluginsRevision: this.state.pluginsRevision + 1 })
-    notifyPluginsChanged()
+    notifyPluginsChanged() // for the canvas and the asset sources
   }
 }

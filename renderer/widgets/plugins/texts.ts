@@ -1,6 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
+  pluginCommands: { more: ['More commands', '更多命令'] },
   pluginStore: { doesNotSuitProject: ['This plugin doesn’t suit the project.', '此插件不适用于该项目。'] },
   projectPlugins: {
     /** The reason may be appended to these. */

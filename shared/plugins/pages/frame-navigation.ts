@@ -9,14 +9,16 @@ const BASE_SEGMENTS = new Map([
  * a page outside its policy or carry what it read away in an address.
  */
 export function pluginFrameNavigationAllowed(from: string, to: string, pluginUiOrigin: string): boolean {
-  const current = URL.parse(from)
-  if (current?.origin !== pluginUiOrigin) return true
-  const segments = current.pathname.split('/').slice(1)
-  const count = BASE_SEGMENTS.get(segments[0]!) ?? 3
+  if (URL.parse(from)?.origin !== pluginUiOrigin) return true
+  const base = pluginPageBase(from)
   const target = URL.parse(to)
-  return (
-    target?.origin === pluginUiOrigin &&
-    segments.length >= count &&
-    target.pathname.startsWith(`/${segments.slice(0, count).join('/')}/`)
-  )
+  return base !== undefined && target !== null && (target.origin + target.pathname).startsWith(base)
+}
+
+/** The address of the package that a page is in, ending in "/". `undefined` when its path names none. */
+export function pluginPageBase(page: string): string | undefined {
+  const { origin, pathname } = new URL(page)
+  const segments = pathname.split('/').slice(1)
+  const count = BASE_SEGMENTS.get(segments[0]!) ?? 3
+  return segments.length >= count ? `${origin}/${segments.slice(0, count).join('/')}/` : undefined
 }

@@ -9,6 +9,8 @@ export const PLUGIN_UI_HANDSHAKE = 'brivalto-plugin-ui'
 export const PLUGIN_UI_STORAGE_MAX_BYTES = 1024 * 1024
 export const PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES = 5 * 1024 * 1024
 export const PLUGIN_UI_FETCH_TIMEOUT_MS = 30_000
+/** The time that a window has for a panel's screenshot, from its claim. */
+export const PANEL_SCREENSHOT_CAPTURE_MS = 20_000
 
 /** Posted to the frame once per load, with the page's end of a new channel. */
 export interface PluginUiHandshake {

@@ -6,6 +6,7 @@ import { CursorIcon, GamepadIcon, MoreIcon, RefreshIcon } from '../../../ui/icon
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
+import { usePluginCommands } from '../../../widgets/plugins/plugin-commands.ts'
 import { gameRecordingMenuItem } from '../../../widgets/recording/game-recording-controls.tsx'
 import { nativePlayer } from '../play/native-player.ts'
 import '../texts.ts'
@@ -20,6 +21,7 @@ export function PreviewControls({ game }: { game: Game }) {
   const { project, view, offered, isLogsOpen } = game
   const { status } = project.preview
   const { picking, playtests, currentUrl } = view
+  const { commands, run } = usePluginCommands('game.more')
   const reloadItem = {
     label: t('workspace.reloadPreview'),
     icon: <RefreshIcon />,
@@ -52,6 +54,8 @@ export function PreviewControls({ game }: { game: Game }) {
     },
     'separator',
     ...previewViewportMenu(view, offered),
+    ...(commands.length > 0 ? ['separator' as const] : []),
+    ...commands.map((command) => ({ label: command.title, onSelect: () => void run(command) })),
   ]
   return (
     <div className="preview-controls">

@@ -14,7 +14,7 @@ import { EmptyState } from '../../../ui/kit/messages.tsx'
 import { PanelErrorDetails } from '../panel-status-card.tsx'
 import { nativePlayer } from '../play/native-player.ts'
 import { NativePreviewFrame } from '../play/native-preview-frame.tsx'
-import { GameStartCard } from '../run/game-start-card.tsx'
+import { GameStartCard, GameStartCommands } from '../run/game-start-card.tsx'
 import { previewFixPrompt } from '../run/preview-prompts.ts'
 import { PreviewStatus } from '../run/preview-status.tsx'
 import '../texts.ts'
@@ -195,6 +195,7 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
                 {t('workspace.askAgent')}
               </Button>
             )}
+            {status === 'error' && <GameStartCommands />}
           </div>
           <div className="preview-recovery-links">
             <Button size="sm" variant="ghost" onClick={() => game.setLogsOpen(true)}>

@@ -1,4 +1,5 @@
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { isEnginePlugin } from '../mentions/capabilities.ts'
 import {
@@ -8,16 +9,6 @@ import {
 } from '../mentions/mention-suggestions.ts'
 import type { MentionTrigger } from '../mentions/mention-trigger.ts'
 import './texts.ts'
-
-/** A command that a plugin adds to the composer. */
-export interface PluginCommand {
-  /** "publisher/name:command" */
-  id: string
-  plugin: string
-  title: string
-  /** The word after "/", where it isn't the command's own id. */
-  slash?: string
-}
 
 export type CommandAction = 'plan' | 'compact' | 'later' | 'skill' | 'publish'
 
@@ -32,7 +23,7 @@ interface ItemText {
 export type ComposerMenuItem = ItemText &
   (
     | { kind: 'command'; command: string; action: CommandAction }
-    | { kind: 'plugin-command'; command: string; pluginCommand: PluginCommand }
+    | { kind: 'plugin-command'; command: string; pluginCommand: PluginCommandView }
     | { kind: 'mention'; suggestion: MentionSuggestion }
   )
 
@@ -46,7 +37,7 @@ interface OfferedCommands {
   canPublish: boolean
   /** How full the conversation is, of 100. */
   contextPercent?: number
-  pluginCommands: readonly PluginCommand[]
+  pluginCommands: readonly PluginCommandView[]
 }
 
 /** The commands, plugins and skills that go with what is being typed. */
@@ -65,7 +56,7 @@ export function composerMenuItems(
   ]
 }
 
-export function pluginCommandWord({ id, slash }: PluginCommand): string {
+export function pluginCommandWord({ id, slash }: PluginCommandView): string {
   return slash || id.slice(id.indexOf(':') + 1)
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode, typ
 import { flushSync } from 'react-dom'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
+import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
   AddFileIcon,
@@ -18,12 +19,7 @@ import type { PromptEditorHandle } from '../editor/prompt-editor.tsx'
 import { isMentionablePlugin } from '../mentions/capabilities.ts'
 import type { MentionSuggestion } from '../mentions/mention-suggestions.ts'
 import { findMentionTrigger, findSlashCommand, type MentionTrigger } from '../mentions/mention-trigger.ts'
-import {
-  composerMenuItems,
-  type CommandAction,
-  type ComposerMenuItem,
-  type PluginCommand,
-} from './composer-menu-items.ts'
+import { composerMenuItems, type CommandAction, type ComposerMenuItem } from './composer-menu-items.ts'
 import { ComposerSuggestionMenu } from './composer-suggestion-menu.tsx'
 import './texts.ts'
 
@@ -52,8 +48,8 @@ interface CommandMenuOptions {
   onDesignReference?: () => void
   contextPercent?: number
   usageLimits?: readonly UsageLimit[]
-  pluginCommands?: { slash: readonly PluginCommand[]; add: readonly PluginCommand[] }
-  onPluginCommand?: (command: PluginCommand) => void
+  pluginCommands?: { slash: readonly PluginCommandView[]; add: readonly PluginCommandView[] }
+  onPluginCommand?: (command: PluginCommandView) => void
 }
 
 interface CommandMenu {

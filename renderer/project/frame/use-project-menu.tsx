@@ -1,7 +1,9 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
-import '../../widgets/project-list/texts.ts'
+import { PlugIcon } from '../../ui/icons/icon-set.tsx'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
+import '../../widgets/project-list/texts.ts'
+import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import { exportProject, openProjectFolder } from '../commands/project-actions.ts'
 import { parts } from '../parts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
@@ -13,6 +15,7 @@ import '../texts.ts'
 export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {
   const disabled = useWindowState(({ conversation }) => !conversation.project)
   const exporting = useWindowState((state) => state.exporting)
+  const { commands, run } = usePluginCommands('project.menu')
   const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
   const own: MenuItem[] = [
     ...(ProjectSettingsDialog
@@ -45,6 +48,12 @@ export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {
       disabled: disabled || exporting !== undefined,
       onSelect: () => void exportProject(projectWindow, 'project'),
     },
+    ...(commands.length > 0 ? (['separator'] as const) : []),
+    ...commands.map((command) => ({
+      label: command.title,
+      icon: <PlugIcon />,
+      onSelect: () => void run(command),
+    })),
     'separator',
     {
       label: t('projectCard.remove'),

@@ -1,0 +1,33 @@
+import {
+  BookIcon,
+  ChatIcon,
+  CodeIcon,
+  GalleryIcon,
+  GamepadIcon,
+  GlobeIcon,
+  LayersIcon,
+  PlugIcon,
+} from '../../ui/icons/icon-set.tsx'
+import type { Icon } from '../../ui/icons/icon.tsx'
+import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import type { PluginPanel } from '../plugins/plugin-contributions.ts'
+import type { FixedPanel } from './panel-nodes.ts'
+
+const PANEL_ICONS: Record<FixedPanel, Icon> = {
+  chat: ChatIcon,
+  game: GamepadIcon,
+  design: BookIcon,
+  code: CodeIcon,
+  assets: GalleryIcon,
+  canvas: LayersIcon,
+  plugin: PlugIcon,
+  browser: GlobeIcon,
+}
+
+/** How a panel is named in its tab and in menus. */
+export function describePanel(panel: string, pluginPanels: ReadonlyMap<string, PluginPanel> | undefined) {
+  const contributed = pluginPanels?.get(panel)
+  return contributed
+    ? { title: contributed.title, source: contributed.plugin, PanelIcon: PlugIcon }
+    : { title: panelLabel(panel), source: undefined, PanelIcon: PANEL_ICONS[panel as FixedPanel] }
+}

@@ -1,0 +1,210 @@
+import { pageFilePaths } from '#shared/plugins/pages/page-rights.ts'
+import {
+  PLUGIN_UI_HANDSHAKE,
+  PLUGIN_UI_PROTOCOL_VERSION,
+  type PluginUiHandshake,
+} from '#shared/plugins/pages/protocol.ts'
+import { currentLanguage } from '../../../i18n/language.ts'
+import type { PluginCommandOutcome } from '../../../widgets/plugins/plugin-commands.ts'
+import type { FileChange, ProjectWindow, WindowState } from '../../window/project-window.ts'
+import type { PluginPanel } from '../plugin-contributions.ts'
+import { rateLimiter } from '../rate-limiter.ts'
+import { pluginPanelKey } from '../window-panels.ts'
+import { createGuardedFrame, type PostToPage } from './guarded-frame.ts'
+import { PluginPageChannel } from './page-channel.ts'
+import { publishPanelContext, type PageContext } from './page-context.ts'
+import { reportPageError } from './page-errors.ts'
+import { handlePageRequest } from './page-handlers.ts'
+import { readPageTheme, watchTheme } from './page-theme.ts'
+
+/** A page that never says "ready" is shown all the same, this long after its load or its frame's creation. */
+const READY_AFTER_LOAD = 500
+const READY_AFTER_CREATION = 3000
+const PING_INTERVAL = 5000
+/** Counted in pings and not by the clock, so that a computer that wakes up doesn't find its pages frozen. */
+const MAX_MISSED_PINGS = 3
+const ERROR_INTERVAL = 2000
+
+const mounted = new WeakMap<ProjectWindow, Map<string, PluginPage>>()
+
+/** The window's pages, by panel key. */
+export function pluginPages(projectWindow: ProjectWindow): Map<string, PluginPage> {
+  if (!mounted.has(projectWindow)) mounted.set(projectWindow, new Map())
+  return mounted.get(projectWindow)!
+}
+
+/** The page of one panel at one address. Every load of it gets a new frame and a new channel. */
+export class PluginPage {
+  readonly projectWindow: ProjectWindow
+  readonly key: string
+  panel: PluginPanel
+  visible = false
+  /** From the page's load until its frame goes. */
+  channel: PluginPageChannel | undefined
+
+  #onFrozen: (frozen: boolean) => void
+  #frame: HTMLIFrameElement | undefined
+  #saidReady = false
+  #missedPings = 0
+  #mayReportError = rateLimiter(1, ERROR_INTERVAL)
+  #context: PageContext | undefined
+
+  constructor(projectWindow: ProjectWindow, panel: PluginPanel, onFrozen: (frozen: boolean) => void) {
+    this.projectWindow = projectWindow
+    this.key = pluginPanelKey(panel)
+    this.panel = panel
+    this.#onFrozen = onFrozen
+  }
+
+  /** Whether the person can see the page now. */
+  get shown(): boolean {
+    return this.visible && !document.hidden
+  }
+
+  /** Loads the page into an element. Returns the function that ends it. */
+  mount(holder: HTMLElement): () => void {
+    const pages = pluginPages(this.projectWindow)
+    pages.set(this.key, this)
+    const heartbeat = setInterval(() => this.#ping(), PING_INTERVAL)
+    const stopTheme = watchTheme(() => this.channel?.send(this.#theme()))
+    const stopState = this.projectWindow.store.subscribe((state, before) => this.#follow(state, before))
+    holder.append(this.#createFrame())
+    return () => {
+      pages.delete(this.key)
+      clearInterval(heartbeat)
+      stopTheme()
+      stopState()
+      this.#removeFrame()
+    }
+  }
+
+  update(panel: PluginPanel, visible: boolean) {
+    this.panel = panel
+    if (visible === this.visible) return
+    this.visible = visible
+    this.channel?.send({ event: 'visibility', visible })
+    this.setContext(this.#context)
+  }
+
+  reload() {
+    const holder = this.#frame?.parentElement
+    this.#removeFrame()
+    this.resetLiveness()
+    holder?.append(this.#createFrame())
+  }
+
+  /** The page has answered, or the person gives it more time. */
+  resetLiveness() {
+    this.#missedPings = 0
+    this.#onFrozen(false)
+  }
+
+  /** What the page adds to the next message while its panel is visible. */
+  setContext(context: PageContext | undefined) {
+    this.#context = context
+    publishPanelContext(this.projectWindow, this.panel, this.visible ? context : undefined)
+  }
+
+  tellFilesChanged({ paths, truncated }: FileChange) {
+    const readable = pageFilePaths(paths)
+    if (!this.panel.capabilities['project.files'] || (readable.length === 0 && !truncated)) return
+    this.channel?.send({ event: 'files', paths: readable, ...(truncated && { truncated }) })
+  }
+
+  /** A command was run from a panel's toolbar. The page hears only of its own plugin's. */
+  tellCommandRan(id: string, outcome: PluginCommandOutcome) {
+    const command = this.#ownCommand(id)
+    if (command) this.channel?.send({ event: 'command', command, ...outcome })
+  }
+
+  #createFrame() {
+    const markReady = () => frame.toggleAttribute('data-ready', true)
+    const frame = createGuardedFrame({
+      url: this.panel.url,
+      title: this.panel.title,
+      onLoad: (post) => {
+        setTimeout(markReady, READY_AFTER_LOAD)
+        this.#connect(post, markReady)
+      },
+      onLeave: () => this.reload(),
+    })
+    setTimeout(markReady, READY_AFTER_CREATION)
+    this.#frame = frame
+    return frame
+  }
+
+  #removeFrame() {
+    this.channel?.close()
+    this.channel = undefined
+    this.#saidReady = false
+    this.#frame?.remove()
+    this.#frame = undefined
+    this.setContext(undefined)
+  }
+
+  #connect(post: PostToPage, markReady: () => void) {
+    const { port1, port2 } = new MessageChannel()
+    const channel: PluginPageChannel = new PluginPageChannel(port1, {
+      onRequest: (request) => handlePageRequest(request, this, channel),
+      onReady: () => {
+        this.#saidReady = true
+        this.#missedPings = 0
+        markReady()
+      },
+      onPong: () => this.resetLiveness(),
+      onError: (message) =>
+        this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
+    })
+    const { plugin, version, id } = this.panel
+    const opened = this.#takeOpening()
+    const handshake: PluginUiHandshake = {
+      type: PLUGIN_UI_HANDSHAKE,
+      protocol: PLUGIN_UI_PROTOCOL_VERSION,
+      plugin: { id: plugin, version, panel: id },
+      locale: currentLanguage,
+      theme: this.#theme(),
+      ...(opened && { opened }),
+    }
+    post(handshake, port2)
+    this.channel = channel
+  }
+
+  #follow({ commandProgress, workspaceRevision }: WindowState, before: WindowState) {
+    const { channel } = this
+    if (!channel) return
+    if (workspaceRevision !== before.workspaceRevision && this.panel.capabilities['project.files']) {
+      channel.send({ event: 'files' })
+    }
+    if (commandProgress && commandProgress !== before.commandProgress) {
+      const command = this.#ownCommand(commandProgress.command)
+      if (command) channel.send({ event: 'progress', command, message: commandProgress.message })
+    }
+    const opened = this.#takeOpening()
+    if (opened) channel.send({ event: 'open', state: opened.state })
+  }
+
+  #takeOpening() {
+    const { [this.key]: opening, ...others } = this.projectWindow.state.panelOpenings
+    if (opening) this.projectWindow.set({ panelOpenings: others })
+    return opening
+  }
+
+  #ping() {
+    if (!this.#saidReady || !this.shown) {
+      this.#missedPings = 0
+      return
+    }
+    if (this.#missedPings++ >= MAX_MISSED_PINGS) this.#onFrozen(true)
+    this.channel?.send({ event: 'ping' })
+  }
+
+  #theme() {
+    return { event: 'theme' as const, ...readPageTheme(this.panel.accent) }
+  }
+
+  /** The command's id without its plugin; `undefined` for another plugin's. */
+  #ownCommand(id: string) {
+    const prefix = `${this.panel.plugin}:`
+    return id.startsWith(prefix) ? id.slice(prefix.length) : undefined
+  }
+}
