@@ -80,6 +80,8 @@ async function start() {
     bundledPluginsDirectory: env.BRIVALTO_BUNDLED_PLUGINS_DIR
       ? resolve(env.BRIVALTO_BUNDLED_PLUGINS_DIR)
       : undefined,
+    preinstalledPluginsDirectory: preinstalledPluginsDirectory(env),
+    pluginIndexUrl: env.BRIVALTO_PLUGIN_INDEX_URL,
     pluginSafeMode: env.BRIVALTO_SAFE_MODE === '1',
     localDebug: isLocalDebugEnabled(
       mode === 'development' && isLoopbackHostname(host),
@@ -92,6 +94,11 @@ async function start() {
     isOffline: env.PI_OFFLINE !== undefined,
   })
   await app.server.listen({ host, port: Number(env.DAEMON_PORT ?? DEFAULT_PORT) })
+}
+
+function preinstalledPluginsDirectory(env: NodeJS.ProcessEnv) {
+  if (env.BRIVALTO_PREINSTALLED_PLUGINS_DIR) return resolve(env.BRIVALTO_PREINSTALLED_PLUGINS_DIR)
+  return env.BRIVALTO_BUNDLED_PLUGINS_DIR ? undefined : join(root, '.runtime', 'preinstalled-plugins')
 }
 
 function shellServes(flag: string | undefined) {

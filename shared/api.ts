@@ -13,6 +13,7 @@ import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PluginsApi } from './plugins/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
+import type { PluginMarketApi } from './plugins/market/api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
 import type { PluginFilesApi } from './plugins/pages/files-api.ts'
 import type { PreviewApi } from './preview/api.ts'
@@ -41,6 +42,7 @@ export type Api = CoreApi &
   PluginFilesApi &
   PluginImagesApi &
   PluginPagesApi &
+  PluginMarketApi &
   PluginsApi &
   PreviewApi
 

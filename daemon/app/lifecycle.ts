@@ -18,6 +18,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     services.publish.sweep(),
     tools.webSearchSettings.load(),
     tools.runner.load(),
+    plugins.market.load(),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),
@@ -26,10 +27,13 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await history.loadVersions()
   await services.pageFiles.load()
   await plugins.syncPluginTypes()
+  await plugins.market.seed()
+  plugins.market.startUpdates()
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
   agentRuntimes.syncPluginAgents()
   plugins.startAppPlugins()
+  plugins.market.startDevelopment()
 }
 
 /**
@@ -52,10 +56,11 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
-export function beginClosing({ core, projects, pluginPages, publish }: Services) {
+export function beginClosing({ core, projects, plugins, pluginPages, publish }: Services) {
   pluginPages.stopRequests()
   publish.stopWork()
   projects.examples.stopDownloads()
+  plugins.market.stopDownloads()
   core.streams.closeAll()
 }
 
@@ -73,6 +78,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
+    () => plugins.market.close(),
     () => plugins.close(),
     () => services.pluginPages.close(),
     () => agent.agents.close(),

@@ -27,6 +27,10 @@ export interface AppOptions {
   logDirectory?: string
   /** Plugins that ship with the application; they are indexed where they lie. */
   bundledPluginsDirectory?: string
+  /** Archives of plugins that are installed at the start, with their lock file. */
+  preinstalledPluginsDirectory?: string
+  /** In place of the build's default market index; empty for none. */
+  pluginIndexUrl?: string
   pluginSafeMode?: boolean
   /** Development on one computer without the account backend. */
   localDebug?: boolean

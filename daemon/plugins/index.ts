@@ -11,6 +11,7 @@ import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
 import { projectHooks, type ProjectHookNeeds } from './host/project-hooks.ts'
+import { createMarketServices, type MarketOptions, type MarketServices } from './market/index.ts'
 import { pluginChangeRoutes } from './pages/writes/change-routes.ts'
 import { PluginWrites } from './pages/writes/plugin-writes.ts'
 import { agentInstaller } from './runtime/contributions/agent-installs.ts'
@@ -34,7 +35,8 @@ import { packageRoutes, type PackageRouteServices } from './runtime/routes/packa
 import { projectPluginRoutes } from './runtime/routes/project-routes.ts'
 import { storeRoutes } from './runtime/routes/store-routes.ts'
 
-interface Needs extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledError'> {
+interface Needs
+  extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledError' | 'bundledReplacements'>, MarketOptions {
   events: RuntimeEventBus
   projects: ProjectManager
   history: HistoryServices
@@ -68,9 +70,18 @@ export function createPluginServices(needs: Needs) {
     settingsWrites: needs.settingsWrites,
     keyProtection: needs.keyProtection,
     bundled: needs.bundled,
+    bundledReplacements: () => market.preinstalled.bundledReplacements(),
     safeMode: needs.safeMode,
     projectAt: (folder) => folders.projectAt(folder),
     onBundledError: (err) => log.warn({ err }, 'Could not index the bundled plugins'),
+  })
+  const market: MarketServices = createMarketServices({
+    services,
+    log,
+    dataDirectory: needs.dataDirectory,
+    indexUrl: needs.indexUrl,
+    preinstalledDirectory: needs.preinstalledDirectory,
+    request: needs.request,
   })
   const { native } = services
   const noticeNewCopies = (project: ProjectRecord) =>
@@ -119,6 +130,7 @@ export function createPluginServices(needs: Needs) {
   return {
     services,
     writes,
+    market,
     projectTypes,
     syncPluginTypes,
     forEvents,
@@ -257,7 +269,8 @@ export function createPluginServices(needs: Needs) {
         enterForBuild: (project) => history.enterForBuild(project),
       })
       pluginChangeRoutes(server, { plugins: services, projects, writes })
-      storeRoutes(server, { plugins: services, projects })
+      storeRoutes(server, { plugins: services, projects, sources: market.forStore })
+      market.routes(server)
       packageRoutes(server, { plugins: services, providerIconFile })
       projectPluginRoutes(server, { plugins: services, projects, isAgentBusy, syncPluginType, hasBrowser })
     },

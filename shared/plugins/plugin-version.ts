@@ -68,6 +68,7 @@ function compareIdentifiers(dottedA: string, dottedB: string) {
 }
 
 function compareIdentifier(a: string, b: string) {
+  if (a === b) return 0
   const [isNumberA, isNumberB] = [/^\d+$/.test(a), /^\d+$/.test(b)]
   if (isNumberA && isNumberB) return Math.sign(Number(BigInt(a) - BigInt(b)))
   if (isNumberA !== isNumberB) return isNumberA ? -1 : 1

@@ -2,6 +2,7 @@ import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import type { ManifestCommand, ManifestPanel } from './manifest/contributions-schema.ts'
 import type { PluginCapabilities, PluginConfigurationField, PluginManifest } from './manifest/schema.ts'
+import type { PluginProvenance } from './market/sources.ts'
 import type { PluginIcon } from './plugin-icon.ts'
 import type { PluginAdds } from './plugin-package.ts'
 import type { PluginSettingsView } from './plugin-settings.ts'
@@ -20,7 +21,7 @@ export interface PluginGrantRecord {
 }
 
 /** One installed version. */
-export interface InstalledPluginView {
+export interface InstalledPluginView extends PluginProvenance {
   id: string
   version: string
   displayName: string

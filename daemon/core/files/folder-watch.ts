@@ -8,7 +8,10 @@ export interface FolderWatchListener {
   lost(cause: Error): void
 }
 
-/** Watches a folder with everything below it but the ignored names; returns the function that ends the watch. */
+/**
+ * Watches a folder with everything below it but the ignored names; returns the function that ends the watch. A name
+ * that begins with "/" is ignored only at the top.
+ */
 export async function watchFolder(
   folder: string,
   ignoredNames: readonly string[],
@@ -22,7 +25,7 @@ export async function watchFolder(
       if (error) listener.lost(error)
       else listener.changed(events.map(({ path }) => relative(root, path)))
     },
-    { ignore: ignoredNames.map((name) => `**/${name}`) },
+    { ignore: ignoredNames.map((name) => (name.startsWith('/') ? name.slice(1) : `**/${name}`)) },
   )
   return () => subscription.unsubscribe()
 }

@@ -4,6 +4,12 @@ import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import type { PluginImage } from './plugin-icons.ts'
 
+/** Nothing in an SVG runs, even when it is opened as a page. */
+export const IMAGE_SAFETY_HEADERS = {
+  'x-content-type-options': 'nosniff',
+  'content-security-policy': "default-src 'none'; sandbox",
+}
+
 type Reading = Promise<PluginImage | undefined> | undefined
 
 /** Each finds the package and reads the picture with `plugin-icons.ts`. One that is left out finds nothing. */
@@ -41,12 +47,9 @@ async function sendImage(reply: FastifyReply, notFound: string, read: () => Read
   if (!image) throw new RequestError(404, notFound)
 
   const etag = `"${image.revision}"`
-  void reply.type(image.mediaType).headers({
-    'cache-control': 'private, no-cache',
-    etag,
-    'x-content-type-options': 'nosniff',
-    'content-security-policy': "default-src 'none'; sandbox",
-  })
+  void reply
+    .type(image.mediaType)
+    .headers({ 'cache-control': 'private, no-cache', etag, ...IMAGE_SAFETY_HEADERS })
   const known = reply.request.headers['if-none-match']?.split(',') ?? []
   const isCached = known.some((tag) => [etag, `W/${etag}`, '*'].includes(tag.trim()))
   return isCached ? reply.code(304).send() : reply.send(image.bytes)

@@ -86,6 +86,6 @@ async function readPackageImage(root: string, name: string, maxBytes: number) {
   })
 }
 
-function imageOf(bytes: Buffer, mediaType: string): PluginImage {
+export function imageOf(bytes: Buffer, mediaType: string): PluginImage {
   return { bytes, mediaType, revision: createHash('sha256').update(bytes).digest('hex') }
 }

@@ -1,8 +1,10 @@
+import type { MarketImageQuery, MarketSettingsInput } from '#shared/plugins/market/api.ts'
+import type { PluginSource } from '#shared/plugins/market/sources.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
 import { request, requestBytes } from '../request.ts'
-import { getBytes, json, query, requestDirect, route } from '../route.ts'
+import { getBytes, json, query, route } from '../route.ts'
 import { changingModels } from './models.ts'
 import { pluginIdPath, pluginParams } from './plugins.ts'
 
@@ -17,8 +19,8 @@ export function getPluginStoreStatus() {
   return request('GET /plugin-store/status')
 }
 
-export function listPluginUpdates(): Promise<unknown> {
-  return apiRequest('/plugin-store/updates')
+export function listPluginUpdates() {
+  return request('GET /plugin-store/updates')
 }
 
 export async function setPluginEveryProject(pluginId: string, on: boolean): Promise<void> {
@@ -121,51 +123,56 @@ export function getPluginSkillContent(pluginId: string, id: string) {
   return request('GET /plugins/:pluginId/skill-content', { params: { pluginId }, query: { id } })
 }
 
-export function getPluginMarket(): Promise<unknown> {
-  return apiRequest(`/plugin-market${query({ locale: currentLanguage })}`)
+export function getPluginMarket() {
+  return request('GET /plugin-market', { query: { locale: currentLanguage } })
 }
 
-export function getPluginMarketSettings(): Promise<unknown> {
-  return apiRequest('/settings/plugin-market')
+export function getPluginMarketSettings() {
+  return request('GET /settings/plugin-market')
 }
 
-export function savePluginMarketSettings(settings: object): Promise<unknown> {
-  return apiRequest('/settings/plugin-market', json('PUT', settings))
+export function savePluginMarketSettings(settings: MarketSettingsInput) {
+  return request('PUT /settings/plugin-market', { body: settings })
 }
 
 /** Looks at a plugin before it is installed. The digest names exactly what the person agreed to. */
-export function inspectPluginSource(source: unknown): Promise<unknown> {
-  return apiRequest(`/plugin-sources/inspect${query({ locale: currentLanguage })}`, json('POST', { source }))
+export function inspectPluginSource(source: PluginSource) {
+  return request('POST /plugin-sources/inspect', { query: { locale: currentLanguage }, body: { source } })
 }
 
-export async function installPluginSource(source: unknown, digest: string): Promise<unknown> {
-  const path = `/plugin-sources/install${query({ locale: currentLanguage })}`
-  const answer = await apiRequest<unknown>(path, json('POST', { source, digest }))
+export async function installPluginSource(source: PluginSource, digest: string) {
+  const added = await request('POST /plugin-sources/install', {
+    query: { locale: currentLanguage },
+    body: { source, digest },
+  })
   notifyPluginsChanged()
-  return answer
+  return added
 }
 
-export function inspectPluginFile(file: Blob): Promise<unknown> {
-  return uploadPluginPackage(`/plugin-sources/file/inspect${query({ locale: currentLanguage })}`, file)
+export function inspectPluginFile(file: Blob) {
+  return request('POST /plugin-sources/file/inspect', {
+    query: { locale: currentLanguage },
+    ...tarball(file),
+  })
 }
 
-export async function installPluginFile(file: Blob, digest: string): Promise<unknown> {
-  const answer = await uploadPluginPackage(`/plugin-sources/file/install${query({ digest })}`, file)
+export async function installPluginFile(file: Blob, digest: string) {
+  const added = await request('POST /plugin-sources/file/install', { query: { digest }, ...tarball(file) })
   notifyPluginsChanged()
-  return answer
+  return added
 }
 
 export function getPluginMarketImage(
   path: string,
-  role: string,
+  role: MarketImageQuery['role'],
   source?: string,
   signal?: AbortSignal,
 ): Promise<Blob> {
-  return getBytes(`/plugin-market/images${query({ path, role, source })}`, signal)
+  return requestBytes('GET /plugin-market/images', { query: { path, role, source }, signal })
 }
 
 export function getPluginMarketAvatar(id: string, signal?: AbortSignal): Promise<Blob> {
-  return getBytes(route`/plugin-market/avatars/${id}`, signal)
+  return requestBytes('GET /plugin-market/avatars/:id', { params: { id }, signal })
 }
 
 /** The account under which the person publishes plugins. */
@@ -203,7 +210,6 @@ function stored(pluginId: string) {
   return `/plugin-store/${pluginIdPath(pluginId)}`
 }
 
-async function uploadPluginPackage(path: string, file: Blob): Promise<unknown> {
-  const headers = { 'content-type': 'application/gzip' }
-  return (await requestDirect(path, { method: 'POST', body: file, headers })).json()
+function tarball(file: Blob) {
+  return { body: file, headers: { 'content-type': 'application/gzip' } }
 }

@@ -1,19 +1,14 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { createServer as createSecureServer } from 'node:https'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Duplex } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import undici from 'undici'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
-import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
-import { NetworkSettingsStore } from '../../../daemon/core/network/network-settings.ts'
 import { makeGlb } from '../glb.ts'
 import type { Answer, MediaRequest } from '../media-providers.ts'
 import { ffmpeg, solidImage, writeSampleVideo } from '../sample-media.ts'
-import { testCertificates } from './certificate.ts'
+import { startHttpsHosts } from './https-hosts.ts'
 import { FILES, vendorProtocols, type VendorResults } from './protocols.ts'
 
 /** The one key that every vendor accepts. */
@@ -30,9 +25,6 @@ export interface VendorRequest extends MediaRequest {
 
 export type VendorServer = Awaited<ReturnType<typeof startVendorServer>>
 
-/** Fits the package's dispatcher to Node's older `fetch`. The package's types don't declare it. */
-const { Dispatcher1Wrapper } = undici as unknown as { Dispatcher1Wrapper: new (agent: object) => object }
-
 let samples: Promise<VendorResults> | undefined
 
 /** Start it with `await using`. Paid requests get the task ids "task-1", "task-2" and so on. */
@@ -40,9 +32,6 @@ export async function startVendorServer(furtherHosts: string[] = []) {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-vendors-'))
   const origins = [...Object.values(VENDOR_API_ORIGINS), FILES, CUSTOM_ORIGIN]
   const hosts = [...origins.map((origin) => new URL(origin).host), ...furtherHosts]
-  const { ca, cert, key } = testCertificates(hosts)
-  const authorityFile = join(folder, 'authority.pem')
-  await writeFile(authorityFile, ca)
 
   const results = { ...(await (samples ??= makeSamples(folder))) }
   const protocols = vendorProtocols(results)
@@ -73,25 +62,7 @@ export async function startVendorServer(furtherHosts: string[] = []) {
     else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer))
   }
 
-  const vendors = createSecureServer(
-    { cert, key },
-    (incoming, response) => void respond(incoming, response).catch(() => response.destroy()),
-  )
-  const tunnels = new Set<Duplex>()
-  const proxy = createServer((_incoming, response) => response.writeHead(502).end()).on(
-    'connect',
-    ({ url }, socket) => {
-      tunnels.add(socket.on('error', () => socket.destroy()))
-      if (!hosts.some((host) => url === `${host}:443`))
-        return void socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
-      socket.write('HTTP/1.1 200 Connection Established\r\n\r\n')
-      vendors.emit('connection', socket)
-    },
-  )
-  const proxyUrl = await listen(proxy, 0)
-  const agent = new undici.ProxyAgent({ uri: proxyUrl, requestTls: { ca } })
-  const dispatcher = new Dispatcher1Wrapper(agent)
-  const request: typeof fetch = (url, init) => fetch(url, { ...init, dispatcher } as RequestInit)
+  const internet = await startHttpsHosts(hosts, respond)
 
   return {
     results,
@@ -103,16 +74,10 @@ export async function startVendorServer(furtherHosts: string[] = []) {
     /** Runs when a request has been counted; its answer waits for it. */
     beforeAnswer: (hook: typeof beforeAnswer) => void (beforeAnswer = hook),
     /** A `fetch` that reaches the vendors from this process. */
-    request,
-    /** Sets the proxy in a data folder's network settings, and gives the options of a service that comes here. */
-    async serviceOptions(dataDirectory: string) {
-      await new NetworkSettingsStore(dataDirectory).update({ mode: 'manual', proxyUrl, noProxy: '' })
-      return { dataDirectory, environment: { NODE_EXTRA_CA_CERTS: authorityFile } }
-    },
+    request: internet.request,
+    serviceOptions: internet.serviceOptions,
     async [Symbol.asyncDispose]() {
-      await agent.destroy()
-      for (const tunnel of tunnels) tunnel.destroy()
-      await closeServer(proxy)
+      await internet[Symbol.asyncDispose]()
       await rm(folder, { recursive: true, force: true })
     },
   }

@@ -2,6 +2,7 @@ import { posix } from 'node:path'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { pluginAppOnly } from '#shared/plugins/manifest/index.ts'
+import type { PluginProvenance } from '#shared/plugins/market/sources.ts'
 import { pluginAdds, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { pluginSettingsView } from '#shared/plugins/plugin-settings.ts'
 import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
@@ -12,9 +13,17 @@ import { capabilityGrants } from '../store/grant-strings.ts'
 import { isStrictlyInside } from '../store/package-folders.ts'
 
 /** Every installed version, as the Plugins page shows it. */
-export async function installedList(services: PluginServices, locale: InterfaceLocale) {
+export async function installedList(
+  services: PluginServices,
+  locale: InterfaceLocale,
+  provenance: (entry: PluginIndexEntry) => Promise<PluginProvenance>,
+): Promise<InstalledPluginView[]> {
   await services.ready()
-  return Promise.all(services.index.entries().map((entry) => installedView(services, entry, locale)))
+  const view = async (entry: PluginIndexEntry) => ({
+    ...(await installedView(services, entry, locale)),
+    ...(await provenance(entry)),
+  })
+  return Promise.all(services.index.entries().map(view))
 }
 
 async function installedView(

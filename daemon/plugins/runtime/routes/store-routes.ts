@@ -7,6 +7,8 @@ import {
   ToolAccessKey,
   UninstallQuery,
 } from '#shared/plugins/api.ts'
+import type { PluginProvenance } from '#shared/plugins/market/sources.ts'
+import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { SETTINGS_STATUS_COMMAND } from '#shared/plugins/plugin-settings.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
@@ -24,6 +26,13 @@ const CONFIGURATION_BODY_LIMIT = 8 * 1024 * 1024
 interface Services {
   plugins: PluginServices
   projects: { list(): readonly ProjectRecord[] }
+  sources: {
+    provenance: (entry: PluginIndexEntry) => Promise<PluginProvenance>
+    /** Keeps an update from bringing the version back by itself. */
+    decline: (id: string, version: string) => Promise<void>
+    /** Keeps a preinstalled plugin from being seeded again. */
+    markRemoved: (id: string) => Promise<void>
+  }
 }
 
 export function pluginIdOf({ publisher, name }: { publisher: string; name: string }): string {
@@ -37,10 +46,10 @@ export function storeRoutes(server: HttpServer, services: Services) {
   settingsRoutes(server, services)
 }
 
-function listRoutes(server: HttpServer, { plugins }: Services) {
+function listRoutes(server: HttpServer, { plugins, sources }: Services) {
   route(server, 'GET /plugin-store/status', () => ({ safeMode: plugins.safeMode }))
   route(server, 'GET /plugin-store/plugins', { query: LocaleQuery }, ({ query }) =>
-    installedList(plugins, interfaceLocale(query.locale)),
+    installedList(plugins, interfaceLocale(query.locale), sources.provenance),
   )
   route(server, 'GET /plugin-themes', { query: LocaleQuery }, async ({ query }) =>
     themes(await plugins.installed(), interfaceLocale(query.locale)),
@@ -90,7 +99,7 @@ function stateRoutes(server: HttpServer, { plugins }: Services) {
 }
 
 function uninstallRoutes(server: HttpServer, services: Services) {
-  const { plugins } = services
+  const { plugins, sources } = services
   route(server, 'GET /plugin-store/:publisher/:name/:version/uninstall', async ({ params }) => {
     const [id, version] = [pluginIdOf(params), params.version]
     const preview = await plugins.installation.uninstallPreview(id, version)
@@ -107,8 +116,12 @@ function uninstallRoutes(server: HttpServer, services: Services) {
       const entry = plugins.index.get(id, params.version)
       if (entry && isStrictlyInside(entry.root, plugins.bundled))
         throw new RequestError(409, 'A plugin that ships with Brivalto can only be turned off')
+      if (entry) await sources.decline(id, entry.version)
       const keepData = query.keepData === 'true'
-      const beforeLast = () => (keepData ? undefined : plugins.approvals.forget(id))
+      const beforeLast = async () => {
+        await sources.markRemoved(id)
+        if (!keepData) await plugins.approvals.forget(id)
+      }
       await plugins.installation.uninstall(id, params.version, { keepData, beforeLast })
     },
   )

@@ -18,6 +18,7 @@ import {
   managedFolder,
   placePackage,
   removeFolder,
+  type PackageSource,
 } from './package-folders.ts'
 import type { PluginValues } from './values.ts'
 
@@ -64,7 +65,7 @@ export class PluginInstallation {
     this.#services = services
   }
 
-  installManaged(source: string, options: InstallOptions = {}): Promise<PluginIndexEntry> {
+  installManaged(source: PackageSource, options: InstallOptions = {}): Promise<PluginIndexEntry> {
     return this.#install(source, options)
   }
 
@@ -77,7 +78,7 @@ export class PluginInstallation {
   }
 
   /** For a package that the person added after reviewing what it asks for. */
-  installAdded(source: string, before?: InstallOptions['before'], origin?: PackageOrigin) {
+  installAdded(source: PackageSource, before?: InstallOptions['before'], origin?: PackageOrigin) {
     const options = { before, consent: true, enableEverywhere: true }
     return this.#installChecked(source, options, (id) => assertAddablePlugin(id, origin))
   }
@@ -169,13 +170,14 @@ export class PluginInstallation {
   }
 
   /** Refuses a wrong id before anything is queued; an invalid package goes on to the install, which says why. */
-  async #installChecked(source: string, options: InstallOptions, checkId: (id: string) => void) {
-    const result = await indexPluginPackage(source)
+  async #installChecked(source: PackageSource, options: InstallOptions, checkId: (id: string) => void) {
+    const result =
+      typeof source === 'string' ? await indexPluginPackage(source) : { ok: true as const, entry: source }
     if (result.ok) checkId(result.entry.id)
     return this.#install(source, options, checkId)
   }
 
-  #install(source: string, options: InstallOptions, checkId?: (id: string) => void) {
+  #install(source: PackageSource, options: InstallOptions, checkId?: (id: string) => void) {
     const { consent = true, enableEverywhere = false, before } = options
     const { grants } = this.#services
     return this.#queued(async () => {
@@ -251,5 +253,5 @@ export function assertAddablePlugin(id: string, origin: PackageOrigin | undefine
 }
 
 export function publisherOf(id: string): string {
-  return id.split('/')[0]!
+  return id.split('/', 1)[0]!
 }

@@ -26,23 +26,24 @@ interface PackageStore {
   packagesDirectory: string
 }
 
+/** A folder, which is copied; or a private copy that the caller has indexed and gives up, which is moved. */
+export type PackageSource = string | PluginIndexEntry
+
 /**
- * Copies a package into the store and makes it the only indexed version of its plugin; a failure restores what was
+ * Puts a package into the store and makes it the only indexed version of its plugin; a failure restores what was
  * there. `checkId` judges the staged copy, since the source can change until it is copied.
  */
 export async function placePackage(
   { index, packagesDirectory }: PackageStore,
-  source: string,
+  source: PackageSource,
   checkId?: (id: string) => void,
 ): Promise<PluginIndexEntry> {
-  validEntry(await indexPluginPackage(source)) // bounds what is copied
   const staging = join(packagesDirectory, STAGING + randomUUID())
   const previous = join(packagesDirectory, REPLACED + randomUUID())
   await mkdir(packagesDirectory, { recursive: true })
   const undo: (() => Promise<void>)[] = []
   try {
-    await copyPackage(source, staging)
-    const staged = validEntry(await indexPluginPackage(staging))
+    const staged = await stage(source, staging)
     checkId?.(staged.id)
     const target = managedFolder(packagesDirectory, staged)
     await mkdir(dirname(target), { recursive: true })
@@ -61,10 +62,27 @@ export async function placePackage(
   }
 }
 
+async function stage(source: PackageSource, staging: string) {
+  if (typeof source !== 'string') {
+    await rename(source.root, staging).catch(() => copyPackage(source.root, staging)) // on another volume
+    return source
+  }
+  validEntry(await indexPluginPackage(source)) // bounds what is copied
+  await copyPackage(source, staging)
+  return validEntry(await indexPluginPackage(staging))
+}
+
 function validEntry(result: PluginPackageResult) {
   if (result.ok) return result.entry
-  const issues = result.issues.slice(0, 3).map(({ path, message }) => `${path} ${message}`.trim())
-  throw new Error(`Not a valid plugin: ${issues.join('; ')}`)
+  throw new Error(`Not a valid plugin: ${firstIssues(result.issues)}`)
+}
+
+/** The first three, for the end of a sentence. */
+export function firstIssues(issues: readonly { path: string; message: string }[]): string {
+  return issues
+    .slice(0, 3)
+    .map(({ path, message }) => `${path} ${message}`.trim())
+    .join('; ')
 }
 
 /** Links inside the package stay links. */
