@@ -195,7 +195,7 @@ export interface Cancellable {
 
 export type ToolHandler<Input> = (
   input: Input,
-  call: { signal: AbortSignal; progress(text: string): void },
+  call: { signal: AbortSignal; progress: (text: string) => void },
 ) => unknown
 
 /** Commands are named by their ids in the manifest. */

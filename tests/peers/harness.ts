@@ -27,13 +27,19 @@ export const SUMMARY = '## Objective\nA fox game.\n\n## Work State\nThe summary 
 /** The id that `writePlugin` gives a plugin. */
 const PLUGIN = { publisher: 'acme', name: 'kit' }
 
+interface PeerOptions {
+  allowedOrigins?: string[]
+  /** A tool's sign-in asks its vendor, which the proxy refuses. */
+  signsIn?: boolean
+}
+
 export type Peers = Awaited<ReturnType<typeof startPeers>>
 
 /**
  * The real service on a computer that has these real tools, whose model is scripted. When the test ends, it fails if a
  * tool outlives the service or tried to reach the network.
  */
-export async function startPeers(peers: Peer[], options: { allowedOrigins?: string[] } = {}) {
+export async function startPeers(peers: Peer[], { signsIn, ...options }: PeerOptions = {}) {
   const model = await startScriptedModelServer({ aside: sideReply })
   onTestFinished(() => model.close())
   const machine = await createMachine(peers, new URL(model.baseUrl).origin)
@@ -62,7 +68,7 @@ export async function startPeers(peers: Peer[], options: { allowedOrigins?: stri
     return started
   }
 
-  onTestFinished(() => expect(model.outsideHosts, 'Attempts to reach the network').toEqual([]))
+  if (!signsIn) onTestFinished(() => expect(model.outsideHosts, 'Attempts to reach the network').toEqual([]))
   let service = await start()
   if (plugin)
     await service.call('PUT /plugin-store/:publisher/:name/every-project', {

@@ -6,6 +6,7 @@ import {
   type BrowserContext,
   type BrowserContextOptions,
   type ConsoleMessage,
+  type Frame,
   type Page,
 } from 'playwright-core'
 import { afterAll, beforeAll, inject } from 'vitest'
@@ -82,7 +83,7 @@ function passRequestsTo(context: BrowserContext, { url, token }: Pick<TestServic
 const axeSource = readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 /** The accessibility violations inside an element, each as its rule and markup. */
-export async function accessibilityProblems(page: Page, within = 'html'): Promise<string[]> {
+export async function accessibilityProblems(page: Page | Frame, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(await axeSource)
   const rules = { 'label-content-name-mismatch': { enabled: true } }
   const parameters = [within, { rules }].map((parameter) => JSON.stringify(parameter))
@@ -96,7 +97,7 @@ export async function accessibilityProblems(page: Page, within = 'html'): Promis
 const NAMED_BY_CHOICE = /^label-content-name-mismatch: <[^>]*aria-haspopup/
 
 /** The elements that overflow the window horizontally. */
-export function overflowingElements(page: Page): Promise<string[]> {
+export function overflowingElements(page: Page | Frame): Promise<string[]> {
   return page.evaluate(`
     document.documentElement.scrollWidth <= innerWidth ? [] : [...document.querySelectorAll('body *')]
       .filter((element) => element.getBoundingClientRect().right > innerWidth)

@@ -18,7 +18,9 @@ export class BrivaltoElement extends LitElement {
   }
 
   protected emit(name: string, detail?: unknown) {
-    this.dispatchEvent(new CustomEvent(name, { detail, bubbles: true, composed: true }))
+    // Not inline: the analyzer would list an event called "name" in every component's contract.
+    const event = new CustomEvent(name, { detail, bubbles: true, composed: true })
+    this.dispatchEvent(event)
   }
 }
 
