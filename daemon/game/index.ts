@@ -1,18 +1,24 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { FastifyBaseLogger } from 'fastify'
 import type { GameUseDriver } from '#shared/game/playtest.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { PROJECT_NOT_STARTED, projectEngaged } from '#shared/projects/project-runtime.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { untilAborted } from '../core/until-aborted.ts'
 import type { PreviewManager } from '../preview/preview-manager/index.ts'
+import { projectGameHooks, projectGameUse } from '../projects/project-types/game-hooks.ts'
+import type { TypePlugins } from '../projects/project-types/plugins.ts'
+import { offersGameUse } from '../tools/agent-tools/game-use.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { ProcessBrowserDriver } from './browser-driver.ts'
 import { BrowserSettingsStore, ProjectBrowserStore } from './browser-store/index.ts'
 import { browserRoutes } from './browser-store/routes.ts'
 import { createBrowserUseTool } from './browser-tools.ts'
 import { OwnedPlaytestDriver } from './owned-playtest.ts'
-import { createGameUseTool, type ResolveOpenTarget } from './playtest-tools/index.ts'
+import { createGameUseTool } from './playtest-tools/index.ts'
+import { PluginGameBridge, type Game } from './plugin-games/bridge.ts'
+import { PluginGameRuntime } from './plugin-games/runtime.ts'
 
 interface Needs {
   dataDirectory: string
@@ -22,23 +28,30 @@ interface Needs {
   projects: { get(id: string): ProjectRecord | undefined; engage(id: string): Promise<boolean> }
   previews: Pick<PreviewManager, 'holdWhile' | 'ensureStarted'>
   log: FastifyBaseLogger
-  /** The engine that a plugin runs this project's game in, if any. */
-  pluginGameRuntime?: (project: ProjectRecord) => PluginGame | undefined
+  plugins: {
+    types: TypePlugins
+    projectAt(hostFolder: string): Promise<ProjectRecord | undefined>
+    serveGame(bridge: PluginGameBridge): void
+  }
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
-}
-
-interface PluginGame {
-  driver: GameUseDriver
-  provider: string
-  maxFrame?: number
 }
 
 export type GameServices = ReturnType<typeof createGameServices>
 
 /** Lets agents play. An owner is a conversation's id, or "external:" and the session id of an outside agent. */
 export function createGameServices(needs: Needs) {
-  const { playtestDriver, browserDriver, projects, previews, log } = needs
+  const { playtestDriver, browserDriver, projects, previews, plugins, log } = needs
   const agentPlaytests = new Map<string, OwnedPlaytestDriver>()
+  const pluginGames = new Map<string, PluginGameRuntime>()
+
+  const bridge = new PluginGameBridge(async (folder) => {
+    const project = await plugins.projectAt(folder)
+    // Opening the game would run the scripts of a project that the person hasn't started yet.
+    if (project && !projectEngaged(project)) throw new Error(PROJECT_NOT_STARTED)
+    const game = project && (await gameOf(project))
+    return game && offersGameUse(project, game.runtime.capabilities) ? game : undefined
+  })
+  plugins.serveGame(bridge)
 
   /** A playtest on the person's behalf counts as their first use of the project, like pressing Play. */
   async function playtestTarget(project: ProjectRecord, signal?: AbortSignal) {
@@ -52,19 +65,49 @@ export function createGameServices(needs: Needs) {
     return { runtime: 'web' as const, url: previewPageUrl(url, 'playtest') }
   }
 
+  /** The engine that a plugin runs this project's game in, if any. It is made anew when its declaration changes. */
+  async function pluginGameRuntime({ id, pluginType, workspacePath }: ProjectRecord) {
+    const isNative = pluginType?.preview === 'native'
+    const declared = isNative ? await projectGameUse(workspacePath, plugins.types).catch(() => {}) : undefined
+    const kept = pluginGames.get(id)
+    if (
+      kept &&
+      isDeepStrictEqual(declared, { provider: kept.provider, version: kept.version, spec: kept.spec })
+    )
+      return kept
+    closePluginGame(id)
+    if (!declared) return undefined
+    const runtime = new PluginGameRuntime(declared, projectGameHooks(workspacePath, plugins.types, declared))
+    pluginGames.set(id, runtime)
+    return runtime
+  }
+
+  function closePluginGame(projectId: string) {
+    pluginGames.get(projectId)?.close()
+    pluginGames.delete(projectId)
+  }
+
+  async function gameOf(project: ProjectRecord): Promise<(Game & { maxFrame?: number }) | undefined> {
+    const { id: projectId, workspacePath: projectPath } = project
+    const runtime = await pluginGameRuntime(project)
+    if (runtime) {
+      const { provider, spec } = runtime
+      const target = async () => ({ runtime: 'plugin' as const, provider, projectPath })
+      return { projectId, runtime, provider, target, maxFrame: spec.maxFrame }
+    }
+    const target = (signal?: AbortSignal) => playtestTarget(project, signal)
+    return playtestDriver && { projectId, runtime: playtestDriver, target }
+  }
+
   async function ownedPlaytest(project: ProjectRecord, owner: string) {
     const key = `${project.id}:${owner}`
-    const plugin = needs.pluginGameRuntime?.(project)
-    const runtime = plugin?.driver ?? playtestDriver
-    if (agentPlaytests.get(key)?.wraps(runtime) === false) await forget((kept) => kept === key)
-    if (!runtime) return undefined
+    const game = await gameOf(project)
+    if (agentPlaytests.get(key)?.wraps(game?.runtime) === false) await forget((kept) => kept === key)
+    if (!game) return undefined
 
-    const driver = agentPlaytests.get(key) ?? new OwnedPlaytestDriver(runtime)
+    const driver = agentPlaytests.get(key) ?? new OwnedPlaytestDriver(game.runtime)
     agentPlaytests.set(key, driver)
-    const resolveOpenTarget: ResolveOpenTarget = plugin
-      ? async () => ({ runtime: 'plugin', provider: plugin.provider, projectPath: project.workspacePath })
-      : (signal) => playtestTarget(project, signal)
-    return { driver, resolveOpenTarget, maxFrame: plugin?.maxFrame }
+    return { driver, resolveOpenTarget: game.target, maxFrame: game.maxFrame }
   }
 
   async function forget(includes: (key: string) => boolean) {
@@ -79,7 +122,8 @@ export function createGameServices(needs: Needs) {
     /** `undefined` when nothing here can play this project's game. */
     async gameUseTool(project: ProjectRecord, owner: string): Promise<ToolDefinition | undefined> {
       const playtest = await ownedPlaytest(project, owner)
-      if (!playtest?.driver.available || !offersGameUse(project, playtest.driver)) return undefined
+      if (!playtest?.driver.available || !offersGameUse(project, playtest.driver.capabilities))
+        return undefined
       const { driver, resolveOpenTarget, maxFrame } = playtest
       return createGameUseTool(driver, resolveOpenTarget, { maxFrame, projectId: project.id })
     },
@@ -92,10 +136,15 @@ export function createGameServices(needs: Needs) {
       await agentPlaytests.get(`${project.id}:${owner}`)?.cleanup()
     },
 
-    release: (project: ProjectRecord) => forget((key) => key.startsWith(`${project.id}:`)),
+    async release(project: ProjectRecord) {
+      await forget((key) => key.startsWith(`${project.id}:`))
+      closePluginGame(project.id)
+    },
 
     async close() {
       await forget(() => true)
+      await bridge.close()
+      for (const projectId of pluginGames.keys()) closePluginGame(projectId)
       playtestDriver?.close()
       browserDriver?.close()
     },
@@ -105,10 +154,4 @@ export function createGameServices(needs: Needs) {
       browserRoutes(server, { projects, settings, records: new ProjectBrowserStore() })
     },
   }
-}
-
-export function offersGameUse(project: ProjectRecord, { capabilities }: GameUseDriver): boolean {
-  if (capabilities.runtime === 'plugin') return true
-  const playsType = capabilities.projectTypes.includes(project.type) || buildsWebPreview(project)
-  return playsType && (project.type !== 'general' || supportsWebPreview(project))
 }

@@ -186,6 +186,12 @@ export function createPluginServices(needs: Needs) {
     agentTools: (project: ProjectRecord) => agentTools(services, project.workspacePath),
     agentDefinitions: async () => pluginAgentDefinitions(await services.installed()),
 
+    forGames: {
+      types: forTypes,
+      projectAt: (folder: string) => folders.projectAt(folder),
+      serveGame: native.serveGame.bind(native),
+    },
+
     forModels: {
       installed: async () =>
         (await services.installed()).map((entry) => providerPlugin(entry, services.values)),

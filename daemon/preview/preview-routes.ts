@@ -7,6 +7,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import {
   buildsWebPreview,
   isWebRuntimeProjectType,
+  PROJECT_NOT_STARTED,
   projectEngaged,
 } from '#shared/projects/project-runtime.ts'
 import { RequestError } from '../core/http/error-reply.ts'
@@ -48,8 +49,7 @@ export function previewRoutes(server: HttpServer, { projects, previews, restoreL
       const project = findProject(projects, params)
       const [inBackground, reuse] = [query.background === '1', query.reuse === '1']
       if (inBackground && !projectEngaged(project)) {
-        const message = 'This project came from elsewhere and runs only once the person starts it.'
-        throw new RequestError(409, message, { code: 'PROJECT_NOT_STARTED' })
+        throw new RequestError(409, PROJECT_NOT_STARTED, { code: 'PROJECT_NOT_STARTED' })
       }
       if (reuse && !isWebRuntimeProjectType(project.type) && !buildsWebPreview(project))
         throw new RequestError(409, 'Play requires a Web Game or General Game project.')

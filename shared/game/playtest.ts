@@ -192,7 +192,7 @@ export interface GameUseCapture {
   /** Only when the picture was scaled down. */
   sourceWidth?: number
   sourceHeight?: number
-  notes?: string[]
+  notes?: string
 }
 
 export function abortError(message = 'Game use request aborted'): Error {

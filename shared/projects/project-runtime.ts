@@ -84,3 +84,5 @@ export function webPreviewSettingsChanged(before: RunSettings, after: RunSetting
 export function projectEngaged(project: Pick<ProjectRecord, 'origin' | 'engagedAt'>): boolean {
   return project.origin === undefined || project.engagedAt !== undefined
 }
+
+export const PROJECT_NOT_STARTED = 'This project came from elsewhere and runs only once the person starts it.'

@@ -277,3 +277,65 @@ test("a plugin's hooks, commands, canvas node, asset source and editor reach the
     { error: 'Save your work and close Editor before removing this project.', editor: 'Editor' },
   ])
 })
+
+const ENGINE: TestPlugin = {
+  manifest: {
+    id: 'acme/engine',
+    contributes: {
+      projectTypes: [
+        {
+          id: 'game',
+          title: 'Engine game',
+          preview: 'native',
+          template: './template',
+          gameUse: { operations: ['act', 'captureFrame'], input: ['keyboard'], maxFrame: 100 },
+        },
+      ],
+    },
+  },
+  files: { 'template/level.txt': '#' },
+  native: `import fs from 'node:fs'
+    const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+    let keys = ''
+    export const activate = (context) => context.registerProjectType('game', {
+      gameUse({ operation, actions, output }) {
+        if (operation === 'act') keys += actions.map(({ key }) => key).join('')
+        if (output) fs.writeFileSync(output, Buffer.from(DOT, 'base64'))
+        return { session: 'one', gameState: { keys }, notes: 'A dot' }
+      },
+    })`,
+}
+
+test("a game in a plugin's engine is played by the agent and by another plugin", async () => {
+  const player = commandPlugin({
+    play: `async () => {
+      const game = await context.game.open()
+      const { gameState } = await game.act([{ type: 'press', key: 'd' }])
+      const { frame, notes } = await game.captureFrame(7)
+      return { gameState, frame, notes, reload: await game.reload().catch(({ message }) => message) }
+    }`,
+  })
+  const bundled = await temporaryFolder()
+  await writePlugin(join(bundled, 'engine'), ENGINE)
+  await writePlugin(join(bundled, 'kit'), {
+    ...player,
+    manifest: { ...player.manifest, capabilities: { game: true } },
+  })
+  const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
+  const project = await service.call('POST /projects', {
+    body: { name: 'Fox', projectType: 'acme/engine:game' },
+  })
+  await turnOn(service, project)
+
+  expect(await runCommand(service, project, 'play')).toEqual({
+    status: 200,
+    result: {
+      gameState: { keys: 'd' },
+      frame: 7,
+      notes: 'A dot',
+      reload: "This project's game can't reload",
+    },
+  })
+  const agent = await startAgent(service, project)
+  expect(await agent.call({ name: 'game_use', args: { operation: 'open' } })).toMatch(/"keys": ?"d"/)
+})

@@ -23,7 +23,7 @@ export function captureResult({ data, ...capture }: GameUseCapture): ToolResult 
     height,
     ...(source && { source, frame }),
     ...(sourceWidth && { sourceWidth, sourceHeight }),
-    ...(notes?.length && { notes }),
+    ...(notes && { notes }),
     analysis,
   }
   return {

@@ -1,15 +1,19 @@
 import { isRecord } from '#shared/core/record.ts'
+import type { ManifestProjectType } from '#shared/plugins/manifest/contributions-schema.ts'
 import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'
 import { contributionOf, type TypePlugins } from './plugins.ts'
 
 /** A game that runs outside the application, through the plugin of its type. */
-interface ProjectGameUse {
+export interface ProjectGameUse {
   /** The project's type, "publisher/name:type". */
   provider: string
   version: string
   /** What the agent may do with the game. */
-  spec: object
+  spec: GameUseSpec
 }
+
+export type GameUseSpec = NonNullable<ManifestProjectType['gameUse']>
+export type ProjectGameHooks = ReturnType<typeof projectGameHooks>
 
 /** Recording frames may take as long as a build. */
 const CAPTURE_FRAME_TIMEOUT_MS = WEB_BUILD_TIMEOUT_MS
@@ -44,7 +48,7 @@ export function projectGameHooks(
     generation: () => native.hostGeneration(folder),
     hold: () => native.holdHost(folder),
     /** `undefined` once the plugin was replaced by another version, which has sessions of its own. */
-    async current(): Promise<object | undefined> {
+    async current(): Promise<GameUseSpec | undefined> {
       const now = await projectGameUse(folder, services)
       return now?.provider === provider && now.version === version ? now.spec : undefined
     },

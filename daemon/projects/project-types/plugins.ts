@@ -1,4 +1,5 @@
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { ManifestProjectType } from '#shared/plugins/manifest/contributions-schema.ts'
 import type { PluginProjectType } from '#shared/projects/project-record.ts'
 
 // What project types use of the plugins: their packages, what the person allowed them, and their code.
@@ -16,7 +17,7 @@ export interface TypeContribution {
   recognize?: { files: string[] }
   preview: PluginProjectType['preview']
   /** What the agent may do with a game that runs outside the application. */
-  gameUse?: object
+  gameUse?: ManifestProjectType['gameUse']
 }
 
 export interface TypePlugin {

@@ -38,7 +38,7 @@ beforeEach(async () => {
     'template/src/brivalto.json': '{}',
   })
   plugins = [
-    plugin('acme/hooked', '1.0.0', { preview: 'native', gameUse: { input: true } }, 'main.js'),
+    plugin('acme/hooked', '1.0.0', { preview: 'native', gameUse: { operations: ['inspect'] } }, 'main.js'),
     plugin('acme/off', '1.0.0', {}),
     plugin('acme/tiles', '2.0.0', { template: 'template', recognize: { files: ['tiles.json', 'maps/a'] } }),
     plugin('acme/tiles', '1.0.0', { title: 'Old' }),
@@ -186,12 +186,12 @@ test('a web build must lie in the project', async () => {
 test('a game outside the application is played through its plugin while that stays the same', async () => {
   const folder = await write(await temporaryFolder(), { 'brivalto.json': '{"type":"acme/hooked:game"}' })
   const use = (await projectGameUse(folder, services))!
-  expect(use).toEqual({ provider: 'acme/hooked:game', version: '1.0.0', spec: { input: true } })
+  expect(use).toEqual({ provider: 'acme/hooked:game', version: '1.0.0', spec: { operations: ['inspect'] } })
   const game = projectGameHooks(folder, services, use)
   await game.call({ operation: 'captureFrame' }, signal)
   await game.call({ operation: 'press' }, signal)
   expect(calls.map((call) => (call as unknown[])[3])).toEqual([600_000, undefined])
-  expect(await game.current()).toEqual({ input: true })
+  expect(await game.current()).toEqual({ operations: ['inspect'] })
   plugins[0]!.version = '1.1.0'
   expect(await game.current()).toBeUndefined()
 })
