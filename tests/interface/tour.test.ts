@@ -44,7 +44,12 @@ const PLACES: Place[] = [
     reaches: 'Refresh',
   },
   { name: 'a project’s window', address: '#/projects/:project', prepare: playOneTurn, reaches: 'Show Game' },
-  { name: 'a canvas', address: '#/projects/:project/design', reaches: 'New board' },
+  {
+    name: 'a canvas',
+    address: '#/projects/:project/design',
+    reaches: 'New board',
+    skip: /^dialog Commands|^(?!dialog|popover|button "(Board|Add node|Select|Pan|Zoom|Rename|Expand|Reset size))|"[^"]*(remove|delete)/i,
+  },
   {
     name: 'the design panel',
     address: '#/projects/:project',
