@@ -1,5 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { isLoopbackUrl } from '../../../packages/game-sdk/src/manifest.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
@@ -16,7 +17,7 @@ export async function readGameFile(
   const path = join(folder, name)
   const status = await entryStatus(path)
   if (!status || status.isSymbolicLink()) return undefined
-  const entries = status.isFile() ? parse(await readFile(path, 'utf8')) : undefined
+  const entries = status.isFile() ? parseJson(await readFile(path, 'utf8')) : undefined
   if (!isRecord(entries)) throw new PublishError(`${name} must contain a JSON object.`)
   return entries
 }
@@ -31,12 +32,4 @@ export async function replaceManifest(folder: string, entries: ManifestEntries):
 /** Whether an entry names a test service on this computer. */
 export function isOnThisComputer(entry: unknown): boolean {
   return isRecord(entry) && isLoopbackUrl(entry.issuer ?? entry.serverUrl)
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

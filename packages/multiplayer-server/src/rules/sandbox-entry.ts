@@ -14,7 +14,7 @@ const report = (message: Report) => new Promise((resolve) => send(message, resol
 
 // Rules run in browsers, where Node's own modules don't exist; and they have no business on the network.
 for (const name of ['fetch', 'WebSocket', 'EventSource']) Reflect.deleteProperty(globalThis, name)
-for (const name of ['getBuiltinModule', 'kill', '_kill', 'send', 'execve'])
+for (const name of ['getBuiltinModule', 'kill', '_kill', '_debugProcess', 'send', 'execve'])
   Reflect.deleteProperty(process, name)
 process.on('disconnect', () => process.exit(1))
 importAsABundlerDoes()
