@@ -166,12 +166,17 @@ test('older turns come in above without moving what is read', async () => {
   expect(await page.locator('.turn').count()).toBe(40)
 
   const first = page.locator('[data-turn=turn-460]')
-  await first.scrollIntoViewIfNeeded()
-  const place = async () => Math.round((await first.boundingBox())!.y)
-  const before = await place()
-  await page.getByRole('button', { name: 'Show earlier messages' }).click()
+  const place = async () => (await first.boundingBox())!.y
+  await expect.poll(place).toBeLessThan(0) // the chat has gone to its end
+  // Measured in the same task: nearing the top brings the older turns by itself.
+  const before = await first.evaluate((turn) => {
+    turn.scrollIntoView({ block: 'center', behavior: 'instant' })
+    return turn.getBoundingClientRect().y
+  })
   await page.locator('[data-turn=turn-420]').waitFor({ state: 'attached' })
-  expect(Math.abs((await place()) - before)).toBeLessThan(3)
+  await page.getByRole('button', { name: 'Show earlier messages' }).dispatchEvent('click') // without scrolling to it
+  await page.locator('[data-turn=turn-380]').waitFor({ state: 'attached' })
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3)
 
   await page.getByRole('button', { name: 'Latest messages' }).click()
   await page.locator('[data-turn=turn-499]').getByText('The fog').waitFor()
