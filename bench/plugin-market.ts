@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -101,7 +102,7 @@ async function adding(hosts: Hosts, dataDirectory: string): Promise<Measurement[
   )
   const { release } = await hosts.publish({ files })
   const archive = join(hosts.out('main'), 'releases', basename(release.url))
-  hosts.answers.set(release.url, await readFile(archive))
+  hosts.answers.set(release.url, (response) => createReadStream(archive).pipe(response))
   await using service = await startService(hosts, dataDirectory)
   const source = { type: 'market', id: 'acme/kit', version: '1.0.0' } as const
   const { digest } = await service.ask('/plugin-sources/inspect', { source })

@@ -60,7 +60,9 @@ export class PluginDevelopment {
   /** For a folder that the person added again: its watch may have failed, or be that of a folder since replaced. */
   watchAgain(id: string): Promise<void> {
     return this.#queued(async () => {
+      const running = this.#watched.get(id)?.refreshing
       await this.#stop(id)
+      await running // else its older copy could be installed last
       await this.#matchWatches()
       this.#schedule(id, 0) // catches a save between the add and the watch, and clears the error
     })

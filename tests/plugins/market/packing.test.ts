@@ -44,6 +44,13 @@ test.each<[string, TestPlugin['files']]>([
     },
   ],
   [
+    'a folder of commands',
+    {
+      'package.json': npmPackage({ files: ['lib'], directories: { bin: './tools' } }),
+      ...empty('lib/a.js', 'tools/a.js', 'tools/.hidden', 'tools/sub/b.js'),
+    },
+  ],
+  [
     'nested ignore files',
     {
       'package.json': npmPackage(),

@@ -79,7 +79,14 @@ export function marketScore(plugin: ListedPlugin, most: number, now: number): nu
 function listed({ url, index, main }: ReadIndex, language: InterfaceLocale): ListedPlugin[] {
   const { installable, firstPublished, sharedRepositories } = survey(index, main)
   const featured = new Set(main ? index.featured : [])
-  const fit = rememberedFit()
+  // Tens of thousands of versions share a few API ranges and version numbers.
+  const fitOf = remembered(apiFit)
+  const fit = ({ api }: IndexedPlugin) => (api === undefined ? 'runs' : fitOf(api)) // older indexes don't say
+  const beats = remembered((candidate) => remembered((current) => isNewerListing(candidate, current)))
+  const newest = (entries: InstallableVersion[]) =>
+    entries.length === 0
+      ? undefined
+      : entries.reduce((best, entry) => (beats(entry.version)(best.version) ? entry : best))
   return Array.from(installable, ([id, entries]) => {
     const shown = newest(entries.filter(({ plugin }) => fit(plugin) === 'runs')) ?? newest(entries)!
     const waiting = newest(entries.filter(({ plugin }) => fit(plugin) === 'needs-app'))
@@ -90,7 +97,6 @@ function listed({ url, index, main }: ReadIndex, language: InterfaceLocale): Lis
     return {
       id,
       version: shown.version,
-      ...description(shown.plugin, language),
       avatar: avatarAccount(facts?.avatar),
       publishedAt: shown.publishedAt,
       createdAt: ownFacts?.createdAt ?? firstPublished.get(id),
@@ -101,6 +107,7 @@ function listed({ url, index, main }: ReadIndex, language: InterfaceLocale): Lis
       stars: ownFacts?.stars,
       featured: featured.has(id),
       source: main ? undefined : url,
+      ...description(shown.plugin, language),
     }
   })
 }
@@ -141,26 +148,19 @@ function releasedVersions(indexes: ReadIndex[]) {
   return released
 }
 
-/** How a version's API range fits this application. Cached, as most versions name one of a few ranges. */
-function rememberedFit() {
-  const known = new Map<string, 'runs' | 'needs-app' | 'neither'>()
-  const judge = (api: string) => {
-    if (satisfiesVersionRange(PLUGIN_HOST_API_VERSION, api)) return 'runs'
-    return pluginApiIssue({ engines: { 'brivalto-api': api } })?.fix === 'update-app'
-      ? 'needs-app'
-      : 'neither'
-  }
-  return ({ api }: IndexedPlugin) => {
-    if (api === undefined) return 'runs' // older indexes don't say
-    if (!known.has(api)) known.set(api, judge(api))
-    return known.get(api)
-  }
+function apiFit(range: string) {
+  if (satisfiesVersionRange(PLUGIN_HOST_API_VERSION, range)) return 'runs'
+  return pluginApiIssue({ engines: { 'brivalto-api': range } })?.fix === 'update-app'
+    ? 'needs-app'
+    : 'neither'
 }
 
-function newest(entries: InstallableVersion[]) {
-  let best = entries[0]
-  for (const entry of entries.slice(1)) if (isNewerListing(entry.version, best!.version)) best = entry
-  return best
+function remembered<Result>(compute: (key: string) => Result) {
+  const known = new Map<string, Result>()
+  return (key: string) => {
+    if (!known.has(key)) known.set(key, compute(key))
+    return known.get(key)!
+  }
 }
 
 /** A release beats any prerelease, whatever the numbers say. */
@@ -172,7 +172,7 @@ function isNewerListing(candidate: string, current: string) {
 
 function description(plugin: IndexedPlugin, language: InterfaceLocale) {
   const localized = (text: Localized | undefined) => text?.[language] ?? text?.en ?? ''
-  const distinct = (texts: Localized[] = []) => [...new Set(texts.map(localized))].filter(Boolean)
+  const distinct = (texts?: Localized[]) => (texts ? [...new Set(texts.map(localized))].filter(Boolean) : [])
   return {
     displayName: localized(plugin.displayName) || plugin.id,
     description: localized(plugin.description),

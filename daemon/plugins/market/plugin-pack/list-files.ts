@@ -7,8 +7,8 @@ import { packageTree, PluginPackError, readPackageJson } from './package-tree.ts
 
 const LOCK_FILES = new Set(['package-lock.json', 'yarn.lock', 'pnpm-lock.yaml', 'bun.lockb'])
 const IGNORE_FILE_MAX_BYTES = 1024 * 1024
-/** The walk counts folders and links as well as files, so it goes this much further than the limit on files. */
-const WALK_ALLOWANCE = 4
+/** The walk counts folders and links as well as files, so it takes this many times the limit on files. */
+const WALK_ALLOWANCE = 2
 
 export interface PublishedFile {
   /** From the root, with "/". */

@@ -111,7 +111,9 @@ function names(dependencies: unknown) {
 }
 
 /** Commands are always packed. The npm client normalizes their paths before the lister sees them. */
-function commands({ bin }: PackageJson) {
-  const paths = isRecord(bin) ? Object.values(bin) : [bin].flat()
+function commands({ bin, directories }: PackageJson) {
+  const folder = asRecord(directories).bin
+  const inFolder = typeof folder === 'string' ? `${folder}/**/[!.]*` : undefined
+  const paths = isRecord(bin) ? Object.values(bin) : [bin ?? inFolder].flat()
   return paths.filter((path) => typeof path === 'string').map((path) => posix.join('/', path).slice(1))
 }

@@ -253,5 +253,6 @@ export function assertAddablePlugin(id: string, origin: PackageOrigin | undefine
 }
 
 export function publisherOf(id: string): string {
-  return id.split('/', 1)[0]!
+  const end = id.indexOf('/')
+  return end === -1 ? id : id.slice(0, end)
 }
