@@ -1,5 +1,8 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf, itemsOf } from '../outside-agents/conversation.ts'
+import { askAssistant, panelPlugin } from '../plugins/panel-plugin.ts'
+import { writePlugin } from '../plugins/plugin-folders.ts'
 import { PROJECT_NAME, startPeers, SUMMARY } from './harness.ts'
 import type { Peer } from './tools.ts'
 
@@ -119,5 +122,34 @@ export function peerScenes(peer: Peer) {
       peers.script({ text: 'Done.' })
       await chat.turn('Make a game about a running fox')
       await expect.poll(() => peers.service.call('GET /projects')).toMatchObject([{ name: PROJECT_NAME }])
+    })
+
+  if (peer.canRunSealed)
+    test("a panel's assistant edits with its plugin's tool, and continues the agent's session", async () => {
+      const peers = await startPeers([peer])
+      const model = await peers.modelOf(peer)
+      const { id, workspacePath } = await peers.service.call('POST /projects', { body: { name: 'Fox' } })
+      await writePlugin(
+        join(workspacePath, '.brivalto/plugins/acme/kit'),
+        panelPlugin({ capabilities: { models: true } }),
+      )
+      await expect.poll(() => peers.service.ask(`/projects/${id}/plugin-panels`)).toHaveLength(1)
+
+      peers.script(
+        { calls: [peer.ourTool('paint', { colour: 'red' })] },
+        { text: 'Red now.' },
+        { text: 'Yes.' },
+      )
+      expect(await askAssistant(peers.service, id, { text: 'Paint the fox', model })).toMatchObject([
+        { event: { type: 'tool', name: 'paint', input: { colour: 'red' } } },
+        { event: { result: 'Painted red' } },
+        { event: { text: 'Red now.' } },
+        { result: { text: 'Red now.', model, steps: 2 } },
+      ])
+      expect((await askAssistant(peers.service, id, { text: 'Sure?', model })).at(-1)).toMatchObject({
+        result: { text: 'Yes.' },
+      })
+      expect(peers.lastRequest()).toContain('Paint the fox')
+      expect(peers.lastRequest()).not.toContain('The conversation in this panel so far')
     })
 }

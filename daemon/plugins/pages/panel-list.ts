@@ -5,6 +5,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import { entryPanels } from '../runtime/contributions/views.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
+import { ownedFolders } from './files/owned-folders.ts'
 import type { PageLookup } from './page-lookup.ts'
 import { startPluginUiServer, type PluginUiServer, type PluginUiServerOptions } from './server/index.ts'
 
@@ -72,7 +73,7 @@ export class PanelList {
     return `&modules=${server.modulesToken(key, id, () => this.#pageModules(projectId, id, version))}`
   }
 
-  /** A project's modules are code that runs with the plugin's rights, so a project from elsewhere gives none until engaged. */
+  /** These modules run with the plugin's rights, so a project from elsewhere gives none until it is engaged. */
   async #pageModules(projectId: string, id: string, version: string) {
     const page = await this.#needs.pages.of(projectId, id)
     if (
@@ -81,7 +82,7 @@ export class PanelList {
       !projectEngaged(page.project)
     )
       return undefined
-    const folders = page.entry.manifest.ui?.projectModules?.map((folder) => folder.replace(/^\.\/|\/$/g, ''))
-    return folders?.length ? { root: page.project.workspacePath, folders } : undefined
+    const folders = ownedFolders(page.entry.manifest.ui?.projectModules)
+    return folders.length > 0 ? { root: page.project.workspacePath, folders } : undefined
   }
 }

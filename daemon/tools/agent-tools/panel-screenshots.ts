@@ -1,12 +1,12 @@
 import Type from 'typebox'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { PanelCapture, PanelCaptureAnswer } from '#shared/plugins/pages/api.ts'
+import { PANEL_SCREENSHOT_CAPTURE_MS } from '#shared/plugins/pages/protocol.ts'
 import { WindowClaims } from '../../core/http/window-claims.ts'
 import { defineTool, textResult, type ToolDefinition } from '../tool-definition.ts'
 
-/** How long the project's windows have to claim a request, and the claiming one to deliver. */
+/** How long the project's windows have to claim a request. */
 const PANEL_SCREENSHOT_START_MS = 15_000
-const PANEL_SCREENSHOT_CAPTURE_MS = 20_000
 
 export interface PanelScreenshotNeeds {
   events: Pick<RuntimeEventBus, 'publish'>
