@@ -4,6 +4,7 @@ import {
   PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES,
   PLUGIN_UI_FETCH_TIMEOUT_MS,
 } from '#shared/plugins/pages/protocol.ts'
+import { AnswerTooLargeError, readLimited } from '../../core/network/read-limited.ts'
 
 /** No other header of an answer reaches the page. */
 const ANSWER_HEADERS = ['content-type', 'content-length', 'etag', 'last-modified', 'location', 'retry-after']
@@ -57,18 +58,14 @@ function allowedAddress(network: readonly string[], url: string) {
   )
 }
 
-async function boundedText({ headers, body }: Response) {
+async function boundedText(response: Response) {
   const tooLarge = () => new PluginPageFetchError('The answer is larger than 5 MB', 502)
-  if (Number(headers.get('content-length')) > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) {
-    await body?.cancel()
+  if (Number(response.headers.get('content-length')) > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) {
+    await response.body?.cancel()
     throw tooLarge()
   }
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of body ?? []) {
-    size += chunk.length
-    if (size > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) throw tooLarge()
-    chunks.push(chunk)
-  }
-  return new TextDecoder().decode(Buffer.concat(chunks))
+  const bytes = await readLimited(response, PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES).catch((error: unknown) => {
+    throw error instanceof AnswerTooLargeError ? tooLarge() : error
+  })
+  return new TextDecoder().decode(bytes)
 }
