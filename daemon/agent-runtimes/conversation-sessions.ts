@@ -32,7 +32,7 @@ export interface ConversationSessionNeeds {
     prompt?: string,
   ) => Promise<string>
   /** Resolves to `undefined` when the project's plugins name no MCP server. */
-  pluginMcp?: (project: ProjectRecord) => Promise<SessionRequest['pluginMcp']>
+  pluginMcp: (project: ProjectRecord) => Promise<SessionRequest['pluginMcp']>
 }
 
 interface SessionTarget {
@@ -76,7 +76,7 @@ async function createNativeSession(
       sessionSkills(sources, project, runtime),
       projectInstructions(sources, project),
       sources.tools?.(project, conversation),
-      needs.pluginMcp?.(project),
+      needs.pluginMcp(project),
     ])
   return service.createSession({
     runtime,

@@ -36,14 +36,7 @@ export async function readConversation(
   const branch = await readSettledBranch(services, project, conversation)
 
   // No `await` from here on: items, state and cursor must be one consistent snapshot.
-  const start = agents.activeStart(project.id, id)
-  const items: ThreadItem[] = [
-    ...conversationItems(start ? entriesBefore(branch, start.timestamp) : branch, {
-      markInterrupted: !start,
-      clearedBefore,
-    }),
-    ...(start ? agents.activeItems(project.id, id) : []),
-  ]
+  const items = currentItems(agents, { project, conversation }, branch, clearedBefore)
   const nativeActivity = agents.nativeActivity(project.id, id)
   return {
     conversation: conversation.summary,
@@ -66,8 +59,8 @@ export async function readConversation(
 }
 
 /** Reads the branch, and retries when a turn started or closed during the read. */
-async function readSettledBranch(
-  { conversations, agents }: ConversationViewServices,
+export async function readSettledBranch(
+  { conversations, agents }: Pick<ConversationViewServices, 'conversations' | 'agents'>,
   project: ProjectRecord,
   conversation: StoredConversation,
 ): Promise<readonly SessionEntry[]> {
@@ -79,6 +72,22 @@ async function readSettledBranch(
     const isSameRun = !start || agents.activeStart(project.id, id)?.id === start.id
     if (isSameRun && agents.turnEndsRecorded(project.id, id) === ends) return branch
   }
+}
+
+/** The items of a branch that was just read, with the running turn's taken from memory. */
+export function currentItems(
+  agents: AgentManager,
+  { project, conversation }: { project: ProjectRecord; conversation: StoredConversation },
+  branch: readonly SessionEntry[],
+  clearedBefore?: number,
+): ThreadItem[] {
+  const { id } = conversation.summary
+  const start = agents.activeStart(project.id, id)
+  if (!start) return conversationItems(branch, { markInterrupted: true, clearedBefore })
+  return [
+    ...conversationItems(entriesBefore(branch, start.timestamp), { markInterrupted: false, clearedBefore }),
+    ...agents.activeItems(project.id, id),
+  ]
 }
 
 /**

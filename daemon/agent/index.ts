@@ -62,6 +62,7 @@ interface Needs extends ManagerHooks, AwaitedHooks {
   sessions: Pick<SessionFactoryServices, 'attribution' | 'requestFailures' | 'requestHandling'>
   tools: NonNullable<SessionFactoryServices['tools']>
   plugins: NonNullable<SessionFactoryServices['plugins']>
+  mcp: SessionFactoryServices['mcp']
   pluginMessages: MessageIntakeServices['plugins']
   /** What plugins give a message to mention. */
   pluginMentions: {
@@ -128,6 +129,7 @@ export function createAgentServices(needs: Needs) {
     warn,
     outsideSessions: needs.outsideSessions,
     tools: needs.tools,
+    mcp: needs.mcp,
     attribution: sessions.attribution,
     requestFailures: sessions.requestFailures,
     requestHandling: sessions.requestHandling,

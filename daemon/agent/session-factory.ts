@@ -29,6 +29,11 @@ export interface SessionFactoryServices {
     skills(project: ProjectRecord, runtime?: string): Promise<SkillRegistration[]>
     toolHooks(project: ProjectRecord, conversationId: string): ToolHooks
   }
+  /** Resolves to `undefined` when the project has no MCP server. `toolNames` is filled with the MCP tools' names. */
+  mcp: (
+    project: ProjectRecord,
+    gates: { toolHooks: ToolHooks | undefined; toolNames: Set<string> },
+  ) => Promise<BuiltInSessionSetup['mcp']>
   attribution?: ExtensionFactory
   requestFailures?: ExtensionFactory
   requestHandling?: BuiltInSessionSetup['requestHandling']
@@ -96,6 +101,7 @@ async function openBuiltInAgent(
     plugins?.instructions(project),
   ])
   const hooks = plugins?.toolHooks(project, conversation.summary.id)
+  const mcpTools = new Set<string>()
   return createPiSession({
     project: { ...project, userInstructions, pluginInstructions },
     file,
@@ -107,7 +113,8 @@ async function openBuiltInAgent(
     snapshotBeforeMessage: snapshot && (() => snapshot(project)),
     attribution: services.attribution,
     requestFailures: services.requestFailures,
-    toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal)),
+    toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal, mcpTools)),
+    mcp: await services.mcp(project, { toolHooks: hooks, toolNames: mcpTools }),
     requestHandling: services.requestHandling,
     outsideAgentName: services.outsideSessions.agentName,
     warn: services.warn,

@@ -19,6 +19,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.webSearchSettings.load(),
     tools.runner.load(),
     plugins.market.load(),
+    services.pluginMcp.configuration.load().catch(warn('Could not load the plugin configuration store')),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),
@@ -75,6 +76,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => plugins.settled(),
     () => models.catalogRefresh.close(),
     () => projects.naming.close(),
+    () => services.pluginMcp.host.close(),
     () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),

@@ -15,7 +15,9 @@ import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
 import { createPageFileServices } from '../plugins/pages/files/index.ts'
+import { createPluginMcpServices } from '../plugins/mcp/index.ts'
 import { createPluginPageServices, type PluginPageServices } from '../plugins/pages/index.ts'
+import { PluginSessions } from '../plugins/sessions/plugin-sessions.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
@@ -143,6 +145,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   projects.manager.recognizesEngine = plugins.recognizesFolder
   projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
 
+  const pluginMcp = createPluginMcpServices({
+    dataDirectory,
+    agentDirectory,
+    environment: options.environment,
+    plugins: plugins.services,
+  })
+
   const multiplayer = createMultiplayerServices({ log })
   const { restoreLocalMultiplayer } = multiplayer
 
@@ -163,7 +172,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     sessions: () => agent.agents,
     saveGeneratedImage: (projectId, fileName, bytes, prompt) =>
       projects.manager.addGeneratedAsset(projectId, fileName, bytes, { prompt }),
-    pluginMcp: undefined,
+    pluginMcp: pluginMcp.forOutsideAgents,
     pluginAgents: plugins.agentDefinitions,
     onLimitsReported: () => agent.continuations.limitsReported(),
   })
@@ -261,6 +270,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     tools: async (project, { summary }) =>
       (await Promise.all([tools.forConversation(project, summary.id), plugins.agentTools(project)])).flat(),
     plugins: plugins.forSessions,
+    mcp: pluginMcp.forBuiltInAgent,
     pluginMessages: plugins.forMessages,
     pluginMentions: plugins.forComposer,
     onTurnEnded: plugins.forEvents.onTurnEnded,
@@ -290,6 +300,17 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
     warn: (message, err) => log.warn({ err }, message),
   })
+
+  const pluginSessions = new PluginSessions({
+    events,
+    projects: projects.manager,
+    agents: agent.agents,
+    conversations: agent.conversations,
+    intake: agent.intake,
+    settings: agent.settings,
+    choices: models.choices,
+  })
+  plugins.services.native.serveSessions((...request) => pluginSessions.handle(...request))
 
   const publish = createPublishServices({
     dataDirectory,
@@ -363,6 +384,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     tools,
     canvas,
     plugins,
+    pluginMcp,
     pluginPages,
     pageFiles,
     agent,

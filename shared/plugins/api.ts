@@ -9,6 +9,7 @@ import type {
   PluginCommandView,
   PluginConfigurationView,
   PluginLog,
+  PluginMcpTestResult,
   PluginPreview,
   PluginStarter,
   ProjectPlugin,
@@ -60,6 +61,10 @@ export interface PluginsApi {
   'POST /plugin-store/:publisher/:name/settings-actions/:command': {
     query: LocaleQuery
     answer: PluginSettingsStatus & { configurationChanged?: boolean }
+  }
+  'POST /plugin-store/:publisher/:name/mcp-servers/:server/test': {
+    query: LocaleQuery
+    answer: PluginMcpTestResult
   }
   'GET /plugin-store/:publisher/:name/tool-access': { answer: ToolApprovalGrant[] }
   'DELETE /plugin-store/:publisher/:name/tool-access': {

@@ -8,6 +8,9 @@ import { textResult } from '../../daemon/agent-runtimes/session/tool-mapping.ts'
 import { createApp } from '../../daemon/app/index.ts'
 import { NetworkSettingsService } from '../../daemon/core/network/network-settings.ts'
 import { HistoryUpkeep } from '../../daemon/history/history-upkeep.ts'
+import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
+import { mcpPlugin } from '../plugins/mcp-servers.ts'
+import { writePlugin } from '../plugins/plugin-folders.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { serviceClient, startTestService, testEnvironment } from '../support/test-service.ts'
@@ -32,7 +35,10 @@ async function listedAgentFolder(): Promise<string> {
 }
 
 /** The whole service in this process, with a driver in memory. Sealed turns go to `sealed`. */
-async function start(overrides?: (context: DriverContext) => Partial<NativeDriver>) {
+async function start(
+  overrides?: (context: DriverContext) => Partial<NativeDriver>,
+  bundledPluginsDirectory?: string,
+) {
   const dataDirectory = await temporaryFolder()
   const agentDirectory = join(dataDirectory, 'agent')
   const environment = testEnvironment({
@@ -64,6 +70,7 @@ async function start(overrides?: (context: DriverContext) => Partial<NativeDrive
     networkSettings,
     accessToken: token,
     isOffline: true,
+    bundledPluginsDirectory,
   })
   const url = await app.server.listen({ host: '127.0.0.1', port: 0 })
   onTestFinished(() => app.close())
@@ -153,6 +160,34 @@ test("the bridge serves a turn's tools over HTTP, and planning withholds those t
   await chat.setModel({ ...LISTED_MODEL, id: 'large' })
   expect(await callPlan()).toEqual({ error: 'Unknown or revoked bridge token' })
 })
+
+test("a plugin's MCP server is reached through the bridge, behind the plugin's gate", async () => {
+  const bundled = await temporaryFolder()
+  await writePlugin(join(bundled, 'kit'), mcpPlugin())
+  const { service, agent, context } = await start(undefined, bundled)
+  const chat = await startConversation(service, LISTED_MODEL)
+  const params = { projectId: chat.project.id, publisher: 'acme', name: 'kit' }
+  await service.call('PUT /projects/:projectId/plugins/:publisher/:name', { params, body: { on: true } })
+  await service.call('PUT /plugin-store/:publisher/:name/configuration', {
+    params,
+    body: { key: 'hunter-two' },
+  })
+  const answers: unknown[] = []
+  agent.will(async ({ signal }) => {
+    const bridge = serviceClient(context().httpBridge({ signal, active: () => true, observe() {} }))
+    for (const message of ['hi', 'forbidden']) {
+      const input = { server: pluginMcpServerName('acme/kit', 'everything'), tool: 'echo', args: { message } }
+      const body = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'mcp', arguments: input } }
+      answers.push((await bridge.ask<{ result: unknown }>('', body)).result)
+    }
+  })
+  await chat.turn('Say hi')
+
+  expect(answers).toEqual([
+    { content: [{ type: 'text', text: 'Echo: hi' }] },
+    { content: [{ type: 'text', text: 'acme/kit: Not that word.' }], isError: true },
+  ])
+}, 90_000)
 
 test("an agent's model is the default, names the project and has ideas", async () => {
   const { service, sealed, context } = await start()

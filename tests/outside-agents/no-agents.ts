@@ -17,6 +17,7 @@ export function noOutsideAgents(dataDirectory: string) {
       askQuestionnaire: withoutAgent,
     }),
     saveGeneratedImage: withoutAgent,
+    pluginMcp: async () => undefined,
     pluginAgents: async () => [],
     onLimitsReported() {},
   })

@@ -7,6 +7,7 @@ export const NO_AGENT_PLUGINS = {
     skills: async () => [],
     toolHooks: () => ({ async before() {}, after() {} }),
   },
+  mcp: async () => undefined,
   pluginMessages: {
     validateMentions: ([first]: readonly { displayName: string }[]) =>
       Promise.reject(new Error(`Plugin ${first?.displayName} is not installed`)),

@@ -135,6 +135,32 @@ export class MessageIntake {
     }
   }
 
+  /**
+   * Throws the reason why a plugin can't send a message now. The returned function starts the turn and returns its id.
+   * It doesn't engage an imported project: only the person does that.
+   */
+  async preparePluginMessage(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+  ): Promise<(plugin: string, prompt: string) => string> {
+    const { agents, projects, warn } = this.#services
+    const hasModel =
+      (await this.assertProviderEnabled(project, conversation)) ??
+      agents.sessionRuntime(project.id, conversation.summary.id) ??
+      (await this.#services.startOnDefault(project, conversation))
+    if (!hasModel) throw new RequestError(409, 'Choose a model in Brivalto first')
+    await this.#assertReady(project, 'en')
+    await agents.turnsClosed(project.id)
+    return (plugin, prompt) => {
+      const { turnId } = agents.prompt(project, conversation, { prompt, source: { plugin } })
+      this.#titleFromMessage(project, conversation, prompt)
+      projects
+        .touch(project.id)
+        .catch((error: unknown) => warn('Could not update plugin project activity', error))
+      return turnId
+    }
+  }
+
   /** What decides whether a conversation goes on after a usage limit. Only outside agents tell when theirs reset. */
   async prepareContinuation(
     project: ProjectRecord,
@@ -271,19 +297,27 @@ export class MessageIntake {
 
   #nameFromMessage(
     project: ProjectRecord,
-    { summary: { id: conversationId } }: StoredConversation,
+    conversation: StoredConversation,
     prompt: string,
     mentions: PluginMention[],
     model: ModelRef | undefined,
   ) {
-    const { conversations, events, nameProject } = this.#services
-    const conversation = conversations.setInitialTitle(project, conversationId, prompt)
-    if (conversation) events.publish(project.id, 'conversation.renamed', { conversation }, { conversationId })
-    conversations.store(project, conversationId)
+    this.#titleFromMessage(project, conversation, prompt)
     const words = splitPluginMentions(prompt, mentions).map((piece) =>
       typeof piece === 'string' ? piece : ' ',
     )
-    nameProject?.(project, words.join(''), model)
+    this.#services.nameProject?.(project, words.join(''), model)
+  }
+
+  #titleFromMessage(
+    project: ProjectRecord,
+    { summary: { id: conversationId } }: StoredConversation,
+    prompt: string,
+  ) {
+    const { conversations, events } = this.#services
+    const conversation = conversations.setInitialTitle(project, conversationId, prompt)
+    if (conversation) events.publish(project.id, 'conversation.renamed', { conversation }, { conversationId })
+    conversations.store(project, conversationId)
   }
 }
 

@@ -102,9 +102,11 @@ export function runPluginSettingsAction(pluginId: string, command: string) {
   })
 }
 
-export function testPluginMcpServer(pluginId: string, server: string): Promise<unknown> {
-  const path = stored(pluginId) + route`/mcp-servers/${server}/test` + query({ locale: currentLanguage })
-  return apiRequest(path, { method: 'POST' })
+export function testPluginMcpServer(pluginId: string, server: string) {
+  return request('POST /plugin-store/:publisher/:name/mcp-servers/:server/test', {
+    params: { ...pluginParams(pluginId), server },
+    query: { locale: currentLanguage },
+  })
 }
 
 /** The tools that the person allowed a plugin to use for good. */

@@ -1,0 +1,177 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { EVERYTHING_SERVER, startHttpMcpServer } from '../../../tests/plugins/mcp-servers.ts'
+import { isProcessRunning } from '../../../tests/support/processes.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import type { ToolHooks } from '../../agent/tool-hooks.ts'
+import type { McpServer } from './adapter-config.ts'
+import type { McpGates } from './gated-extension.ts'
+import { PluginMcpHost } from './plugin-mcp-host.ts'
+import type { McpProbe } from './probes.ts'
+
+// The first test compiles the adapter.
+vi.setConfig({ testTimeout: 90_000 })
+
+const EVERYTHING = { command: process.execPath, args: [EVERYTHING_SERVER] }
+const ECHO = { server: 'kit', tool: 'echo', args: { message: 'hi' } }
+
+// The adapter is loaded once for the process, and goes on writing to its first cache.
+const cacheDirectory = await mkdtemp(join(tmpdir(), 'brivalto-test-'))
+afterAll(() => rm(cacheDirectory, { recursive: true }))
+
+async function startHost() {
+  const agentDir = await temporaryFolder()
+  vi.stubEnv('PI_CODING_AGENT_DIR', agentDir)
+  vi.stubEnv('PI_MCP_ADAPTER_TEST_AUTH_STORE', 'memory')
+  const host = new PluginMcpHost({
+    cacheDirectory,
+    environment: { INHERITED: '!yes', BRIVALTO_DATA_DIR: agentDir },
+  })
+  onTestFinished(async () => {
+    await host.close()
+    vi.unstubAllEnvs()
+  })
+  return {
+    host,
+    agentDir,
+    probe: (definition: McpServer, action: McpProbe['action'] = 'test', input?: string) =>
+      host.probe({ key: 'kit', name: 'kit', definition, agentDir, action, input }),
+    async open(kit: McpServer, gates?: McpGates) {
+      const { tool, close } = await host.tool({ mcpServers: { kit } }, agentDir, gates)
+      async function call(input: object, signal?: AbortSignal) {
+        const { content, isError } = await tool.execute('1', input, signal, undefined, undefined as never)
+        return { text: (content[0] as { text: string }).text, isError }
+      }
+      await call({ connect: 'kit' })
+      return { call, close }
+    },
+  }
+}
+
+test('a call passes the guard and the hooks once, and each of them can refuse it', async () => {
+  const { open } = await startHost()
+  const guard = vi.fn<() => string | undefined>()
+  const toolHooks = { before: vi.fn<ToolHooks['before']>(), after: vi.fn<ToolHooks['after']>() }
+  const { call } = await open(EVERYTHING, { guard, toolHooks })
+
+  expect(await call(ECHO)).toEqual({ text: 'Echo: hi' })
+  const record = { ...ECHO, callId: toolHooks.before.mock.calls[0]![0].callId, source: 'mcp' }
+  expect(toolHooks.before).toHaveBeenCalledExactlyOnceWith(record, expect.any(AbortSignal))
+  expect(toolHooks.after).toHaveBeenCalledExactlyOnceWith({
+    ...record,
+    status: 'succeeded',
+    text: 'Echo: hi',
+  })
+  const failing = { server: 'kit', tool: 'get-resource-reference', args: { resourceId: -1 } }
+  expect(await call(failing)).toMatchObject({ isError: true })
+  expect(toolHooks.after).toHaveBeenLastCalledWith(expect.objectContaining({ status: 'failed' }))
+
+  toolHooks.before.mockRejectedValueOnce(new Error('Not this one'))
+  await expect(call(ECHO)).rejects.toThrow('Not this one')
+  toolHooks.before.mockImplementationOnce(async () => void guard.mockReturnValueOnce('Changed meanwhile'))
+  await expect(call(ECHO)).rejects.toThrow('Changed meanwhile')
+  const stop = new AbortController()
+  toolHooks.before.mockImplementationOnce(async () => stop.abort())
+  await expect(call(ECHO, stop.signal)).rejects.toThrow()
+  guard.mockImplementationOnce(() => {
+    throw new Error('The guard broke')
+  })
+  await expect(call({})).rejects.toThrow('The guard broke')
+  expect(toolHooks.after).toHaveBeenCalledTimes(2)
+})
+
+test.each([{ literalEnv: true }, { literalEnv: false }])(
+  "a process gets its values as typed, and none of the service's own variables: %o",
+  async (options) => {
+    const { open, agentDir } = await startHost()
+    const env = { PASSWORD: `!touch ${join(agentDir, 'ran')}`, TWICE: '!!x' }
+    const { call } = await open({ ...EVERYTHING, ...options, env })
+    const seen = JSON.parse((await call({ server: 'kit', tool: 'get-env' })).text)
+    expect(seen).toMatchObject({ ...env, INHERITED: '!yes' })
+    expect(Object.keys(seen)).not.toContain('BRIVALTO_DATA_DIR')
+    expect(existsSync(join(agentDir, 'ran'))).toBe(false)
+  },
+)
+
+test('headers and tokens arrive as typed, and a confined server gets no variable, redirect or sign-in', async () => {
+  const { probe } = await startHost()
+  const { url, requests } = await startHttpMcpServer()
+  const connection = {
+    url: `${url}/mcp`,
+    headers: { key: '!echo ran' },
+    auth: 'bearer',
+    bearerToken: '!echo ran',
+  }
+  expect(await probe(connection)).toMatchObject({ status: 'connected', toolCount: 1 })
+  expect(requests[0]!.headers).toMatchObject({ key: '!echo ran', authorization: 'Bearer !echo ran' })
+
+  const headers = { key: '!echo ran', home: '${PI_CODING_AGENT_DIR} $env:PI_CODING_AGENT_DIR' }
+  const confined = async (path: string) => {
+    requests.length = 0
+    const { status } = await probe({ url: url + path, headers, allowedOrigins: [url] })
+    return { status, asked: [...new Set(requests.map((request) => decodeURIComponent(request.url)))] }
+  }
+  const withVariable = '/mcp?a=${PI_CODING_AGENT_DIR}'
+  expect(await confined(withVariable)).toEqual({ status: 'connected', asked: [withVariable] })
+  expect(requests[0]!.headers).toMatchObject(headers)
+  expect(await confined('/moved')).toEqual({ status: 'failed', asked: ['/moved'] })
+  expect(await confined('/private')).toEqual({ status: 'failed', asked: ['/private'] })
+})
+
+test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
+  const { probe } = await startHost()
+  const server = { url: `${(await startHttpMcpServer()).url}/private` }
+  const expired = 'Authorization expired. Start authorization again.'
+  expect(await probe(server)).toMatchObject({ status: 'needs-auth', toolCount: 0 })
+
+  await probe(server, 'auth-start')
+  await expect(probe({ ...server, idleTimeout: 1 }, 'auth-complete', 'code')).rejects.toThrow(
+    'MCP configuration changed. Start authorization again.',
+  )
+  await expect(probe(server, 'auth-complete', 'code')).rejects.toThrow(expired)
+
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => timers.mockRestore())
+  await probe(server, 'auth-start')
+  timers.mock.calls.findLast(([, delay]) => delay === 600_000)![0]()
+  await expect(probe(server, 'auth-complete', 'code')).rejects.toThrow(expired)
+
+  const started = await probe(server, 'auth-start')
+  expect(started).toEqual({ status: 'needs-auth', toolCount: 0, authorizationUrl: expect.any(String) })
+  const answer = (await fetch(started.authorizationUrl!, { redirect: 'manual' })).headers.get('location')!
+  expect(await probe(server, 'auth-complete', answer)).toMatchObject({ status: 'connected' })
+  expect(await probe(server)).toMatchObject({ status: 'connected', toolCount: 1 })
+})
+
+test('the status is the best of the live sessions, and closing ends every server', async () => {
+  const { host, agentDir, open, probe } = await startHost()
+  const broken = { command: process.execPath, args: ['-e', 'console.error("x".repeat(9000))'] }
+  const failed = await probe(broken)
+  expect(failed).toMatchObject({ status: 'failed', toolCount: 0 })
+  expect(failed.message!.length).toBeLessThanOrEqual(4000)
+  expect(host.status('kit')).toBeUndefined()
+
+  const working = await open(EVERYTHING)
+  await open(broken)
+  expect(host.status('kit')).toMatchObject({ status: 'connected' })
+  await working.close()
+  expect(host.status('kit')).toMatchObject({ status: 'failed' })
+
+  // This server never answers, and doesn't end with its input.
+  const pidFile = join(agentDir, 'pid')
+  const hang = 'fs.writeFileSync(process.argv[1], `${process.pid}`); setInterval(() => {}, 1000)'
+  const hanging = probe({ command: process.execPath, args: ['-e', hang, pidFile] }).catch(() => {})
+  const pid = await vi.waitUntil(
+    async () => existsSync(pidFile) && Number(await readFile(pidFile, 'utf8')),
+    30_000,
+  )
+  await host.close()
+  await hanging
+  expect(isProcessRunning(pid)).toBe(false)
+  expect(host.status('kit')).toBeUndefined()
+  await expect(open(EVERYTHING)).rejects.toThrow('MCP host is closed')
+  await expect(probe(EVERYTHING)).rejects.toThrow('MCP host is closed')
+})

@@ -1,0 +1,119 @@
+import type { AgentSession, ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import type { PluginMcpTestResult } from '#shared/plugins/plugin-views.ts'
+import { disposeOnce } from '../../agent/built-in-session/dispose-once.ts'
+import type { ToolDefinition } from '../../tools/tool-definition.ts'
+import { adapterConfig, type McpConfig } from './adapter-config.ts'
+import { loadMcpAdapter, type McpAdapter, type McpServerStatus } from './adapter.ts'
+import { enforce, gatedExtension, type McpGates } from './gated-extension.ts'
+import { McpProbeManager, type McpProbe } from './probes.ts'
+import { openProxySession, type ProxySession } from './proxy-session.ts'
+
+interface Options {
+  /** Server processes inherit it, without the service's own variables. */
+  environment: NodeJS.ProcessEnv
+  /** For the compiled adapter. */
+  cacheDirectory: string
+}
+
+/** Runs every MCP server that the service gives its agents. The adapter loads at the first use. */
+export class PluginMcpHost {
+  readonly #options: Options
+  /** The latest snapshot of each live session that publishes its statuses. */
+  readonly #statuses = new Set<{ servers: McpServerStatus[] }>()
+  readonly #sessions = new Set<() => Promise<void>>()
+  readonly #probes = new McpProbeManager(async (config, agentDir) =>
+    this.#open(await this.extension(config, { publishStatus: false }), agentDir, 'plugin-probe'),
+  )
+  #adapter: Promise<McpAdapter> | undefined
+  #isClosed = false
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  /** An extension that gives a framework session exactly these servers. Pass the session to `manage`. */
+  async extension(
+    config: McpConfig,
+    { publishStatus = true, ...gates }: McpGates & { publishStatus?: boolean } = {},
+  ): Promise<ExtensionFactory> {
+    const { cacheDirectory, environment } = this.#options
+    const adapter = await (this.#adapter ??= loadMcpAdapter(cacheDirectory))
+    const connect = adapter.createMcpAdapter({ config: adapterConfig(config, environment) })
+    const gated = gatedExtension(adapter, connect, gates)
+    return async (agent) => {
+      this.#assertOpen()
+      const latest = { servers: [] as McpServerStatus[] }
+      if (publishStatus) this.#statuses.add(latest)
+      const stopListening = agent.events.on(adapter.MCP_STATUS_EVENT, (snapshot) => {
+        latest.servers = (snapshot as Partial<typeof latest>).servers ?? latest.servers
+      })
+      const stop = () => {
+        stopListening()
+        this.#statuses.delete(latest)
+      }
+      agent.on('session_shutdown', stop)
+      try {
+        await gated(agent)
+      } catch (error) {
+        stop()
+        throw error
+      }
+    }
+  }
+
+  /** The best status that the server has in any live session. */
+  status(name: string): McpServerStatus | undefined {
+    const found = [...this.#statuses].flatMap(({ servers }) => servers.filter((each) => each.name === name))
+    return (
+      found.find(({ status }) => status === 'connected') ??
+      found.find(({ status }) => status === 'needs-auth') ??
+      found.at(-1)
+    )
+  }
+
+  /** Makes the session's `dispose`, and the host's `close`, stop its servers first. Returns the close operation. */
+  manage(session: AgentSession): () => Promise<void> {
+    const dispose = disposeOnce(session)
+    const close = () => dispose().finally(() => this.#sessions.delete(close))
+    this.#sessions.add(close)
+    Object.assign(session, { dispose: () => close().catch(() => {}) })
+    return close
+  }
+
+  /** The proxy tool for an outside coding agent, so that servers, settings and credentials stay in the service. */
+  async tool(config: McpConfig, agentDir: string, gates: McpGates = {}): Promise<ProxySession> {
+    this.#assertOpen()
+    const { tool, close } = await this.#open(await this.extension(config, gates), agentDir, 'coding-agent')
+    const execute: ToolDefinition['execute'] = async (...call) => {
+      await enforce(gates.guard)
+      return tool.execute(...call)
+    }
+    return { tool: { ...tool, execute }, close }
+  }
+
+  /** Tests one server, or takes a step of its sign-in. The result and a failure may repeat secrets: redact them. */
+  async probe(probe: McpProbe): Promise<PluginMcpTestResult> {
+    this.#assertOpen()
+    return this.#probes.run(probe)
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    await Promise.allSettled([this.#probes.close(), ...[...this.#sessions].map((close) => close())])
+  }
+
+  async #open(extension: ExtensionFactory, agentDir: string, caller: string) {
+    this.#assertOpen()
+    const session = await openProxySession(extension, agentDir, {
+      caller,
+      manage: (each) => this.manage(each),
+    })
+    if (this.#isClosed) await session.close()
+    this.#assertOpen()
+    return session
+  }
+
+  #assertOpen() {
+    if (this.#isClosed) throw new Error('MCP host is closed')
+  }
+}
