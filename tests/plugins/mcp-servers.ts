@@ -20,7 +20,7 @@ export async function startHttpMcpServer() {
   const app = express()
   const server = app.listen(0, '127.0.0.1')
   await once(server, 'listening')
-  onTestFinished(() => void server.close().closeAllConnections())
+  onTestFinished(() => server.close().closeAllConnections())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const requests: Pick<Request, 'url' | 'headers'>[] = []
   const provider = new DemoInMemoryAuthProvider()

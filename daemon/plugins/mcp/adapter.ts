@@ -1,6 +1,7 @@
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
-import type { JitiOptions } from 'jiti'
+import { Threads } from '../../core/threads.ts'
 import type { AdapterServer, McpConfig } from './adapter-config.ts'
+import type { CompileWork } from './compile-thread.ts'
 
 // The adapter ships only TypeScript that Node can't strip and that fails our type check, so its types are repeated here.
 
@@ -36,9 +37,6 @@ export interface McpDetails {
   servers?: McpServerStatus[]
 }
 
-/** The adapter prints what failing servers say, secrets included, and the service's output goes to its log file. */
-const NO_CONSOLE = 'const console = { log() {}, info() {}, debug() {}, warn() {}, error() {} };'
-
 interface ConnectionFetch {
   fetch: typeof fetch
   close(): Promise<void>
@@ -54,19 +52,16 @@ interface FetchModule {
  * replaced: the one that chooses a connection's `fetch`, and a diagnosis of failed connections that follows redirects.
  */
 export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter> {
-  const [{ createJiti }, { initTheme }] = await Promise.all([
-    import('jiti'),
+  const [{ adapterCompiler }, { initTheme }] = await Promise.all([
+    import('./adapter-compiler.ts'),
     import('@earendil-works/pi-coding-agent'),
+    // Compiling would block the event loop for seconds. Should the thread fail, the loader compiles by itself.
+    new Threads<CompileWork>(new URL('compile-thread.ts', import.meta.url))
+      .run('compile', cacheDirectory)
+      .catch(() => {}),
   ])
   initTheme('dark') // the adapter fails at `session_start` without a theme once it has direct tools
-  const compiler = createJiti(import.meta.url, { fsCache: false })
-  const options: JitiOptions = {
-    fsCache: cacheDirectory, // the default is a folder that every user of the computer can write code into
-    transform: (file) => ({
-      code: compiler.transform(file.ts ? { ...file, source: NO_CONSOLE + file.source } : file),
-    }),
-  }
-  const plain = createJiti(import.meta.url, options)
+  const plain = adapterCompiler(cacheDirectory)
   const entry = plain.esmResolve('pi-mcp-adapter')
   const original = await plain.import<FetchModule>(new URL('http-ca.ts', entry).href)
   const virtualModules = {
@@ -76,7 +71,7 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
     } satisfies FetchModule,
     './mcp-probe.ts': { probeMcpEndpoint: () => Promise.reject(new Error('The diagnosis is turned off')) },
   }
-  return createJiti(import.meta.url, { ...options, virtualModules }).import<McpAdapter>(entry)
+  return adapterCompiler(cacheDirectory, virtualModules).import<McpAdapter>(entry)
 }
 
 function confinedFetch({ confined }: AdapterServer): ConnectionFetch | undefined {

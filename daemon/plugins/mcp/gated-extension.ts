@@ -54,6 +54,7 @@ export function gatedExtension(
   function observed(tool: ToolDefinition): ToolDefinition {
     return {
       ...tool,
+      ...(tool.name === PROXY_TOOL && withoutMissingFeatures(tool)),
       async execute(...call) {
         const execution: Execution = {}
         const result = await executions.run(execution, () => tool.execute(...call))
@@ -111,6 +112,17 @@ async function admit(request: McpApprovalRequest, { guard, toolHooks }: McpGates
   signal.throwIfAborted()
   await enforce(guard) // the person may have changed the plugins while a hook waited for them
   return call
+}
+
+/** The proxy tool's texts tell the model to install servers and to use `mcpScript`. Neither works here. */
+function withoutMissingFeatures({ description }: ToolDefinition) {
+  const summary =
+    'MCP gateway: server status, tool search and description, sign-in, and single MCP tool calls.'
+  const usage = description
+    .split('\n')
+    .slice(1)
+    .filter((line) => !line.includes('action: "install"'))
+  return { description: [summary, ...usage].join('\n'), promptSnippet: summary }
 }
 
 /** The adapter is written for the framework's terminal program. These are the habits that don't suit a service. */

@@ -39,7 +39,7 @@ async function startHost() {
     agentDir,
     probe: (definition: McpServer, action: McpProbe['action'] = 'test', input?: string) =>
       host.probe({ key: 'kit', name: 'kit', definition, agentDir, action, input }),
-    async open(kit: McpServer, gates?: McpGates) {
+    open: async (kit: McpServer, gates?: McpGates) => {
       const { tool, close } = await host.tool({ mcpServers: { kit } }, agentDir, gates)
       async function call(input: object, signal?: AbortSignal) {
         const { content, isError } = await tool.execute('1', input, signal, undefined, undefined as never)
