@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process'
-import { appendFile, mkdir, mkdtempDisposable, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtempDisposable, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { CheckpointStore } from '../daemon/history/checkpoint-store/index.ts'
+import { panelPlugin } from '../tests/plugins/panel-plugin.ts'
 import { writePlugin } from '../tests/plugins/plugin-folders.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
@@ -17,17 +18,15 @@ const RUNS = 9
 /** A file modified within the last two seconds is always re-read. */
 const BETWEEN_SAVES = 2100
 const MB = 1024 * 1024
-const KIT = {
-  manifest: {
+const KIT = panelPlugin(
+  {
     capabilities: { 'project.files': 'write' },
     contributes: {
-      panels: [{ id: 'main', title: 'Main', area: 'right', entry: './page.html' }],
       commands: [{ id: 'pid', title: 'Pid', run: { native: 'pid', changesFiles: false } }],
     },
   },
-  files: { 'page.html': '' },
-  native: `export const activate = (context) => context.registerCommand('pid', () => process.ppid)`,
-}
+  `context.registerCommand('pid', () => process.ppid)`,
+)
 
 /** A page's save and a large read through the real service. */
 const bench: Bench = async () => {
@@ -40,9 +39,17 @@ const bench: Bench = async () => {
   const { id, workspacePath } = (await (
     await service.send('/projects', { name: 'Game' })
   ).json()) as ProjectRecord
-  await writeGame(workspacePath)
-
   const content = `/projects/${id}/plugin-files/acme/kit/content?path=`
+
+  // First, while the service has no spare memory left over from checkpoints.
+  await writeFile(join(workspacePath, 'large.bin'), Buffer.alloc(200 * MB, 1))
+  const ran = await service.send(`/projects/${id}/plugin-commands`, { command: 'acme/kit:pid' })
+  const { result: pid } = (await ran.json()) as { result: number }
+  const read = async () => (await service.send(`${content}large.bin`)).body!.pipeTo(new WritableStream())
+  const grown = await memoryGrowth(pid, read)
+  await rm(join(workspacePath, 'large.bin'))
+
+  await writeGame(workspacePath)
   async function save() {
     const headers = { authorization: `Bearer ${service.token}`, 'content-type': 'application/octet-stream' }
     const response = await fetch(`${service.url}${content}level.json`, {
@@ -58,15 +65,10 @@ const bench: Bench = async () => {
   for (let run = 0; run < RUNS + 2; run++) {
     await delay(BETWEEN_SAVES)
     saves.push(await timed(save))
-    await appendFile(join(workspacePath, 'level.json'), ' ')
+    await delay(BETWEEN_SAVES)
     references.push(await timed(checkpoint))
   }
 
-  await writeFile(join(workspacePath, 'large.bin'), Buffer.alloc(200 * MB, 1))
-  const ran = await service.send(`/projects/${id}/plugin-commands`, { command: 'acme/kit:pid' })
-  const { result: pid } = (await ran.json()) as { result: number }
-  const read = async () => (await service.send(`${content}large.bin`)).body!.pipeTo(new WritableStream())
-  const grown = await memoryGrowth(pid, read)
   await checkpoints.settled({ workspacePath, storagePath: folder.path })
 
   return [

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,40 +10,38 @@ import { follow } from '../support/follow-stream.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
+import { PAINT_TOOL, panelPlugin } from './panel-plugin.ts'
 import { writePlugin } from './plugin-folders.ts'
 
 const PATIENT = { timeout: 20_000 }
 const FILES = 'plugin-files/acme/kit'
 const BUSY = [409, { error: 'Wait for the agent, generation jobs and publishing to finish first.' }]
-const panels = [{ id: 'main', title: 'Main', area: 'right', entry: './page.html' }]
-const KIT = {
-  manifest: {
+const KIT = panelPlugin(
+  {
     capabilities: { 'project.files': 'write' },
     projectFiles: ['./levels'],
     contributes: {
-      panels,
-      tools: [{ name: 'draw', description: 'Draws.', panel: 'main', input: './input.json' }],
+      tools: [PAINT_TOOL, { ...PAINT_TOOL, name: 'draw', panel: 'main' }],
       commands: [
         { id: 'make', title: 'Make a level', run: { native: 'make' } },
+        { id: 'ship', title: 'Ship', run: { native: 'ship', build: 'web' } },
         { id: 'crash', title: 'Crash', run: { native: 'crash' } },
         { id: 'draw', title: 'Draw', run: { tool: 'draw' } },
       ],
     },
   },
-  files: { 'page.html': '', 'input.json': { type: 'object' } },
-  native: `import { writeFileSync } from 'node:fs'
-    export function activate({ registerCommand, project }) {
-      const make = () => writeFileSync(project.folder + '/made.txt', 'made')
-      registerCommand('make', make)
-      registerCommand('crash', () => (make(), process.kill(process.ppid, 'SIGKILL')))
-    }`,
-}
+  `const { registerCommand, project } = context
+  const make = () => fs.writeFileSync(project.folder + '/made.txt', 'made')
+  registerCommand('make', make)
+  registerCommand('ship', (_, { build }) => fs.copyFileSync(build.folder + '/index.html', project.folder + '/shipped.html'))
+  registerCommand('crash', () => (make(), process.kill(process.ppid, 'SIGKILL')))`,
+)
 
 async function start() {
   const bundled = await temporaryFolder()
   await writePlugin(join(bundled, 'kit'), KIT)
-  const manifest = { id: 'acme/viewer', capabilities: { 'project.files': 'read' }, contributes: { panels } }
-  await writePlugin(join(bundled, 'viewer'), { manifest, files: KIT.files })
+  const manifest = { id: 'acme/viewer', capabilities: { 'project.files': 'read' } }
+  await writePlugin(join(bundled, 'viewer'), panelPlugin(manifest))
   const environment = { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled }
   const service = await startTestService({ environment })
   for (const name of ['kit', 'viewer'])
@@ -146,7 +145,9 @@ test("a page's requests are answered as far as its plugin may, and its changes c
 
   await undoLast()
   expect(await onDisk('art/a.png')).toBe('pixels')
-  await save('art/a.png', 'more')
+  const large = randomBytes(3_000_000).toString('base64')
+  await save('art/a.png', large)
+  expect((await send('GET', `${FILES}/content?path=art/a.png`))[1] === large).toBe(true)
   await writeFile(join(project.workspacePath, 'art/a.png'), 'mine')
   expect(await undoLast()).toEqual([
     409,
@@ -220,15 +221,22 @@ test('commands, their page tools, copies of a plugin and tuning saves are change
   expect((await send('POST', 'checkpoints/history/clear', { before: 1 }))[0]).toBe(200)
   await undoLast()
   expect(existsSync(join(project.workspacePath, path))).toBe(true)
+
+  await writeFile(join(project.storagePath, 'plugin-changes.json'), '{')
+  expect((await send('POST', 'checkpoints/history/clear', { before: 1 }))[0]).toBeGreaterThan(400)
 })
 
-test("the person's own copy of a plugin needs no further consent in a project from elsewhere", async () => {
+test("in a project from elsewhere, a command builds inside its change and the person's own copy needs no consent", async () => {
   const { service } = await start()
   const folder = await temporaryFolder()
-  await writeFile(join(folder, 'index.html'), '')
+  await writeFile(join(folder, 'index.html'), '<p>Fox</p>')
   const project = await service.ask<ProjectRecord>('/projects', { workspacePath: folder, type: 'web-game' })
-  const { send } = windowOf(service, project)
-  await startTurn(service, project).then((turn) => turn.finish())
+  const { send, run } = windowOf(service, project)
+  const turn = await startTurn(service, project)
+  expect(await run('ship')).toEqual([409, { error: 'Wait for the agent to finish before building' }])
+  await turn.finish()
+  expect(await run('ship')).toMatchObject([200, { change: { changed: ['shipped.html'] } }])
+
   await send('POST', 'plugins/acme/kit/fork')
   const { plugins } = await service.call('GET /projects/:projectId/plugins', {
     params: { projectId: project.id },

@@ -9,7 +9,7 @@ import { EXAMPLE_PLUGIN, pluginManifest } from './plugin-folders.ts'
 
 const app = sharedInterface()
 
-test('the Plugins sheet turns a plugin on, and allows the copy that a folder from elsewhere carries', async () => {
+test('the Plugins sheet turns a plugin on, allows the copy that a folder from elsewhere carries, and makes and deletes one', async () => {
   const bundled = await temporaryFolder()
   await cp(EXAMPLE_PLUGIN, join(bundled, 'example'), { recursive: true })
   const copy = JSON.stringify(pluginManifest({ capabilities: { composer: true } }))
@@ -35,4 +35,16 @@ test('the Plugins sheet turns a plugin on, and allows the copy that a folder fro
 
   const file = JSON.parse(await readFile(join(workspacePath, 'brivalto.json'), 'utf8'))
   expect(file.plugins).toEqual({ 'example/level-kit': true })
+
+  const row = page.locator('.project-plugin', { hasText: 'Level' })
+  const copyBadge = row.getByText('Copy', { exact: true })
+  await row.getByRole('button').click()
+  await page.getByRole('menuitem', { name: 'Copy into the project' }).click()
+  await copyBadge.waitFor()
+  await row.getByRole('button').click()
+  await page.getByRole('menuitem', { name: 'Delete the copy' }).click()
+  await copyBadge.waitFor({ state: 'detached' })
+  // Each changed the workspace's version, which the window must have followed.
+  await row.getByRole('switch').click()
+  await row.getByRole('switch', { checked: false }).waitFor()
 })

@@ -8,6 +8,7 @@ import {
 import { RequestError } from '../../../core/http/error-reply.ts'
 import type { HttpServer } from '../../../core/http/http-server.ts'
 import { route } from '../../../core/http/route.ts'
+import { sendFileStream } from '../../../core/http/send-file-stream.ts'
 import type { PageLookup, PageParams } from '../page-lookup.ts'
 import type { FilePage, PageFiles } from './page-files.ts'
 import { pluginFileReply } from './plugin-files/file-error.ts'
@@ -44,8 +45,8 @@ export function fileRoutes(server: HttpServer, pages: PageLookup, files: PageFil
       'x-content-type-options': 'nosniff',
       'content-security-policy': "default-src 'none'; sandbox",
     })
-    // Returned, not sent: the request leaves the write gate with its handler, so a slow reader holds up no snapshot.
-    return file.stream()
+    // Not awaited: the request leaves the write gate with its handler, so a slow reader holds up no snapshot.
+    sendFileStream(reply, file.stream())
   })
   route(
     server,

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { panelPlugin } from '../../../../tests/plugins/panel-plugin.ts'
 import { pluginRuntime } from '../../../../tests/plugins/plugin-runtime.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { mayStillWrite } from './index.ts'
@@ -188,11 +189,7 @@ test('the right to write is unknown in safe mode and with a broken project file 
   const { services, open, project, install, carry, folder, writeProjectFile } = await pluginRuntime()
   const may = (of = services) => mayStillWrite(of, project as ProjectRecord, KIT)
   expect(await may()).toBe(false)
-  const manifest = {
-    capabilities: { 'project.files': 'write' },
-    contributes: { panels: [{ id: 'main', title: 'Main', area: 'right', entry: './page.html' }] },
-  }
-  await install({ manifest, files: { 'page.html': '' } })
+  await install(panelPlugin({ capabilities: { 'project.files': 'write' } }))
   await services.setEveryProject(KIT, true)
   expect([await may(), await may(open({ safeMode: true }))]).toEqual([true, undefined])
   await writeFile(join(folder, 'brivalto.json'), '{')

@@ -73,6 +73,13 @@ test.each([
   },
 )
 
+test('an undo that was killed before it was stored can be repeated', async () => {
+  const { project, writes, change } = await setUp()
+  const { id, before, after } = (await change('a.txt')).change!
+  await checkpoints.undo(project, { before, after })
+  expect(await writes.undo(project, id)).toMatchObject({ undone: true })
+})
+
 test('an operation that fails after writing leaves an entry with its message', async () => {
   const { project, writes, write } = await setUp()
   const failure = new Error('Half done')

@@ -160,7 +160,7 @@ export class PluginPendingWrites {
       : this.read(project, plugin, path)
   }
 
-  /** `listDisk` lists the workspace. What waited when it began is applied too, since that may land behind its back. */
+  /** `listDisk` lists the workspace. The operations are taken first, so one that lands during the listing isn't missed. */
   async list(
     project: ProjectRecord,
     plugin: string,

@@ -16,6 +16,8 @@ export const LIST_MAX_ENTRIES = 10_000
 /** A recursive listing shows these folders but doesn't enter them. */
 const GENERATED_DIRECTORIES = new Set(['build', 'dist', 'node_modules', 'out'])
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+/** Above the size of Node's buffer pool, so that a chunk can be freed once it is sent. */
+const CHUNK_BYTES = 256 * 1024
 
 export interface ListOptions {
   /** The root when absent or empty. */
@@ -90,6 +92,6 @@ export function openedFile(file: FileHandle, path: string, size: number): Opened
   return {
     size,
     contentType: mediaFileInfo(path)?.contentType ?? 'application/octet-stream',
-    stream: () => file.createReadStream({ end: Math.max(0, size - 1) }),
+    stream: () => file.createReadStream({ end: Math.max(0, size - 1), highWaterMark: CHUNK_BYTES }),
   }
 }
