@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { PROJECT_NOT_STARTED } from '#shared/projects/project-runtime.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { startMediaProviders } from '../support/media-providers.ts'
 import { solidImage } from '../support/sample-media.ts'
@@ -63,8 +64,12 @@ async function startWith(plugin: TestPlugin, options: { dataDirectory?: string; 
   return { service, project, source, turnOn, send, openWindow, log }
 }
 
-test('panels get addresses, modules wait for an engaged project, and a page has no right that its manifest lacks', async () => {
-  const manifest = { capabilities: { 'project.files': 'read' }, ui: { projectModules: ['./fx/'] } }
+test('panels get addresses, modules and builds wait for an engaged project, and a page has no right that its manifest lacks', async () => {
+  const manifest = {
+    capabilities: { 'project.files': 'read' },
+    ui: { projectModules: ['./fx/'] },
+    contributes: { commands: [{ id: 'upload', title: 'Upload', run: { native: 'upload', build: 'web' } }] },
+  }
   const { service, project, source, turnOn, send } = await startWith(panelPlugin(manifest))
   const panelOf = async ({ id }: ProjectRecord) =>
     (await service.ask<PluginPanelEntry[]>(`/projects/${id}/plugin-panels`))[0]!
@@ -89,6 +94,10 @@ test('panels get addresses, modules wait for an engaged project, and a page has 
     await service.request('/projects/import', { body: await archive.bytes(), headers })
   ).json()) as ProjectRecord
   expect(await moduleStatus(imported, 'fx/glow.js')).toBe(404)
+  const build = await service.request(`/projects/${imported.id}/plugin-commands`, {
+    body: { command: 'acme/kit:upload' },
+  })
+  expect(await build.json()).toEqual({ error: PROJECT_NOT_STARTED })
   await service.request(`/projects/${imported.id}/preview`, { body: {} })
   await expect.poll(() => moduleStatus(imported, 'fx/glow.js')).toBe(200)
 

@@ -7,6 +7,7 @@ import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { PluginCommandBody } from '#shared/plugins/api.ts'
 import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { PROJECT_NOT_STARTED, projectEngaged } from '#shared/projects/project-runtime.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
 import { findProject } from '../../../core/http/find-project.ts'
 import type { HttpServer } from '../../../core/http/http-server.ts'
@@ -80,6 +81,8 @@ async function runProjectCommand(
   if (!('native' in run || 'tool' in run)) throw new RequestError(400, 'This command runs in the app')
 
   const hasBuild = 'native' in run && run.build !== undefined
+  // A build runs the project's scripts, and the request may be a page's and not the person's.
+  if (hasBuild && !projectEngaged(project)) throw new RequestError(409, PROJECT_NOT_STARTED)
   if (hasBuild) webBuilds.assertBuildableNow(project)
 
   const onProgress = (message: string, url?: string) =>
