@@ -20,10 +20,10 @@ addTexts({
     files_one: ['{{count}} file changed', '更改了 {{count}} 个文件'],
     files_other: ['{{count}} files changed', '更改了 {{count}} 个文件'],
     failed: ['It failed: {{error}}', '失败：{{error}}'],
-    unrecorded: ["Its changes couldn't be recorded.", '未能记录它的更改。'],
+    unrecorded: ["Its changes couldn't be recorded yet.", '暂时未能记录它的更改。'],
     late: [
-      'It went on after its time, so later changes may be missing.',
-      '它超时后仍在运行，之后的更改可能未被记录。',
+      'It was recorded late, so undoing it may take back other edits too.',
+      '它是事后补记的，撤销时可能一并撤销其他修改。',
     ],
     cleared: ["It was cleared from the file history and can't be undone.", '已从文件历史中清除，无法撤销。'],
     undo: ['Undo', '撤销'],

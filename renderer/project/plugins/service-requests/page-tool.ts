@@ -20,7 +20,7 @@ export async function onPageToolCall(projectWindow: ProjectWindow, call: ToolCal
   const taken = await answer(declined ? { declined } : { started: true })
   if (declined || !taken) return
 
-  const onProgress = (progress: string) => void answer({ progress }).catch(() => {}) // only the result must arrive
+  const onProgress = latestOnly((progress) => answer({ progress }).catch(() => {})) // only the result must arrive
   const outcome = await callPage(projectWindow, call, onProgress, signal).then(
     (result) => asJsonResult(call, result),
     (error) => ({ error: errorText(error) }),
@@ -31,6 +31,25 @@ export async function onPageToolCall(projectWindow: ProjectWindow, call: ToolCal
       error: `${plugin}'s ${tool} answered, but its answer couldn't be delivered: ${errorText(error)}`,
     }),
   )
+}
+
+/** Sends one text at a time, and of those that come meanwhile only the last: a page can report in a tight loop. */
+function latestOnly(send: (text: string) => Promise<unknown>) {
+  let next: string | undefined
+  let isSending = false
+  async function drain() {
+    isSending = true
+    while (next !== undefined) {
+      const text = next
+      next = undefined
+      await send(text)
+    }
+    isSending = false
+  }
+  return (text: string) => {
+    next = text
+    if (!isSending) void drain()
+  }
 }
 
 function whyNotHere(projectWindow: ProjectWindow, { plugin, panel, version }: ToolCall) {
