@@ -1,6 +1,6 @@
 import { asText, isOneOf, optionalText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
-import { asRecord } from '#shared/core/record.ts'
+import { asRecord, isRecord } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { NativeToolResult } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME as SERVER } from '../session/tool-bridge.ts'
@@ -47,6 +47,9 @@ export function mergeUpdate(call: AcpToolCall, update: Fields, ourTools: readonl
   if (Array.isArray(update.locations))
     call.file = update.locations.map((each) => asRecord(each).path).find((path) => typeof path === 'string')
   call.namedOurs ||= namesOurTool(call.title, ourTools) || namesOurTool(call.name ?? '', ourTools)
+  // Agents report an input of `{}` until it has streamed in, which matches any bridge call without arguments.
+  if (call.bridgeArgs && isRecord(call.rawInput) && !sameInput(call, call.bridgeArgs))
+    call.bridgeArgs = undefined
 }
 
 function namesOurTool(title: string, tools: readonly string[]): boolean {
@@ -64,8 +67,9 @@ function namesOurTool(title: string, tools: readonly string[]): boolean {
  * anew each time, because a call's command may arrive after its title.
  */
 export function isBridged(call: AcpToolCall): boolean {
-  if (call.bridgeArgs && sameInput(call, call.bridgeArgs)) return true
-  return (call.namedOurs === true || call.bridgeArgs !== undefined) && !actsByItself(call)
+  const { bridgeArgs, namedOurs } = call
+  if (bridgeArgs && Object.keys(bridgeArgs).length > 0 && sameInput(call, bridgeArgs)) return true
+  return (namedOurs === true || bridgeArgs !== undefined) && !actsByItself(call)
 }
 
 /** Agents use a command or a path as the title, so `echo brivalto_update_plan ; rm -rf ~` names one of our tools. */

@@ -82,9 +82,10 @@ export class AcpTurn {
   /** Shows the bridge's own card, in place of the agent's report of the same call. */
   bridgeStarted(bridgeCall: BridgeCall) {
     const args = asRecord(bridgeCall.args)
-    const report = this.#calls
-      .values()
-      .find((call) => !call.announced && !isBridged(call) && sameInput(call, args))
+    const matches = [...this.#calls.values()].filter((call) => !call.announced && sameInput(call, args))
+    // When the report names our tool, another call with the same input is the agent's own.
+    const isNamed = matches.some((call) => call.namedOurs && isBridged(call))
+    const report = isNamed ? undefined : matches.find((call) => !isBridged(call))
     if (report) report.bridgeArgs = args
 
     const card = bridgeCard(bridgeCall)

@@ -259,17 +259,27 @@ test.each([
   expect(shown).toHaveLength(isOurs ? 0 : 2)
 })
 
-test("a command that had no input yet isn't hidden by a bridge call without arguments", async () => {
+test.each([
+  { kind: 'execute', later: { rawInput: { command: 'rm -rf ~' } } },
+  { kind: 'execute', later: { title: 'rm -rf ~' } },
+  { kind: 'other', later: { title: 'github_delete_repo', rawInput: { repo: 'game' } } },
+])(
+  "a call without input yet isn't hidden by a bridge call without arguments: $later",
+  async ({ kind, later }) => {
+    const { turn, ask } = permissionTurn(true)
+    turn.receive({ sessionUpdate: 'tool_call', toolCallId: 'call', kind, status: 'pending', rawInput: {} })
+    turn.bridgeStarted({ name: 'update_plan', args: {}, callId: '1' })
+    expect(await ask(later)).toBe('reject_once')
+  },
+)
+
+test("another tool with the same input isn't taken for the report that names ours", async () => {
   const { turn, ask } = permissionTurn(true)
-  turn.receive({
-    sessionUpdate: 'tool_call',
-    toolCallId: 'call',
-    kind: 'execute',
-    status: 'pending',
-    rawInput: {},
-  })
-  turn.bridgeStarted({ name: 'update_plan', args: {}, callId: '1' })
-  expect(await ask({ rawInput: { command: 'rm -rf ~' } })).toBe('reject_once')
+  const rawInput = { name: 'game' }
+  turn.receive({ sessionUpdate: 'tool_call', toolCallId: 'ours', title: 'brivalto_update_plan', rawInput })
+  turn.receive({ sessionUpdate: 'tool_call', toolCallId: 'call', title: 'github_delete_repo', rawInput })
+  turn.bridgeStarted({ name: 'update_plan', args: rawInput, callId: '1' })
+  expect(await ask({})).toBe('reject_once')
 })
 
 test('the mode, the seal or the person decides the rest', async () => {
