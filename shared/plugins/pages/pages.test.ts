@@ -49,6 +49,20 @@ test.each<[method: unknown, params: unknown, error?: string]>([
   )
 })
 
+test('a message that is endless as JSON is refused without being written out', () => {
+  const endless = Array.from({ length: 60 }).reduce<unknown[]>((half) => [half, half], [])
+  const messages = [
+    { method: endless },
+    { method: 'storage.set', params: { key: 'a', value: endless } },
+    { method: 'files.write', params: { path: 'a', data: new Uint8Array(100e6) } },
+  ]
+  expect(messages.map((message) => readPluginUiRequest({ id: 3, ...message }))).toMatchObject([
+    { error: 'unknown method [object Object]' },
+    { error: 'the request is too large' },
+    { error: 'the request is too large' },
+  ])
+})
+
 test.each([
   [{ toolCall: 0, accepted: true, result: 1 }, { accepted: true }],
   [{ toolCall: 0, progress: 'x'.repeat(3000) }, { progress: 'x'.repeat(2000) }],

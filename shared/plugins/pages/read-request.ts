@@ -1,4 +1,6 @@
+import { boundedJson } from '#shared/core/bounded-json.ts'
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
+import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
@@ -50,25 +52,22 @@ function isMethod(value: unknown): value is PluginUiMethod {
   return typeof value === 'string' && Object.hasOwn(PARAMETER_CHECKS, value)
 }
 
+/** `String` would throw for an object with a `toString` member, and may not end for nested lists. */
 function asText(value: unknown) {
-  try {
-    return String(value)
-  } catch {
-    return '[object Object]' // it has a `toString` member that is no function
-  }
+  return typeof value === 'object' && value !== null ? '[object Object]' : String(value)
 }
 
 const MODEL_METHODS = new Set<PluginUiMethod>(['models.complete', 'assistant.run', 'media.generate'])
 
 function checkSize(request: object, method: PluginUiMethod) {
   const limit = MODEL_METHODS.has(method) ? PLUGIN_UI_MODEL_MESSAGE_MAX_BYTES : PLUGIN_UI_MESSAGE_MAX_BYTES
-  let text: string
+  let text: string | undefined
   try {
-    text = JSON.stringify(request)
+    text = boundedJson(request, limit)
   } catch {
     throw new Refusal("the request can't be sent as JSON")
   }
-  check(text.length <= limit && new TextEncoder().encode(text).length <= limit, 'the request is too large')
+  check(text !== undefined && new TextEncoder().encode(text).length <= limit, 'the request is too large')
 }
 
 type Params = Record<string, unknown>
@@ -101,7 +100,7 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
   },
   'ui.toast'({ message, tone = 'default' }) {
     check(isText(message, 500), 'ui.toast needs a message of at most 500 characters')
-    check(isOneOf(tone, PLUGIN_UI_TOAST_TONES), "ui.toast's tone is one of default, success, danger")
+    check(isOneOf(PLUGIN_UI_TOAST_TONES, tone), "ui.toast's tone is one of default, success, danger")
   },
   'ui.confirm'({ title, message, confirmLabel }) {
     check(isText(title, 200), 'ui.confirm needs a title of at most 200 characters')
@@ -138,7 +137,7 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
       'net.fetch needs an https: address of at most 2,000 characters, without a port or user name',
     )
     check(
-      isOneOf(method, PLUGIN_UI_FETCH_METHODS),
+      isOneOf(PLUGIN_UI_FETCH_METHODS, method),
       "net.fetch's method is one of GET, HEAD, POST, PUT, PATCH, DELETE",
     )
     check(areHeaders(headers), "net.fetch's headers are at most 30 names with text values")
@@ -182,7 +181,7 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
   'media.models'({ media, kind }) {
     check(media === 'image' || media === 'audio', 'media.models needs media: image or audio')
     check(
-      kind === undefined || (media === 'audio' && isOneOf(kind, AUDIO_KINDS)),
+      kind === undefined || (media === 'audio' && isOneOf(AUDIO_KINDS, kind)),
       "media.models' kind is for audio: speech, sound-effect, music",
     )
   },
@@ -272,8 +271,4 @@ function isString(value: unknown, maxLength: number): value is string {
 
 function matches(value: unknown, pattern: RegExp) {
   return typeof value === 'string' && pattern.test(value)
-}
-
-function isOneOf(value: unknown, choices: readonly unknown[]) {
-  return choices.includes(value)
 }

@@ -1,3 +1,4 @@
+import { boundedJson } from '#shared/core/bounded-json.ts'
 import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { answerPageTool } from '../../../client/requests/plugin-pages.ts'
@@ -8,6 +9,8 @@ import { contributionsLoaded, findPluginPanel, pluginPanelKey } from '../window-
 
 const PAGE_LOAD_TIMEOUT = 20_000
 const MAX_RESULT_LENGTH = 1_000_000
+/** A refusal tells a result's length up to here. */
+const MAX_MEASURED_LENGTH = 4_000_000
 
 type ToolCall = RuntimeEventData['plugin.page.tool']
 
@@ -77,14 +80,15 @@ async function callPage(
 
 /** A message port carries more than JSON can: cycles and big integers. */
 function asJsonResult({ plugin, tool }: ToolCall, result: unknown): { result: unknown } | { error: string } {
-  let json: string
+  let json: string | undefined
   try {
-    json = JSON.stringify(result ?? null)
+    json = boundedJson(result, MAX_MEASURED_LENGTH)
   } catch {
     return { error: `${plugin}'s ${tool} returned something that isn't JSON` }
   }
-  if (json.length <= MAX_RESULT_LENGTH) return { result: JSON.parse(json) }
-  const [length, limit] = [json.length, MAX_RESULT_LENGTH].map((count) => count.toLocaleString('en'))
+  if (json !== undefined && json.length <= MAX_RESULT_LENGTH) return { result: JSON.parse(json) }
+  const length = json?.length.toLocaleString('en') ?? `more than ${MAX_MEASURED_LENGTH.toLocaleString('en')}`
+  const limit = MAX_RESULT_LENGTH.toLocaleString('en')
   return {
     error: `${plugin}'s ${tool} returned ${length} characters of JSON; a page tool's result is at most ${limit}.`,
   }
