@@ -124,6 +124,21 @@ test('a run holds its panel, and keeps the call that a stop cut short', async ()
   ])
 })
 
+test('a conversation can be cleared right after its run was stopped', async () => {
+  const painting = Promise.withResolvers<void>()
+  const { assistant, run, server } = await start(
+    (_input, signal) =>
+      new Promise((_, reject) => (signal.addEventListener('abort', reject), painting.resolve())),
+  )
+  server.reply({ calls: [PAINT] })
+  const stop = new AbortController()
+  const ended = run({ text: 'Paint' }, stop.signal).catch(() => {})
+  await painting.promise
+  stop.abort()
+  await Promise.all([assistant.clear(PANEL), ended])
+  expect(await assistant.history(PANEL)).toEqual([])
+})
+
 test('a failure before any answer keeps nothing, and a damaged conversation stays as it is', async () => {
   const { assistant, run, server, path } = await start()
   server.reply({ status: 400, error: 'No credit' })

@@ -11,7 +11,7 @@ export class PluginAssistant {
   #directory: string
   #models: PluginModels
   /** By thread file. */
-  #running = new Map<string, Promise<unknown>>()
+  #running = new Map<string, { signal: AbortSignal; ended: Promise<unknown> }>()
 
   constructor({ directory, models }: { directory: string; models: PluginModels }) {
     this.#directory = directory
@@ -24,6 +24,7 @@ export class PluginAssistant {
 
   async clear(panel: PanelRef): Promise<void> {
     const path = threadPath(this.#directory, panel)
+    await this.#stoppedRunEnded(path)
     if (this.#running.has(path))
       throw new PluginAssistantError('The assistant is still answering. Stop it first.', 409)
     await rm(path, { force: true })
@@ -31,19 +32,26 @@ export class PluginAssistant {
 
   async run(run: AssistantRun): Promise<PluginAssistantResult> {
     const path = threadPath(this.#directory, run)
+    await this.#stoppedRunEnded(path)
     if (this.#running.has(path))
       throw new PluginAssistantError(
         'The assistant is still answering in this panel. Wait for it, or stop it.',
         409,
       )
     const running = this.#run(path, run).finally(() => this.#running.delete(path))
-    this.#running.set(path, running)
+    this.#running.set(path, { signal: run.signal, ended: running.catch(() => {}) })
     return running
   }
 
   /** A run that was stopped still writes what it did. */
   async settled(): Promise<void> {
-    await Promise.allSettled(this.#running.values())
+    await Promise.all([...this.#running.values()].map(({ ended }) => ended))
+  }
+
+  /** A page hears of its stop at once, and may clear or send again while that run is still writing its thread. */
+  async #stoppedRunEnded(path: string) {
+    const running = this.#running.get(path)
+    if (running?.signal.aborted) await running.ended
   }
 
   async #run(path: string, run: AssistantRun) {
