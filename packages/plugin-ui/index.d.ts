@@ -374,7 +374,7 @@ export interface AssistantSession {
   stop(): void
   /** Without a model, the default one. The choice is kept in the storage key "assistant-model.<panel id>". */
   choose(model?: ModelRef): Promise<void>
-  /** Stops a run, and begins a new conversation. */
+  /** Stops a run, and begins a new conversation. The status is "loading" meanwhile. */
   clear(): Promise<void>
   /** Reads the models and the conversation again, as after "no-model" or "error". */
   load(): Promise<void>

@@ -1,5 +1,7 @@
-import { readFile } from 'node:fs/promises'
+import { mkdir, mkdtempDisposable, readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, expect, test, vi } from 'vitest'
 import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
@@ -28,7 +30,9 @@ const pages = await startPluginUiServer({
   index: { get: () => ({ root: import.meta.dirname, manifest }) },
   frameAncestors: [windowUrl],
 })
-afterAll(() => Promise.all([pages.close(), closeServer(windowServer)]))
+const project = await mkdtempDisposable(join(tmpdir(), 'brivalto-page-sdk-'))
+const modules = pages.modulesToken('key', 'a/b', async () => ({ root: project.path, folders: ['rules'] }))
+afterAll(() => Promise.all([pages.close(), closeServer(windowServer), project.remove()]))
 
 async function openGallery({ appearance = 'light' as 'light' | 'dark', locale = 'en' } = {}) {
   const { page, errors } = await app.openPage(windowUrl, { viewport: { width: 400, height: 1560 } })
@@ -59,7 +63,7 @@ async function openGallery({ appearance = 'light' as 'light' | 'dark', locale = 
       frame.contentWindow!.postMessage(hello, '*', [port2])
     },
     [
-      pages.panelUrl('a/b', '1.0.0', 'main')!,
+      `${pages.panelUrl('a/b', '1.0.0', 'main')}?modules=${modules}`,
       { type: 'brivalto-plugin-ui', protocol: 1, plugin, locale, theme },
     ] as const,
   )
@@ -177,6 +181,29 @@ test('the host orders file changes, cancels calls, answers tools and pings, and 
   expect(await next()).toEqual({ toolCall: 0, result: 3 })
 })
 
+test('a project’s module is imported anew after a failure and after a change', async () => {
+  const { frame, send, next } = await openGallery()
+  const speed = () =>
+    frame.evaluate(() =>
+      host.modules.import('rules/fox.js').then(
+        ({ speed }) => speed,
+        () => 'failed',
+      ),
+    )
+  const write = (value: number) =>
+    writeFile(join(project.path, 'rules/fox.js'), `export const speed = ${value}`)
+  expect(await speed()).toBe('failed')
+  await mkdir(join(project.path, 'rules'))
+  await write(1)
+  expect(await speed()).toBe(1)
+  await write(2)
+  expect(await speed()).toBe(1)
+  await send({ event: 'files' })
+  await send({ event: 'ping' })
+  await next()
+  expect(await speed()).toBe(2)
+})
+
 test('an assistant session loads its conversation, follows a run and stops it', async () => {
   const { frame, send, request } = await openGallery()
   const session = await frame.evaluateHandle(() => host.assistant.session({ system: () => 'Be brief' }))
@@ -211,4 +238,32 @@ test('an assistant session loads its conversation, follows a run and stops it', 
     status: 'ready',
     turns: [{}, {}, {}, { stopped: 'person', steps: [{ status: 'failed' }] }],
   })
+})
+
+test('a session takes a message as soon as it says "ready", and none while it clears', async () => {
+  const { frame, request } = await openGallery()
+  const session = await frame.evaluateHandle(() => {
+    const session = host.assistant.session()
+    const drafts = ['Paint']
+    session.subscribe(({ status }) => status === 'ready' && void session.send(drafts.pop() ?? ''))
+    return session
+  })
+  async function answerLoad() {
+    await (await request('models.list')).reply({ result: [{ provider: 'p', id: 'm' }] })
+    await (await request('assistant.history')).reply({ result: [] })
+    await (await request('storage.get')).reply({ result: null })
+  }
+  await answerLoad()
+  const run = await request('assistant.run')
+
+  await session.evaluate((it) => void it.clear())
+  await request('models.cancel')
+  await run.reply({ error: 'Cancelled' })
+  const clear = await request('assistant.clear')
+  await session.evaluate((it) => void it.send('Too early'))
+  await clear.reply({ result: null })
+  await answerLoad()
+  await expect
+    .poll(() => session.evaluate(({ state }) => state))
+    .toMatchObject({ status: 'ready', turns: [] })
 })

@@ -232,8 +232,8 @@ export class Select extends Control implements Api.BrvSelect {
     return chosen?.value ?? this.#wanted ?? ''
   }
 
-  set value(value: string) {
-    this.#wanted = value
+  set value(value: string | number) {
+    this.#wanted = String(value) // as a native select does
     this.requestUpdate()
   }
 

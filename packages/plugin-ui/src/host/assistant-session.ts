@@ -18,6 +18,7 @@ export class Session implements AssistantSession {
   #system: AssistantSessionOptions['system']
   #choiceKey: string
   #changes = new EventTarget()
+  /** Reads and clears run in order, and the status is "loading" until the last has ended. */
   #loading?: Promise<void>
   #run?: { stop: AbortController; ended: Promise<void> }
 
@@ -36,8 +37,7 @@ export class Session implements AssistantSession {
   }
 
   load = async () => {
-    if (this.#run) return
-    await (this.#loading ??= this.#attempt(() => this.#read()).finally(() => (this.#loading = undefined)))
+    if (!this.#run) await (this.#loading ?? this.#reload())
   }
 
   send = async (text: string, { images = [] }: { images?: Blob[] } = {}) => {
@@ -55,27 +55,41 @@ export class Session implements AssistantSession {
 
   choose = (model?: ModelRef) =>
     this.#attempt(async () => {
+      if (this.#loading) await this.#loading // it brings the models
       this.#set(choice(this.state.models, model))
       await this.#host.storage.set(this.#choiceKey, reference(this.state.chosen))
     })
 
   clear = async () => {
     this.stop()
-    await Promise.all([this.#run?.ended, this.#loading])
-    await this.#attempt(async () => {
+    await this.#reload(async () => {
+      await this.#run?.ended
       await this.#host.assistant.clear()
-      this.#set({ ...idle(this.state.models), turns: [] })
     })
   }
 
-  async #read() {
+  #reload(first?: () => Promise<void>) {
+    const loading: Promise<void> = Promise.resolve(this.#loading)
+      .then(first)
+      .then(() => this.#read())
+      .catch(failed)
+      .then((changes) => {
+        if (this.#loading !== loading) return
+        this.#loading = undefined // before the listeners hear "ready": they may send at once
+        this.#set(changes)
+      })
+    this.#loading = loading
     this.#set({ status: 'loading', error: undefined })
+    return loading
+  }
+
+  async #read(): Promise<Partial<AssistantState>> {
     const [models, entries, stored] = await Promise.all([
       this.#host.models.list(),
       this.#host.assistant.history(),
       this.#host.storage.get<ModelRef>(this.#choiceKey),
     ])
-    this.#set({ ...idle(models), ...choice(models, stored), models, turns: entries.reduce(withEntry, []) })
+    return { ...idle(models), ...choice(models, stored), models, turns: entries.reduce(withEntry, []) }
   }
 
   async #answer(text: string, images: Blob[], signal: AbortSignal) {
@@ -106,7 +120,7 @@ export class Session implements AssistantSession {
       if (!signal.aborted) outcome = failed(error)
     }
     this.#run = undefined
-    show(outcome)
+    show(this.#loading ? {} : outcome)
   }
 
   async #attempt(work: () => Promise<void>) {

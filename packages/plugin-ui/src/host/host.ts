@@ -114,11 +114,15 @@ async function cancellable<Result>(
   }
 }
 
-/** A document keeps each module for good, so changed files are imported under a new address. */
+/** A document keeps each module for good, and each failed import too, so both are tried again under a new address. */
 function projectModules(channel: Channel): Host['modules'] {
   const token = new URLSearchParams(location.search).get('modules')
   let revision = 0
-  channel.on('files', () => revision++)
+  const failures = new Map<string, number>()
+  channel.on('files', () => {
+    revision++
+    failures.clear()
+  })
   return {
     async import(path) {
       if (!token)
@@ -126,7 +130,11 @@ function projectModules(channel: Channel): Host['modules'] {
           "This page can't import the project's modules. It needs ui.projectModules and the project.files capability.",
         )
       const file = path.replace(/^\.\//, '').split('/').map(encodeURIComponent).join('/')
-      return import(`/_modules/${token}/${revision}/${file}`)
+      const failed = failures.get(file) ?? 0
+      return import(`/_modules/${token}/${revision}-${failed}/${file}`).catch((error: unknown) => {
+        failures.set(file, failed + 1)
+        throw error
+      })
     },
   }
 }

@@ -40,6 +40,9 @@ function applyTheme({ tokens, appearance }: Theme, namesBefore: string[]) {
   return Object.keys(tokens)
 }
 
+/** Only Chromium's stacks begin with the message. */
 function describe(failure: unknown) {
-  return (failure instanceof Error && failure.stack) || errorMessage(failure)
+  const message = errorMessage(failure)
+  const stack = failure instanceof Error ? (failure.stack ?? '') : ''
+  return stack.includes(message) ? stack : `${message}\n${stack}`.trim()
 }
