@@ -1,4 +1,6 @@
 import { useState, useSyncExternalStore, type ReactNode } from 'react'
+import { listPluginThemes } from '../../client/requests/plugins.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { isMacPlatform } from '../../shell/command-menu/shortcuts.ts'
 import {
@@ -8,7 +10,13 @@ import {
   saveAppearance,
   saveChatFont,
 } from '../../ui/appearance/appearance.ts'
-import { PALETTES, readPalette, readPluginTheme, savePalette } from '../../ui/appearance/color-theme.ts'
+import {
+  PALETTES,
+  readPalette,
+  readPluginTheme,
+  savePalette,
+  savePluginTheme,
+} from '../../ui/appearance/color-theme.ts'
 import { ThemePreview, ThemePreviewPair } from '../../ui/appearance/theme-preview.tsx'
 import { currentZoom, saveZoom, ZOOM_CHOICES } from '../../ui/appearance/zoom.ts'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
@@ -25,6 +33,7 @@ export function AppearanceSection() {
   const [choice, setChoice] = useState(() => ({ appearance: readAppearance(), shown }))
   if (choice.shown !== shown) setChoice({ appearance: readAppearance(), shown })
   const [colors, setColors] = useState(() => ({ palette: readPalette(), theme: readPluginTheme() }))
+  const pluginThemes = useRead(['plugin-themes'], () => listPluginThemes()).data ?? []
   return (
     <>
       <SettingsGroup title={t('settings.appearance.theme')} bare>
@@ -67,6 +76,20 @@ export function AppearanceSection() {
               }}
             >
               <ThemePreview appearance={shown} palette={palette} />
+            </ThemeTile>
+          ))}
+          {pluginThemes.map((theme) => (
+            <ThemeTile
+              key={theme.id}
+              label={theme.title}
+              description={t('settings.appearance.pluginTheme', { plugin: theme.plugin })}
+              selected={theme.id === colors.theme?.id}
+              onSelect={() => {
+                savePluginTheme(theme)
+                setColors({ palette: 'neutral', theme })
+              }}
+            >
+              <ThemePreview appearance={shown} palette="neutral" theme={theme} />
             </ThemeTile>
           ))}
         </RadioButtons>

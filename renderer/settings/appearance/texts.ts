@@ -11,6 +11,7 @@ addTexts({
       dark: ['Dark', '深色'],
       palette: ['Palette', '配色'],
       paletteHint: ['The greys behind the interface.', '界面所用的灰色基调。'],
+      pluginTheme: ['From {{plugin}}', '来自 {{plugin}}'],
       palettes: {
         neutral: ['Neutral', '中性'],
         neutralHint: ['Plain greys', '纯净的灰色'],

@@ -1,5 +1,7 @@
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
+import { notifyModelsChanged } from '../../client/models-changed.ts'
 import { deleteElevenLabsCredential } from '../../client/requests/media-models.ts'
+import { savePluginConfiguration } from '../../client/requests/plugin-store.ts'
 import { deleteProvider, listProviderSettings } from '../../client/requests/providers.ts'
 import { FOLLOW_MODELS, useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
@@ -27,6 +29,8 @@ const OWN_DESCRIPTIONS = new Map([
 
 /** How a provider is connected, in one line. Free credits are only named in a build that has accounts. */
 export function providerDescription(provider: ProviderSummary, hasAccounts = false): string {
+  if (provider.plugin)
+    return t(provider.plugin.keySetting ? 'providers.apiKey' : 'providers.description.noKey')
   const own = OWN_DESCRIPTIONS.get(provider.id)
   if (own) return t(own)
   if (provider.id === 'hyper3d' && hasAccounts) return t('providers.description.hyper3d')
@@ -43,8 +47,15 @@ export function isDeletableProvider({ id, configured, managed, plugin }: Provide
   return configured && !managed && !plugin && id !== 'codex-cli'
 }
 
-export function deleteProviderCredentials(providerId: string) {
-  return providerId === 'elevenlabs' ? deleteElevenLabsCredential() : deleteProvider(providerId)
+export function deleteProviderCredentials({ id, plugin }: ProviderSummary) {
+  if (plugin?.keySetting) return savePluginProviderKey(plugin.id, plugin.keySetting, null)
+  return id === 'elevenlabs' ? deleteElevenLabsCredential() : deleteProvider(id)
+}
+
+/** The key of a plugin's provider is one of the plugin's settings. */
+export async function savePluginProviderKey(pluginId: string, setting: string, key: string | null) {
+  await savePluginConfiguration(pluginId, { [setting]: key })
+  notifyModelsChanged()
 }
 
 /** The question before a provider is deleted. */
@@ -57,7 +68,7 @@ export function providerDeletionText({ id, custom, credentialType }: ProviderSum
 }
 
 /** The text of the button that answers that question. */
-export function deletionButtonText({ id }: ProviderSummary, deleting: boolean): string {
+export function deletionButtonText({ id, plugin }: ProviderSummary, deleting: boolean): string {
   if (deleting) return t('common.deleting')
-  return t(id === 'hyper3d' ? 'providers.delete.removeKey' : 'providers.delete.button')
+  return t(plugin || id === 'hyper3d' ? 'providers.delete.removeKey' : 'providers.delete.button')
 }

@@ -50,6 +50,7 @@ addTexts({
       providers: ['Providers', '服务商'],
     },
     description: {
+      noKey: ['No key needed', '无需密钥'],
       byteplusModelArk: ['International (BytePlus) · API key', '国际版（BytePlus） · API 密钥'],
       custom: ['Custom endpoint', '自定义接口'],
       doubaoSpeech: [

@@ -36,7 +36,7 @@ interface ProviderRowProps {
   pending: boolean
   onOpen: () => void
   onEnabledChange: (enabled: boolean) => void
-  onDelete: () => void
+  onDelete?: () => void
 }
 
 const ACTIONS = {
@@ -125,7 +125,7 @@ function rowMenu({
       onSelect: () => onEnabledChange(!entry.enabled),
     },
   ]
-  if (!isDeletableProvider(entry)) return items
+  if (!onDelete || !isDeletableProvider(entry)) return items
   const label = t(entry.id === 'hyper3d' ? 'providers.delete.removeKey' : 'common.delete')
   return [...items, 'separator', { label, danger: true, disabled, onSelect: onDelete }]
 }

@@ -72,12 +72,17 @@ export function catalogueView(input: CatalogueInput) {
   }
 }
 
-export function isAdded({ status }: ProviderSummary): boolean {
+export function isConnected({ status }: ProviderSummary): boolean {
   return status === 'connected'
 }
 
-export function isGateway({ id, preset }: ProviderSummary): boolean {
-  return GATEWAY_PROVIDER_IDS.includes(id) || preset === 'gateway'
+/** A plugin's provider was added with its plugin, even while it lacks a key. */
+export function isAdded(entry: ProviderSummary): boolean {
+  return isConnected(entry) || entry.plugin !== undefined
+}
+
+export function isGateway({ id, preset, plugin }: ProviderSummary): boolean {
+  return GATEWAY_PROVIDER_IDS.includes(id) || preset === 'gateway' || plugin?.gateway === true
 }
 
 function isUsableAgent({ installed, enabled, auth }: AgentRuntimeStatus) {
@@ -88,7 +93,6 @@ function offeredProviders({ providers, hasAccounts, userId }: CatalogueInput): P
   // The free Hyper3D cloud is part of Hyper3D's own page.
   const hasHyper3D = providers.some(({ id }) => id === 'hyper3d')
   return withLocalProviderPresets(providers)
-    .filter(({ plugin }) => !plugin) // a plugin's provider has no page yet
     .filter(({ id, managed }) => !managed || (hasAccounts && !(hasHyper3D && id === HYPER3D_CONNECTION_ID)))
     .map((provider) => (provider.managed ? forAccount(provider, userId) : provider))
 }
@@ -134,5 +138,7 @@ function themedGroups(entries: ProviderSummary[], hasAccounts: boolean): Catalog
 }
 
 function addedFirst(entries: ProviderSummary[]) {
-  return [...entries.filter(isAdded), ...entries.filter((entry) => !isAdded(entry))]
+  const rank = (entry: ProviderSummary) =>
+    isConnected(entry) ? (entry.plugin ? 1 : 0) : entry.plugin ? 2 : 3
+  return entries.toSorted((one, other) => rank(one) - rank(other))
 }

@@ -1,17 +1,24 @@
 import { useState, type ReactNode } from 'react'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { errorText } from '../../../client/api-error.ts'
-import { listProviderSettings, setProviderEnabled } from '../../../client/requests/providers.ts'
+import { listProviderSettings } from '../../../client/requests/providers.ts'
 import { useAction } from '../../../client/use-action.ts'
-import type { Read } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
+import { pluginsSectionRoute } from '../../../navigation/hash-routes.ts'
+import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { ChevronDownIcon, PlusIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
 import { Tabs } from '../../../ui/kit/tabs.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { useAgentRuntimes } from '../../agents/coding-agents/use-agent-runtimes.ts'
-import { SettingsError, SettingsGroup, SettingsLoading, SettingsNote } from '../../settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsNote,
+  SettingsRow,
+} from '../../settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { CustomProviderModal } from '../custom-provider/custom-provider-dialog.tsx'
 import { isLocalProviderPreset, LOCAL_PROVIDER_PRESETS, type ProviderConnection } from '../provider-groups.ts'
@@ -21,10 +28,12 @@ import {
   providerDeletionText,
   useProviderList,
 } from '../provider-records.ts'
+import { useProviderSwitches } from '../use-provider-switches.ts'
 import { CatalogueAgentGroup, ProviderRow } from './catalogue-rows.tsx'
 import {
   catalogueView,
   isAdded,
+  isConnected,
   isGateway,
   type CatalogueFilter,
   type CatalogueGroup,
@@ -32,6 +41,7 @@ import {
 import { GlobalMediaDefaults } from './global-media-defaults.tsx'
 import './provider-catalogue.css'
 import './texts.ts'
+import '../../agents/coding-agents/texts.ts'
 import '../texts.ts'
 
 interface ProviderCatalogueProps {
@@ -53,7 +63,7 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
   const providers = list.data ?? []
   const loading = !list.data && !list.error
   const view = catalogueView({ providers, agents, filter, search, hasAccounts, userId })
-  const isStart = list.data !== undefined && !providers.some(isAdded)
+  const isStart = list.data !== undefined && !providers.some(isConnected)
 
   const open = (entry: ProviderSummary) => {
     if (!entry.custom && isLocalProviderPreset(entry))
@@ -81,7 +91,7 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
   )
   return (
     <>
-      {providers.some(isAdded) && <GlobalMediaDefaults />}
+      {providers.some(isConnected) && <GlobalMediaDefaults />}
       <SettingsGroup
         bare
         title={t(isStart ? 'providers.start' : 'providers.catalogue')}
@@ -123,6 +133,7 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
             {view.groups.length + view.agents.length === 0 && (
               <SettingsNote role="status">{t('providers.noMatch')}</SettingsNote>
             )}
+            <MoreFromPlugins filter={view.filter} />
           </div>
         )}
       </SettingsGroup>
@@ -147,21 +158,19 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
 
 type ErrorListener = (error: string | undefined) => void
 
-/** Switches of different providers save in parallel. `pending` holds what each shows until its answer arrives. */
-function useProviderSwitches(list: Read<ProviderSummary[]>, onError: ErrorListener) {
-  const [pending, setPending] = useState<ReadonlyMap<string, boolean>>(new Map())
-  const change = async (id: string, enabled: boolean) => {
-    onError(undefined)
-    setPending((before) => new Map(before).set(id, enabled))
-    try {
-      const saved = await setProviderEnabled(id, enabled)
-      list.update((all) => all.map((provider) => (provider.id === id ? saved : provider)))
-    } catch (failure) {
-      onError(errorText(failure))
-    }
-    setPending((before) => new Map([...before].filter(([other]) => other !== id)))
-  }
-  return { pending, change }
+function MoreFromPlugins({ filter }: { filter: CatalogueFilter }) {
+  const isOffered = useIsPageOffered()
+  if (!isOffered('plugins')) return null
+  const section = filter === 'all' || filter === 'added' ? 'models' : (`models-${filter}` as const)
+  return (
+    <SettingsGroup>
+      <SettingsRow title={t('providers.fromPlugins')} description={t('providers.fromPluginsHint')}>
+        <Button size="sm" onClick={() => location.assign(pluginsSectionRoute(section))}>
+          {t('codingAgents.browsePlugins')}
+        </Button>
+      </SettingsRow>
+    </SettingsGroup>
+  )
 }
 
 function filterTabs(addedCount: number): { value: CatalogueFilter; label: string }[] {
@@ -214,7 +223,7 @@ function DeleteProviderDialog({ provider, onClose, onError }: DeleteProviderDial
   const { run, busy } = useAction()
   const remove = async () => {
     onError(undefined)
-    await deleteProviderCredentials(provider.id).catch((failure) => onError(errorText(failure)))
+    await deleteProviderCredentials(provider).catch((failure) => onError(errorText(failure)))
     onClose()
   }
   return (

@@ -2,6 +2,8 @@ import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
   providers: {
+    fromPlugins: ['More from plugins', '来自插件的更多服务商'],
+    fromPluginsHint: ['Plugins can add other providers.', '插件可以添加其他服务商。'],
     action: { manage: ['Manage', '管理'] },
     addCustom: ['Custom', '自定义'],
     catalogue: ['All providers', '全部服务商'],

@@ -29,7 +29,7 @@ type Editor = SignInMethod | 'endpoint'
 export function BuiltInProviderPage({ provider, onBack }: ProviderPageProps) {
   const { id } = provider
   const isOpenAI = id === 'openai'
-  const deletion = useProviderDeletion(id, onBack)
+  const deletion = useProviderDeletion(provider, onBack)
   /** How the chat is connected; `undefined` while it isn't. */
   const [credential, setCredential] = useState(
     (provider.languageConfigured ?? provider.configured) ? (provider.credentialType ?? 'api_key') : undefined,

@@ -45,7 +45,7 @@ export function Hyper3DProviderPage({ provider: opened, onBack }: ProviderPagePr
   const provider = cloud.find('hyper3d') ?? opened
   const { configured } = provider
   const free = hasAccounts ? cloud.find(HYPER3D_CONNECTION_ID) : undefined
-  const deletion = useProviderDeletion('hyper3d', onBack)
+  const deletion = useProviderDeletion(provider, onBack)
   const saving = useAction()
   return (
     <>

@@ -24,7 +24,7 @@ import '../texts.ts'
 export function CustomProviderPage({ provider, onBack }: ProviderPageProps) {
   const { id } = provider
   const { data: settings, error, set } = useRead(['custom-provider', id], () => readConverted(id))
-  const deletion = useProviderDeletion(id, onBack)
+  const deletion = useProviderDeletion(provider, onBack)
   const reload = useAction()
   const [edit, setEdit] = useState<{ settings: CustomProviderSettings; field: ConnectionField }>()
   const locked = deletion.busy || reload.busy || edit !== undefined

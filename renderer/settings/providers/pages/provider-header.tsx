@@ -41,8 +41,7 @@ export function ProviderDetailHeader({
   deleteDisabled = false,
   children,
 }: ProviderDetailHeaderProps) {
-  const canDelete = deletion && provider.configured
-  const removesKey = provider.id === 'hyper3d' || provider.id === 'elevenlabs'
+  const deleting = deletion && provider.configured && { provider, deletion, disabled: deleteDisabled }
   return (
     <>
       <SettingsDetailHeader
@@ -52,48 +51,59 @@ export function ProviderDetailHeader({
         backLabel={t('settings.providers.back')}
         onBack={onBack}
       >
-        {canDelete && (
-          <IconButton
-            label={t(removesKey ? 'providers.delete.removeKey' : 'providers.delete.button')}
-            aria-expanded={deletion.confirming}
-            disabled={deletion.busy || deleteDisabled}
-            onClick={() => deletion.setConfirming(!deletion.confirming)}
-          >
-            <TrashIcon />
-          </IconButton>
-        )}
+        {deleting && <ProviderDeleteButton {...deleting} />}
         {children}
       </SettingsDetailHeader>
-      {canDelete && deletion.confirming && (
-        <div
-          className="settings-card provider-confirmation"
-          role="group"
-          aria-label={t('providers.delete.confirmation')}
-        >
-          <p>{providerDeletionText(provider)}</p>
-          <div className="provider-inline">
-            <Button size="sm" disabled={deletion.busy} onClick={() => deletion.setConfirming(false)}>
-              {t('common.cancel')}
-            </Button>
-            <Button
-              size="sm"
-              variant="danger"
-              disabled={deletion.busy || deleteDisabled}
-              onClick={deletion.remove}
-            >
-              {deletionButtonText(provider, deletion.busy)}
-            </Button>
-          </div>
-          <FormError error={deletion.error} />
-        </div>
-      )}
+      {deleting && <ProviderDeleteConfirmation {...deleting} />}
     </>
+  )
+}
+
+interface DeletionProps {
+  provider: ProviderSummary
+  deletion: ProviderDeletion
+  disabled: boolean
+}
+
+export function ProviderDeleteButton({ provider: { id, plugin }, deletion, disabled }: DeletionProps) {
+  const removesKey = plugin || id === 'hyper3d' || id === 'elevenlabs'
+  return (
+    <IconButton
+      label={t(removesKey ? 'providers.delete.removeKey' : 'providers.delete.button')}
+      aria-expanded={deletion.confirming}
+      disabled={deletion.busy || disabled}
+      onClick={() => deletion.setConfirming(!deletion.confirming)}
+    >
+      <TrashIcon />
+    </IconButton>
+  )
+}
+
+export function ProviderDeleteConfirmation({ provider, deletion, disabled }: DeletionProps) {
+  if (!deletion.confirming) return null
+  return (
+    <div
+      className="settings-card provider-confirmation"
+      role="group"
+      aria-label={t('providers.delete.confirmation')}
+    >
+      <p>{providerDeletionText(provider)}</p>
+      <div className="provider-inline">
+        <Button size="sm" disabled={deletion.busy} onClick={() => deletion.setConfirming(false)}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" variant="danger" disabled={deletion.busy || disabled} onClick={deletion.remove}>
+          {deletionButtonText(provider, deletion.busy)}
+        </Button>
+      </div>
+      <FormError error={deletion.error} />
+    </div>
   )
 }
 
 type ProviderDeletion = ReturnType<typeof useProviderDeletion>
 
-export function useProviderDeletion(providerId: string, onRemoved: () => void) {
+export function useProviderDeletion(provider: ProviderSummary, onRemoved?: () => void) {
   const [confirming, setConfirming] = useState(false)
   const { run, busy, error, clearError } = useAction()
   return {
@@ -104,7 +114,12 @@ export function useProviderDeletion(providerId: string, onRemoved: () => void) {
       clearError()
       setConfirming(next)
     },
-    remove: () => void run(() => deleteProviderCredentials(providerId).then(onRemoved)),
+    remove: () =>
+      void run(async () => {
+        await deleteProviderCredentials(provider)
+        setConfirming(false)
+        onRemoved?.()
+      }),
   }
 }
 

@@ -8,6 +8,7 @@ import { FreeCloudProviderPage, Hyper3DProviderPage } from './cloud-pages.tsx'
 import { CodexImagesProviderPage } from './codex-images-page.tsx'
 import { ConnectMethodList } from './connect-method-list.tsx'
 import { CustomProviderPage } from './custom-provider-page.tsx'
+import { PluginProviderPageLoader } from './plugin-provider-page.tsx'
 import { ProviderDetailHeader, type ProviderPageProps } from './provider-header.tsx'
 import { KEY_VENDORS, VendorKeyPage } from './vendor-key-page.tsx'
 import './provider-page.css'
@@ -15,8 +16,9 @@ import './texts.ts'
 
 /** The page that fits a provider. */
 export function ProviderPage({ onOpenAgents, ...page }: ProviderPageProps & { onOpenAgents: () => void }) {
-  const { id, managed, custom, configured } = page.provider
+  const { id, managed, custom, configured, plugin } = page.provider
   const vendor = KEY_VENDORS.get(id)
+  if (plugin) return <PluginProviderPageLoader {...page} />
   if (id === 'codex-cli') return <CodexImagesProviderPage {...page} onOpenAgents={onOpenAgents} />
   if (id === 'hyper3d') return <Hyper3DProviderPage {...page} />
   if (managed === 'free_cloud') return <FreeCloudProviderPage {...page} />

@@ -110,6 +110,13 @@ addTexts({
       baseUrl: ['Base URL saved.', '接口地址已保存。'],
       oauth: ['Browser sign-in connected.', '浏览器登录已连接。'],
     },
+    plugin: {
+      title: ['Model providers', '模型服务商'],
+      unavailable: [
+        "This provider couldn't be added. Check the plugin's settings, or update the plugin.",
+        '无法添加此服务商。请检查插件的设置，或更新插件。',
+      ],
+    },
     quota: {
       checking: ['Checking your daily allowance…', '正在查询每日额度…'],
       exhausted: [

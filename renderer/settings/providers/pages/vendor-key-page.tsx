@@ -64,7 +64,7 @@ export function VendorKeyPage({
   onBack,
 }: ProviderPageProps & { vendor: KeyVendor }) {
   const { id, configured } = provider
-  const deletion = useProviderDeletion(id, onBack)
+  const deletion = useProviderDeletion(provider, onBack)
   const saving = useAction()
   const [enabled, setEnabled] = useState(provider.enabled)
   return (
