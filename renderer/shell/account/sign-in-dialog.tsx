@@ -1,4 +1,4 @@
-import { useEffect, useId, useState, type FormEvent } from 'react'
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -113,7 +113,15 @@ function EmailSignIn({ disabled, working, onWorkingChange, onSendCode, onVerifyC
   const [code, setCode] = useState('')
   const { seconds, restart } = useCountdown()
 
+  // The field is disabled during a request and replaced between the stages; either drops the focus.
+  const field = useRef<HTMLInputElement>(null)
+  const wasUsed = useRef(false)
+  useEffect(() => {
+    if (wasUsed.current && !working) field.current!.focus()
+  }, [working, sentTo])
+
   const run = async (action: () => Promise<boolean>) => {
+    wasUsed.current = true
     onWorkingChange(true)
     const worked = await action()
     onWorkingChange(false)
@@ -140,8 +148,7 @@ function EmailSignIn({ disabled, working, onWorkingChange, onSendCode, onVerifyC
             {(control) => (
               <TextInput
                 {...control}
-                // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person waits for the code to type it here
-                autoFocus
+                ref={field}
                 inputMode="numeric"
                 autoComplete="one-time-code"
                 minLength={6}
@@ -176,6 +183,7 @@ function EmailSignIn({ disabled, working, onWorkingChange, onSendCode, onVerifyC
             {(control) => (
               <TextInput
                 {...control}
+                ref={field}
                 type="email"
                 autoComplete="email"
                 placeholder="name@example.com"
