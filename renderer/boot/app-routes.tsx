@@ -177,7 +177,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'plugins':
-      if (!PluginsSettings) return missing('plugins')
       return (
         <SidebarPage activePage="plugins" onNavigate={onNavigate}>
           <Suspense>

@@ -18,7 +18,7 @@ interface Pages {
   ProjectShell?: ComponentType<ProjectShellProps>
   ProjectsPage?: ComponentType<ProjectsPageProps>
   PluginBuilder?: ComponentType<PluginBuilderProps>
-  PluginsSettings?: ComponentType<PluginsSettingsProps>
+  PluginsSettings: ComponentType<PluginsSettingsProps>
   SkillsPage?: ComponentType<SkillsPageProps>
   SettingsPage: ComponentType<SettingsPageProps>
   GamesPage: ComponentType<GamesPageProps>
@@ -34,6 +34,7 @@ interface Pages {
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
+  PluginsSettings: page(async () => (await import('../library/plugins/plugins-page.tsx')).PluginsSettings),
   SettingsPage: page(async () => (await import('../settings/settings-page.tsx')).SettingsPage),
   GamesPage: page(async () => (await import('../library/community/games-page.tsx')).GamesPage),
   CommunityProfilePage: page(
@@ -46,12 +47,9 @@ export const pages: Pages = {
   ),
 }
 
-export const missingPages = (
-  [
-    ['plugins', pages.PluginsSettings],
-    ['skills', pages.SkillsPage],
-  ] satisfies [PageName, unknown][]
-).flatMap(([name, built]) => (built ? [] : [name]))
+export const missingPages = ([['skills', pages.SkillsPage]] satisfies [PageName, unknown][]).flatMap(
+  ([name, built]) => (built ? [] : [name]),
+)
 
 /** A page in a module of its own. */
 export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {

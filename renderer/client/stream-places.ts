@@ -26,6 +26,12 @@ export async function inStreamPlace<Result>(
   return undefined
 }
 
+/** How many of the slots are in use, in all windows. */
+export async function countOpenStreams(): Promise<number> {
+  const { held = [] } = await navigator.locks.query()
+  return held.filter(({ name = '' }) => PLACES.includes(name)).length
+}
+
 /** `undefined` when the slot wasn't free. */
 async function holdPlace<Result>(
   place: string,

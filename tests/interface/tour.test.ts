@@ -30,6 +30,7 @@ interface Place {
 const PLACES: Place[] = [
   { name: 'Home', address: '#/', reaches: 'Start blank' },
   { name: 'the projects', address: '#/projects', reaches: 'Duplicate' },
+  { name: 'the plugins', address: '#/plugins', reaches: 'Market settings' },
   { name: 'the community', address: '#/community/games', environment: startCloud, reaches: 'Like Game' },
   {
     name: 'a community game',

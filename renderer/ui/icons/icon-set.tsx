@@ -7,6 +7,7 @@ import {
   ArrowUp,
   AtSign,
   BookOpen,
+  Bot,
   Box,
   Camera,
   Check,
@@ -20,8 +21,8 @@ import {
   Clapperboard,
   ClipboardPaste,
   Clock,
-  CloudUpload,
   Cloud,
+  CloudUpload,
   Code,
   Columns2,
   Copy,
@@ -92,6 +93,7 @@ import {
   Shuffle,
   SlidersHorizontal,
   Smartphone,
+  Sparkles,
   Square,
   SquareDashedMousePointer,
   SquareSlash,
@@ -197,6 +199,7 @@ export const QuestionIcon = withIconSize(CircleQuestionMark)
 export const ReapplyIcon = withIconSize(Redo2)
 export const RefreshIcon = withIconSize(RefreshCw)
 export const ResetSizeIcon = withIconSize(Scaling)
+export const RobotIcon = withIconSize(Bot)
 export const RouteIcon = withIconSize(Route)
 export const RunningIcon = withIconSize(Footprints)
 export const SaveIcon = withIconSize(Save)
@@ -208,6 +211,7 @@ export const SettingsIcon = withIconSize(Settings)
 export const ShareIcon = withIconSize(Share)
 export const ShuffleIcon = withIconSize(Shuffle)
 export const SidebarIcon = withIconSize(PanelLeft)
+export const SparklesIcon = withIconSize(Sparkles)
 export const SkillIcon = withIconSize(WandSparkles)
 export const SlidersIcon = withIconSize(SlidersHorizontal)
 export const SplitIcon = withIconSize(Columns2)

@@ -1,0 +1,135 @@
+import { t } from '../../../i18n/translate.ts'
+import {
+  CodeIcon,
+  CursorIcon,
+  FileCodeIcon,
+  FileTextIcon,
+  GalleryIcon,
+  GamepadIcon,
+  GlobeIcon,
+  HistoryIcon,
+  KeyIcon,
+  PasteIcon,
+  ProcessorIcon,
+  RobotIcon,
+  SkillIcon,
+  SparklesIcon,
+} from '../../../ui/icons/icon-set.tsx'
+import type { Icon } from '../../../ui/icons/icon.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
+import { Badge } from '../../../ui/kit/marks.tsx'
+import { Alert } from '../../../ui/kit/messages.tsx'
+import './catalog.css'
+import { plainText } from './plugin-facts.ts'
+import './texts.ts'
+
+type Capability = [grant: string, icon: Icon, text: string]
+
+const GROUPED_CAPABILITIES: Capability[] = [
+  ['process:', CodeIcon, 'processes'],
+  ['network:', GlobeIcon, 'network'],
+  ['modules:', FileCodeIcon, 'modules'],
+]
+
+const CAPABILITY_TABLE: Capability[] = [
+  ['native', ProcessorIcon, 'native'],
+  ['project.files:write', FileTextIcon, 'filesWrite'],
+  ['project.files:read', FileTextIcon, 'filesRead'],
+  ['project.selection', CursorIcon, 'selection'],
+  ['composer', PasteIcon, 'composer'],
+  ['project.history', HistoryIcon, 'history'],
+  ['project.usage', HistoryIcon, 'usage'],
+  ['agent', RobotIcon, 'agent'],
+  ['game', GamepadIcon, 'game'],
+  ['sessions', RobotIcon, 'sessions'],
+  ['models', SparklesIcon, 'models'],
+  ['media', SkillIcon, 'media'],
+  ['library', GalleryIcon, 'library'],
+  ['secrets', KeyIcon, 'secrets'],
+]
+
+export interface CapabilityRow {
+  key: string
+  icon: Icon
+  label: string
+  grants: string[]
+  /** Of a grouped row: each grant without its prefix. */
+  items?: string[]
+}
+
+/** Native access comes first. A grant that this version doesn't know is shown as it is written. */
+export function capabilityRows(asks: readonly string[]): CapabilityRow[] {
+  const unique = [...new Set(asks)]
+  const row = ([key, icon, text]: Capability, grants: string[]): CapabilityRow => ({
+    key,
+    icon,
+    label: t(`pluginCapabilities.${text}`),
+    grants,
+  })
+  const grouped = GROUPED_CAPABILITIES.map((capability) => {
+    const [prefix] = capability
+    const grants = unique.filter((grant) => grant.startsWith(prefix))
+    return { ...row(capability, grants), items: grants.map((grant) => grant.slice(prefix.length)) }
+  })
+  const plain = CAPABILITY_TABLE.map((capability) =>
+    row(
+      capability,
+      unique.filter((grant) => grant === capability[0]),
+    ),
+  )
+  const known = [...grouped, ...plain].filter(({ grants }) => grants.length > 0)
+  const covered = new Set(known.flatMap(({ grants }) => grants))
+  const unknown = unique
+    .filter((grant) => !covered.has(grant))
+    .map((grant) => ({ key: grant, icon: KeyIcon, label: plainText(grant), grants: [grant] }))
+  return [...known, ...unknown].sort((a, b) => Number(b.key === 'native') - Number(a.key === 'native'))
+}
+
+interface PluginCapabilityListProps {
+  capabilities: readonly string[]
+  /** Those that the person hasn't allowed before. */
+  newAsks?: readonly string[]
+}
+
+export function PluginCapabilityList({ capabilities, newAsks = [] }: PluginCapabilityListProps) {
+  return (
+    <ul className="plugin-capabilities">
+      {capabilityRows(capabilities).map(({ key, icon: RowIcon, label, grants, items }) => (
+        <li key={key} className={classes(key === 'native' && 'is-danger')}>
+          <RowIcon size={15} />
+          <div>
+            {label} {!items && newAsks.includes(key) && <Badge tone="outline">{t('pluginAdd.newAsk')}</Badge>}
+            {items && (
+              // A long list scrolls, so that it can't push the other rights out of sight; the keyboard must reach it.
+              // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+              <div className="plugin-capability-items" role="group" aria-label={label} tabIndex={0}>
+                {items.map((item, at) => {
+                  const isNew = newAsks.includes(grants[at]!)
+                  return (
+                    <code
+                      key={item}
+                      className={classes(isNew && 'is-new')}
+                      title={isNew ? t('pluginAdd.newAsk') : undefined}
+                    >
+                      {plainText(item)}
+                      {isNew && <small> · {t('pluginAdd.newAsk')}</small>}
+                    </code>
+                  )
+                })}
+              </div>
+            )}
+          </div>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+export function NativeAccessWarning({ asks }: { asks: readonly string[] }) {
+  if (!asks.includes('native')) return null
+  return (
+    <Alert tone="danger" title={t('projectPlugins.nativeWarning')}>
+      {t('projectPlugins.nativeWarningHint')}
+    </Alert>
+  )
+}
