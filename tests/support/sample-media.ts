@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import sharp from 'sharp'
 
@@ -21,6 +23,13 @@ export async function writeSampleVideo(path: string, { size = '64x48', seconds =
     : ['-preset', 'ultrafast', '-pix_fmt', 'yuv420p']
   await ffmpeg('-f', 'lavfi', '-i', `testsrc=size=${size}:rate=10:duration=${seconds}`, ...encoding, path)
   return path
+}
+
+/** A WAV file's bytes: a tone of 30 seconds, so that it still plays when a test looks. */
+export async function sampleSound(folder: string): Promise<Buffer> {
+  const path = join(folder, 'sound.wav')
+  await ffmpeg('-f', 'lavfi', '-i', 'sine=duration=30:sample_rate=8000', path)
+  return readFile(path)
 }
 
 /** What `ffprobe` reads of a file's video stream. */

@@ -1,5 +1,5 @@
 import type { LibrarySearch } from '#shared/media/files-api.ts'
-import type { LibraryPage } from '#shared/media/library-sources.ts'
+import type { LibraryItem, LibraryPage } from '#shared/media/library-sources.ts'
 import { searchAssetSource } from '../../../client/requests/project-files.ts'
 
 const SOURCE_CACHE_ENTRIES = 20
@@ -14,10 +14,15 @@ export interface SourcePage extends LibraryPage {
   scrollTop?: number
 }
 
-type Search = (projectId: string, body: LibrarySearch) => Promise<LibraryPage>
+type Search = (projectId: string, body: LibrarySearch, signal: AbortSignal) => Promise<LibraryPage>
 
 export function sourcePageKey({ projectId, source, media, collection, query }: SourceRequest): string {
   return JSON.stringify([projectId, source, media ?? null, collection ?? null, query])
+}
+
+/** A source may name a result twice, on one page or on two, but its id is the key of its tile. */
+export function withoutRepeats(items: LibraryItem[]): LibraryItem[] {
+  return [...Map.groupBy(items, ({ id }) => id).values()].map(([first]) => first!)
 }
 
 /** The browse pages of asset sources, the searches in flight, and the kind or collection last chosen for each source. */
@@ -27,6 +32,7 @@ export class AssetSourceCache {
   readonly #pages = new Map<string, SourcePage & { expires: number }>()
   readonly #requests = new Map<string, Promise<LibraryPage>>()
   readonly #choices = new Map<string, string>()
+  #latestSearch: AbortController | undefined
 
   constructor(search: Search) {
     this.#search = search
@@ -47,8 +53,7 @@ export class AssetSourceCache {
     const running = this.#requests.get(key)
     if (running) return running
 
-    const { projectId, ...body } = request
-    const search = this.#search(projectId, body)
+    const search = this.search(request)
     this.#requests.set(key, search)
     const isCurrent = () => this.#requests.get(key) === search // not pruned meanwhile
     try {
@@ -58,6 +63,17 @@ export class AssetSourceCache {
     } finally {
       if (isCurrent()) this.#requests.delete(key)
     }
+  }
+
+  /**
+   * Asks the source, past the cache, and cancels the search before this one. The browser has only six connections to
+   * the service: a few searches of a source that hangs would otherwise hold up every request of the window.
+   */
+  async search({ projectId, ...body }: SourceRequest & LibrarySearch): Promise<LibraryPage> {
+    this.#latestSearch?.abort()
+    this.#latestSearch = new AbortController()
+    const page = await this.#search(projectId, body, this.#latestSearch.signal)
+    return { ...page, items: withoutRepeats(page.items) }
   }
 
   /** Changes a cached page without renewing it. */

@@ -1,8 +1,13 @@
 import { useState } from 'react'
 import { errorText } from '../../../client/api-error.ts'
-import { searchAssetSource } from '../../../client/requests/project-files.ts'
 import { useRead } from '../../../client/use-read.ts'
-import { sourceCache, sourcePageKey, type SourcePage, type SourceRequest } from './asset-source-cache.ts'
+import {
+  sourceCache,
+  sourcePageKey,
+  withoutRepeats,
+  type SourcePage,
+  type SourceRequest,
+} from './asset-source-cache.ts'
 
 const SEARCH_DELAY = 300
 
@@ -40,13 +45,10 @@ export function useSourceResults(request: SourceRequest, cacheSeconds: number | 
       setVisit((current) => (current.id === visit.id ? { ...current, ...fields } : current))
     update({ isLoadingMore: true, moreError: undefined })
     try {
-      const { projectId, ...body } = request
-      const more = await searchAssetSource(projectId, { ...body, cursor: page.next })
-      const listed = new Set(page.items.map(({ id }) => id))
-      const fresh = more.items.filter(({ id }) => !listed.has(id))
-      const merged = { items: [...page.items, ...fresh], next: more.next }
+      const more = await sourceCache.search({ ...request, cursor: page.next })
+      const merged = { items: withoutRepeats([...page.items, ...more.items]), next: more.next }
       sourceCache.patch(request, merged)
-      update({ page: merged, isExhausted: fresh.length === 0, isLoadingMore: false })
+      update({ page: merged, isExhausted: merged.items.length === page.items.length, isLoadingMore: false })
     } catch (error) {
       update({ moreError: errorText(error), isLoadingMore: false })
     }
