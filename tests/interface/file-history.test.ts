@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { openProjectWindow } from '../support/project-window.ts'
+import { startTestService } from '../support/test-service.ts'
+import { choose, openSettings } from './settings/settings-window.ts'
 
 const app = sharedInterface()
 const MINUTE = 60_000
@@ -72,3 +74,20 @@ test.for(['Pacific/Auckland', 'America/Los_Angeles'])(
     await expect.poll(() => undoable.count(), { timeout: 15_000 }).toBe(1)
   },
 )
+
+test('automatic clearing asks first only when it would clear more', async () => {
+  const service = await startTestService()
+  const { page } = await openSettings(app, 'general', { service })
+  const stored = async () => (await service.call('GET /settings/file-history')).autoClearDays
+  for (const [period, answer, days] of [
+    ['30 days', 'Cancel', 0],
+    ['30 days', 'Clear automatically', 30],
+    ['90 days', undefined, 90],
+    ['7 days', 'Clear automatically', 7],
+    ['Off', undefined, 0],
+  ] as const) {
+    await choose(page, 'Clear old history automatically', period)
+    if (answer) await page.getByRole('dialog', { name: period }).getByRole('button', { name: answer }).click()
+    await expect.poll(stored, { timeout: 15_000 }).toBe(days)
+  }
+})
