@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import type { CanvasAsset } from '#shared/canvas/api.ts'
+import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode } from '../model/editor-node.ts'
 import { centredCrop, draggedCrop, wholePixels } from './crop-geometry.ts'
 import { frameCount } from './frame-picker.tsx'
 import { mediaSelection } from './media-selection.ts'
-import { placeAssets } from './result-nodes.ts'
+import { placeAssets, placeBackgroundRemoval } from './result-nodes.ts'
 
 const IMAGE = { width: 1000, height: 500 }
 
@@ -62,4 +63,13 @@ test.each([
   { fps: 0, startTime: 0, count: 0 },
 ])('10 seconds at $fps frames from $startTime give $count', ({ count, ...sampling }) => {
   expect(frameCount(10, sampling)).toBe(count)
+})
+
+test('a second background removal of one picture does not cover the first', () => {
+  const catalogs = { image: { models: [] } } as unknown as CanvasCatalogs
+  const source = shown('image', 'sheet')
+  const first = placeBackgroundRemoval(source, [source], catalogs)
+  const second = placeBackgroundRemoval(source, [source, ...first.nodes], catalogs)
+  expect(first.area).toMatchObject({ x: 500, y: 0 })
+  expect(second.area).not.toEqual(first.area)
 })

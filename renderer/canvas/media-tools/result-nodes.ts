@@ -68,7 +68,7 @@ export function placeBackgroundRemoval(
   board: readonly EditorNode[],
   catalogs: CanvasCatalogs,
 ): PlacedNodes {
-  const position = snapPosition(pointBeside(source, board))
+  const position = snapPosition(findFreeSpot(board, PICTURE_SIZE, pointBeside(source, board)))
   const node = createNewNode('image', position, catalogs) as EditorNode<'image'>
   const { model: _imageModel, ...settings } = node.data
   const [only, ...others] = catalogs.image.backgroundRemovalModels ?? []
