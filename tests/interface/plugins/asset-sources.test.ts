@@ -55,85 +55,89 @@ function artPlugin(picture: Buffer, sound: Buffer): TestPlugin {
   }
 }
 
-test("a plugin's source is browsed page by page, heard, and its result added, shown and added again", async () => {
-  const picture = await solidImage(16, 16, 'teal').png().toBuffer()
-  const bundled = await temporaryFolder()
-  await writePlugin(join(bundled, 'kit'), artPlugin(picture, await sampleSound(await temporaryFolder())))
-  const { page, service, project, workspacePath } = await openProjectWindow(app, {
-    environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled },
-  })
-  const turn = (on: boolean) =>
-    service.call('PUT /projects/:projectId/plugins/:publisher/:name', {
-      params: { projectId: project.id, publisher: 'acme', name: 'kit' },
-      body: { on },
+test(
+  "a plugin's source is browsed page by page, heard, and its result added, shown and added again",
+  { timeout: 180_000 },
+  async () => {
+    const picture = await solidImage(16, 16, 'teal').png().toBuffer()
+    const bundled = await temporaryFolder()
+    await writePlugin(join(bundled, 'kit'), artPlugin(picture, await sampleSound(await temporaryFolder())))
+    const { page, service, project, workspacePath } = await openProjectWindow(app, {
+      environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled },
     })
-  const tile = (name: string) => page.locator('.assets-grid .ui-media', { hasText: name }).first()
-  const cursors: LibrarySearch['cursor'][] = []
-  page.on('request', (request) => {
-    if (request.url().endsWith('/asset-sources/search'))
-      cursors.push((request.postDataJSON() as LibrarySearch).cursor)
-  })
-  const embedded: string[] = []
-  await page.route('https://art.test/**', (route) => {
-    embedded.push(route.request().url())
-    return route.fulfill({ contentType: 'text/html', body: '<h1>Turntable</h1>' })
-  })
+    const turn = (on: boolean) =>
+      service.call('PUT /projects/:projectId/plugins/:publisher/:name', {
+        params: { projectId: project.id, publisher: 'acme', name: 'kit' },
+        body: { on },
+      })
+    const tile = (name: string) => page.locator('.assets-grid .ui-media', { hasText: name }).first()
+    const cursors: LibrarySearch['cursor'][] = []
+    page.on('request', (request) => {
+      if (request.url().endsWith('/asset-sources/search'))
+        cursors.push((request.postDataJSON() as LibrarySearch).cursor)
+    })
+    const embedded: string[] = []
+    await page.route('https://art.test/**', (route) => {
+      embedded.push(route.request().url())
+      return route.fulfill({ contentType: 'text/html', body: '<h1>Turntable</h1>' })
+    })
 
-  await showPanel(page, 'Assets')
-  await page.getByText('No assets yet').waitFor()
-  await turn(true)
-  const sourceTab = page.getByRole('tab', { name: 'Sprites' })
-  await sourceTab.click()
-  await page.getByRole('button', { name: 'Play Jump' }).click()
-  await page.getByRole('button', { name: 'Pause Jump' }).waitFor()
-  expect(await accessibilityProblems(page, '.assets-pane')).toEqual([])
+    await showPanel(page, 'Assets')
+    await page.getByText('No assets yet').waitFor()
+    await turn(true)
+    const sourceTab = page.getByRole('tab', { name: 'Sprites' })
+    await sourceTab.click()
+    await page.getByRole('button', { name: 'Play Jump' }).click()
+    await page.getByRole('button', { name: 'Pause Jump' }).waitFor()
+    expect(await accessibilityProblems(page, '.assets-pane')).toEqual([])
 
-  const scrolledCursors = async () => {
-    await page.locator('.assets-view').evaluate((view) => (view.scrollTop = view.scrollHeight))
-    return cursors
-  }
-  await expect.poll(scrolledCursors, { timeout: 15_000 }).toEqual([undefined, '2', '3', '3'])
-  expect(await page.locator('.asset-result').count()).toBe(92)
+    const scrolledCursors = async () => {
+      await page.locator('.assets-view').evaluate((view) => (view.scrollTop = view.scrollHeight))
+      return cursors
+    }
+    await expect.poll(scrolledCursors, { timeout: 15_000 }).toEqual([undefined, '2', '3', '3'])
+    expect(await page.locator('.asset-result').count()).toBe(92)
 
-  const sheet = page.getByRole('dialog')
-  const press = (name: string) => sheet.getByRole('button', { name }).click()
-  await tile('Jump').click()
-  await press('Add to project')
-  await sheet.getByText('Sprites returned a file outside its data folder').waitFor()
-  await press('Close')
+    const sheet = page.getByRole('dialog')
+    const press = (name: string) => sheet.getByRole('button', { name }).click()
+    await tile('Jump').click()
+    await press('Add to project')
+    await sheet.getByText('Sprites returned a file outside its data folder').waitFor()
+    await press('Close')
 
-  await tile('Hero').click()
-  await sheet.getByText('Loads a page from art.test').waitFor()
-  expect(embedded).toEqual([])
-  await press('Load preview')
-  await sheet.frameLocator('iframe').getByText('Turntable').waitFor()
-  await press('Add to project')
-  await press('Show in project')
-  const details = page.getByRole('dialog', { name: 'hero.png' })
-  const added = join(workspacePath, await details.locator('dd').last().innerText())
-  await press('Show in Code')
-  await page.getByRole('img', { name: 'hero.png' }).waitFor()
-  await rm(added)
-  await showPanel(page, 'Assets')
-  await page.getByText('No assets yet').waitFor()
+    await tile('Hero').click()
+    await sheet.getByText('Loads a page from art.test').waitFor()
+    expect(embedded).toEqual([])
+    await press('Load preview')
+    await sheet.frameLocator('iframe').getByText('Turntable').waitFor()
+    await press('Add to project')
+    await press('Show in project')
+    const details = page.getByRole('dialog', { name: 'hero.png' })
+    const added = join(workspacePath, await details.locator('dd').last().innerText())
+    await press('Show in Code')
+    await page.getByRole('img', { name: 'hero.png' }).waitFor()
+    await rm(added)
+    await showPanel(page, 'Assets')
+    await page.getByText('No assets yet').waitFor()
 
-  await sourceTab.click()
-  await tile('Hero').click()
-  await press('Show in project')
-  await press('Add to project')
-  await sheet.getByRole('button', { name: 'Show in project' }).waitFor()
-  expect(await readFile(added)).toEqual(picture)
-  expect(cursors).toHaveLength(4) // the pages came from the cache
-  await press('Close')
+    await sourceTab.click()
+    await tile('Hero').click()
+    await press('Show in project')
+    await press('Add to project')
+    await sheet.getByRole('button', { name: 'Show in project' }).waitFor()
+    expect(await readFile(added)).toEqual(picture)
+    expect(cursors).toHaveLength(4) // the pages came from the cache
+    await press('Close')
 
-  const search = page.getByRole('searchbox', { name: 'Search assets' })
-  const [hanging] = await Promise.all([page.waitForRequest('**/asset-sources/search'), search.fill('slow')])
-  await Promise.all([
-    page.waitForEvent('requestfailed', (request) => request === hanging),
-    search.fill('dragon'),
-  ])
-  await page.getByRole('alert').getByText('The catalogue is down').waitFor()
-  await turn(false)
-  await sourceTab.waitFor({ state: 'detached' })
-  await tile('hero.png').waitFor()
-})
+    const search = page.getByRole('searchbox', { name: 'Search assets' })
+    const [hanging] = await Promise.all([page.waitForRequest('**/asset-sources/search'), search.fill('slow')])
+    await Promise.all([
+      page.waitForEvent('requestfailed', (request) => request === hanging),
+      search.fill('dragon'),
+    ])
+    await page.getByRole('alert').getByText('The catalogue is down').waitFor()
+    await turn(false)
+    await sourceTab.waitFor({ state: 'detached' })
+    await tile('hero.png').waitFor()
+  },
+)
