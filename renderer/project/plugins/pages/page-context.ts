@@ -31,7 +31,7 @@ export function publishPanelContext(
 }
 
 /** "Title: label". Where both don't fit, the title gives way. */
-export function panelContextLabel(title: string, label: string): string {
+function panelContextLabel(title: string, label: string): string {
   const room = MAX_LABEL_LENGTH - label.length - 2
   const fitted = title.length <= room ? title : `${title.slice(0, Math.max(1, room - 1))}…`
   return `${fitted}: ${label}`.slice(0, MAX_LABEL_LENGTH)

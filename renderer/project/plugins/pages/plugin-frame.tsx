@@ -44,6 +44,7 @@ function NotRespondingDialog({ page, panel: { plugin, title } }: { page: PluginP
     wait()
     try {
       await setProjectPluginOn(projectWindow.projectId, plugin, false)
+      PluginPage.reloadSilent(projectWindow, plugin)
       projectWindow.raisePluginsRevision()
     } catch (error) {
       projectWindow.host.toast({ title: plugin, description: errorText(error), tone: 'danger' })
@@ -64,7 +65,7 @@ function NotRespondingDialog({ page, panel: { plugin, title } }: { page: PluginP
             </Button>
           )}
           <Button onClick={wait}>{t('pluginFrame.wait')}</Button>
-          <Button variant="primary" onClick={() => page.reload()}>
+          <Button variant="primary" onClick={() => PluginPage.reloadSilent(projectWindow)}>
             {t('pluginFrame.reload')}
           </Button>
         </>

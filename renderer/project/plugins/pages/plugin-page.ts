@@ -43,9 +43,11 @@ export class PluginPage {
   channel: PluginPageChannel | undefined
 
   #onFrozen: (frozen: boolean) => void
+  #holder: HTMLElement | undefined
   #frame: HTMLIFrameElement | undefined
   #saidReady = false
   #missedPings = 0
+  #owesPong = false
   #mayReportError = rateLimiter(1, ERROR_INTERVAL)
   #context: PageContext | undefined
 
@@ -68,7 +70,8 @@ export class PluginPage {
     const heartbeat = setInterval(() => this.#ping(), PING_INTERVAL)
     const stopTheme = watchTheme(() => this.channel?.send(this.#theme()))
     const stopState = this.projectWindow.store.subscribe((state, before) => this.#follow(state, before))
-    holder.append(this.#createFrame())
+    this.#holder = holder
+    this.#createFrame()
     return () => {
       pages.delete(this.key)
       clearInterval(heartbeat)
@@ -86,11 +89,14 @@ export class PluginPage {
     this.setContext(this.#context)
   }
 
-  reload() {
-    const holder = this.#frame?.parentElement
-    this.#removeFrame()
-    this.resetLiveness()
-    holder?.append(this.#createFrame())
+  /**
+   * Chromium runs pages of one origin in one process, so they freeze together, and the process ends only with the last
+   * of them. So every page that owes a pong goes first; then they load again, but for those of a plugin turned off.
+   */
+  static reloadSilent(projectWindow: ProjectWindow, turnedOff?: string) {
+    const silent = [...pluginPages(projectWindow).values()].filter((page) => page.#owesPong)
+    for (const page of silent) page.#removeFrame()
+    for (const page of silent) if (page.panel.plugin !== turnedOff) page.#createFrame()
   }
 
   /** The page has answered, or the person gives it more time. */
@@ -126,17 +132,22 @@ export class PluginPage {
         setTimeout(markReady, READY_AFTER_LOAD)
         this.#connect(post, markReady)
       },
-      onLeave: () => this.reload(),
+      onLeave: () => {
+        this.#removeFrame()
+        this.#createFrame()
+      },
     })
     setTimeout(markReady, READY_AFTER_CREATION)
     this.#frame = frame
-    return frame
+    this.#holder!.append(frame)
   }
 
   #removeFrame() {
     this.channel?.close()
     this.channel = undefined
     this.#saidReady = false
+    this.#owesPong = false
+    this.resetLiveness()
     this.#frame?.remove()
     this.#frame = undefined
     this.setContext(undefined)
@@ -151,7 +162,10 @@ export class PluginPage {
         this.#missedPings = 0
         markReady()
       },
-      onPong: () => this.resetLiveness(),
+      onPong: () => {
+        this.#owesPong = false
+        this.resetLiveness()
+      },
       onError: (message) =>
         this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
     })
@@ -194,8 +208,13 @@ export class PluginPage {
       this.#missedPings = 0
       return
     }
-    if (this.#missedPings++ >= MAX_MISSED_PINGS) this.#onFrozen(true)
-    this.channel?.send({ event: 'ping' })
+    const isFrozen = this.#missedPings++ >= MAX_MISSED_PINGS
+    if (isFrozen) this.#onFrozen(true)
+    // Hidden pages are asked only now, to learn which of them froze with this one.
+    for (const page of isFrozen ? pluginPages(this.projectWindow).values() : [this]) {
+      page.#owesPong = true
+      page.channel?.send({ event: 'ping' })
+    }
   }
 
   #theme() {
