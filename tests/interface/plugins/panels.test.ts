@@ -94,6 +94,20 @@ test('a page uses the window only as far as it may', async () => {
     ['project.info', undefined, { name: expect.any(String), type: 'web-game' }],
     ['storage.set', { key: 'page', value: [1] }, null],
     ['storage.get', { key: 'page' }, [1]],
+    ['files.createFolder', { path: 'a' }, 'a'],
+    ['files.write', { path: 'a/b.txt', data: 'b' }, 'a/b.txt'],
+    ['files.move', { from: 'a/b.txt', to: 'a/c.txt' }, 'a/c.txt'],
+    [
+      'files.list',
+      { path: 'a' },
+      { entries: [expect.objectContaining({ path: 'a/c.txt' })], truncated: false },
+    ],
+    ['files.delete', { path: 'a' }, null],
+    [
+      'models.complete',
+      { messages: [{ role: 'user', text: 'A name?' }], call: 'name' },
+      expect.objectContaining({ text: 'Leap' }),
+    ],
     ['usage.get', undefined, 'usage.get needs the project.usage capability'],
     ['files.read', { path: '.env' }, "Pages can't use hidden files and folders"],
     ['browser.open', { url: 'https://example.com' }, 'The browser is only in the desktop app'],
@@ -110,6 +124,12 @@ test('a page uses the window only as far as it may', async () => {
   ]
   for (const [method, params, answer] of answers)
     expect(await askHost(notes, method, params), method).toEqual(answer)
+  const added = await notes.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(4, 4)
+    canvas.getContext('2d')
+    return host.assets.add({ data: await canvas.convertToBlob(), name: ' tile.png ' })
+  })()`)
+  expect(added).toEqual({ path: expect.stringContaining('tile'), name: 'tile.png', mediaType: 'image/png' })
   await page.locator('.composer').getByText('map.txt').waitFor()
   await prompt.getByText('Use this map.').waitFor()
 
