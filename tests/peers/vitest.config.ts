@@ -8,7 +8,7 @@ export default defineConfig({
     globalSetup: './tests/support/interface-server.ts',
     reporters: ['default', './tests/support/total-reporter.ts'],
     silent: 'passed-only',
-    fileParallelism: false, // a tool takes up to 400 MB
+    maxWorkers: 3, // a tool takes up to 400 MB
     testTimeout: 120_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },

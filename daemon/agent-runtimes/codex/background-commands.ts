@@ -21,6 +21,8 @@ interface Command {
   /** Its turn has ended, and it shows as a task. */
   background: boolean
   processId?: string
+  /** The person is stopping it, so the exit code of its killed process is no failure. */
+  stopping?: boolean
 }
 
 /** Follows every command, since any may outlast its turn. Codex doesn't always report the end of those, so it is polled. */
@@ -66,7 +68,7 @@ export class BackgroundCommands {
     if (!command) return
     if (!command.output) this.#store.output(taskId(command), textOf(aggregatedOutput) ?? '')
     const isFailed = status === 'failed' || (typeof exitCode === 'number' && exitCode !== 0)
-    this.#finish(command, isFailed ? 'failed' : 'completed')
+    this.#finish(command, isFailed && !command.stopping ? 'failed' : 'completed')
   }
 
   /** Call at a turn's end: its commands that still run become tasks. */
@@ -86,7 +88,11 @@ export class BackgroundCommands {
     const command = this.#background().find((each) => taskId(each) === id)
     if (!command) return false
     if (!command.processId) throw new AgentRefusal("Codex has not identified this command's process")
-    await this.#control.terminate(command.threadId, command.processId)
+    command.stopping = true
+    await this.#control.terminate(command.threadId, command.processId).catch((error: unknown) => {
+      command.stopping = false
+      throw error
+    })
     this.#scheduleCheck(0)
     return true
   }

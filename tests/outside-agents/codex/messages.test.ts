@@ -279,25 +279,35 @@ test("a subagent works in its parent's turn, asks through its task afterwards, a
 
 test('commands that outlast their turn become tasks, and end however Codex tells it', async () => {
   const { codex, driver, turn, outcome } = await begin()
-  const data = ['fails', 'stays'].map((itemId) => ({ itemId, processId: `${itemId}-process` }))
+  const data = ['fails', 'stopped', 'stays'].map((itemId) => ({ itemId, processId: `${itemId}-process` }))
   codex.answers['thread/backgroundTerminals/list'] = () => ({ data })
-  for (const id of ['quick', 'vanishes', 'fails', 'stays'])
-    turn.start({ id, type: 'commandExecution', command: id, status: 'inProgress' })
+  for (const id of ['quick', 'vanishes', 'fails', 'stopped', 'stays'])
+    turn.start({
+      id,
+      type: 'commandExecution',
+      command: id,
+      status: 'inProgress',
+      processId: `${id}-process`,
+    })
   turn.notify('item/commandExecution/outputDelta', { itemId: 'stays', delta: 'Serving' })
   turn.complete({ id: 'quick', type: 'commandExecution' })
   turn.end()
   await outcome
   turn.complete({ id: 'fails', type: 'commandExecution', exitCode: 2, aggregatedOutput: 'Broken' })
+  await driver.cancelNativeTask(`terminal:${turn.threadId}:stopped`)
+  turn.complete({ id: 'stopped', type: 'commandExecution', status: 'failed', exitCode: 137 })
 
   await expect
     .poll(() => driver.nativeActivity()!.tasks)
     .toMatchObject([
       { title: 'stays', status: 'running', output: 'Serving', canCancel: true },
+      { title: 'stopped', status: 'cancelled' },
       { title: 'fails', status: 'failed', output: 'Broken' },
       { title: 'vanishes', status: 'completed' },
     ])
   await driver.dispose()
   expect(codex.sent('thread/backgroundTerminals/terminate')).toEqual([
+    { threadId: turn.threadId, processId: 'stopped-process' },
     { threadId: turn.threadId, processId: 'stays-process' },
   ])
 })
