@@ -119,6 +119,14 @@ test('the controls work by keyboard, and a command button shows progress and fai
     ['click', 'Delete'],
   ])
 
+  const added = await frame.evaluate(() => {
+    const input = document.body.appendChild(document.createElement('brv-input'))
+    Object.assign(input, { value: null })
+    input.focus()
+    return [input.value, document.activeElement === input]
+  })
+  expect(added).toEqual(['', true])
+
   const bake = await request('command.run')
   expect(bake.params).toEqual({ command: 'bake', input: { fast: true } })
   await send({ event: 'progress', command: 'bake', message: 'Half done' })

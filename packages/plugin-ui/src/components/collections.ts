@@ -159,7 +159,9 @@ export class Table extends BrivaltoElement implements Api.BrvTable {
   ]
 
   override render() {
-    const { columns = [], rows = [] } = this
+    // Null comes from an attribute that isn't JSON, and from a storage key that isn't set.
+    const columns = this.columns ?? []
+    const rows = this.rows ?? []
     if (rows.length === 0)
       return html`<p part="base" class="secondary">${this.empty ?? this.texts.nothingYet}</p>`
     const cells = (row: (typeof rows)[number]) =>

@@ -17,6 +17,12 @@ export class BrivaltoElement extends LitElement {
     void connected.then(() => this.requestUpdate())
   }
 
+  /** Lit renders later, so a control that was just added or enabled would have nothing to focus. */
+  override focus(options?: FocusOptions) {
+    if (this.isConnected) this.performUpdate()
+    super.focus(options)
+  }
+
   protected emit(name: string, detail?: unknown) {
     // Not inline: the analyzer would list an event called "name" in every component's contract.
     const event = new CustomEvent(name, { detail, bubbles: true, composed: true })

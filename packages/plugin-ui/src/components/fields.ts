@@ -4,7 +4,7 @@ import type * as Api from '../../ui/1/index.js'
 import { baseStyles, BrivaltoElement } from './element.ts'
 
 interface FieldTexts {
-  label?: string
+  label?: string | null
   description?: string
   invalid?: boolean
 }
@@ -83,7 +83,8 @@ export class Field extends BrivaltoElement implements Api.BrvField {
     const control = this.firstElementChild
     const texts = { label: this.label, description: this.error || this.hint, invalid: Boolean(this.error) }
     if (control instanceof Control) control.describe(texts)
-    else if (control?.matches('input, select, textarea')) describeNative(control, texts)
+    else if (control?.matches('input, select, textarea'))
+      describeNative(control, { ...texts, label: this.label || control.ariaLabel })
   }
 }
 
@@ -112,18 +113,22 @@ const boxStyles = css`
 class TextControl extends Control {
   static override properties = {
     ...super.properties,
-    value: {},
+    value: { noAccessor: true },
     placeholder: {},
     readonly: { type: Boolean },
   }
-  declare value: string
   declare placeholder?: string
   declare readonly?: boolean
   static override styles = [baseStyles, boxStyles]
+  #value = ''
 
-  constructor() {
-    super()
-    this.value = ''
+  get value(): string {
+    return this.#value
+  }
+
+  set value(value: string | number | null | undefined) {
+    this.#value = String(value ?? '') // always text, as in a native input
+    this.requestUpdate()
   }
 
   protected read({ target }: Event) {
