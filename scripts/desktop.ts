@@ -1,8 +1,9 @@
 // Opens the application on Electron. With `--build` it only makes what `desktop/electron-builder.config.mjs` packages.
 import { execFileSync, spawn } from 'node:child_process'
-import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { build } from 'rolldown'
+import { checkoutSdk } from '../daemon/plugins/pages/server/sdk-folder.ts'
 import { builtProgram } from './build-program.mjs'
 
 const root = dirname(import.meta.dirname)
@@ -36,6 +37,9 @@ async function buildAll() {
   execFileSync(process.execPath, [join(root, 'scripts', 'build-interface.ts')], { stdio: 'inherit' })
   for (const program of ['service', 'electron'])
     copyFileSync(builtProgram(program), join(root, 'dist', program, 'main.js'))
+  const sdk = await checkoutSdk()
+  for (const part of ['plugin-ui.css', 'index.js', 'index.d.ts', 'ui'])
+    cpSync(join(sdk, part), join(root, 'dist', 'plugin-ui', part), { recursive: true })
   await build({
     input: join(root, 'desktop', 'platform', 'electron', 'preload.ts'),
     external: ['electron'],
