@@ -20,6 +20,12 @@ interface ReadOptions {
 /** For providers, accounts and agents, which also change in other windows and in other programs. */
 export const FOLLOW_MODELS = { interval: 30_000, reloadOn: onFocusOrModelsChanged } satisfies ReadOptions
 
+/** A `reloadOn` for what may change while the person is in another window. */
+export function onFocus(listener: () => void) {
+  window.addEventListener('focus', listener)
+  return () => window.removeEventListener('focus', listener)
+}
+
 function onFocusOrModelsChanged(listener: () => void) {
   const stop = onModelsChanged(listener)
   window.addEventListener('focus', listener)

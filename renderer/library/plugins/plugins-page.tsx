@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../../i18n/translate.ts'
+import type { PluginsTab } from '../../navigation/hash-routes.ts'
 import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
 import { ArrowLeftIcon, BoxIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -11,39 +12,46 @@ import { PluginCatalogPage } from './discover/catalog-page.tsx'
 import { DiscoverView } from './discover/discover-view.tsx'
 import { PluginMarketSettings } from './discover/market-settings.tsx'
 import { discoverOrder } from './discover/shelves.ts'
-import { InstalledSummaries, InstalledSummary } from './installed-summary.tsx'
+import { InstalledLists } from './installed/installed-lists.tsx'
+import { isMinePlugin } from './installed/installed-plugins.ts'
+import { PluginPage } from './installed/plugin-page.tsx'
+import { useInstalled, type Installed } from './installed/use-installed.tsx'
 import { PluginsHeader, SafeModeAlert } from './page-header.tsx'
 import { PluginsErrorState, PluginsLoadingRow } from './page-states.tsx'
 import './plugins-page.css'
 import './texts.ts'
-import { scrollPageToTop, usePluginsPage, type PluginsPageState } from './use-plugins-page.ts'
+import { scrollPageToTop, usePluginsPage } from './use-plugins-page.ts'
 
 export function PluginsSettings(props: PluginsSettingsProps) {
-  const page = usePluginsPage(props)
+  const page = useInstalled(usePluginsPage(props))
   const { pluginId, tab, status, error, operation } = page
   const isInstalled = page.installed.some(({ id }) => id === pluginId)
   const isFullPage = pluginId !== undefined && tab !== 'discover' && status === 'ready' && !isInstalled
+  const shownError = error ?? page.actionError
+  const withUpdates: PluginsTab[] = page.updatable.length > 0 ? ['installed'] : []
+  if (page.updatable.some(isMinePlugin)) withUpdates.push('mine')
   const adding =
     operation?.kind === 'dialog' ? operation.options : operation?.kind === 'card' && operation.review
 
   return (
     <div className="plugins-page page-wide">
       {page.safeMode && <SafeModeAlert />}
-      {status === 'ready' && error && <Alert tone="danger" title={error} />}
+      {status === 'ready' && shownError && <Alert tone="danger" title={shownError} />}
       {isFullPage ? (
         <FullPageDetail key={pluginId} page={page} />
       ) : (
         <>
-          <PluginsHeader page={page} />
+          <PluginsHeader page={page} withUpdates={withUpdates} />
           <div className="plugins-panel" role="tabpanel" aria-label={t(`plugins.${tab}Tab`)}>
             {status === 'loading' && <PluginsLoadingRow label={t('plugins.loading')} />}
             {status === 'error' && <PluginsErrorState error={error!} onRetry={page.refreshInstalled} />}
             {status === 'ready' && tab === 'discover' && <DiscoverView page={page} />}
-            {status === 'ready' && tab !== 'discover' && <InstalledSummaries page={page} />}
+            {status === 'ready' && <InstalledLists installed={page} />}
           </div>
         </>
       )}
       {pluginId !== undefined && tab === 'discover' && <DetailDialog page={page} pluginId={pluginId} />}
+      {page.dialogs}
       {adding && (
         <AddPluginDialog {...adding} onClose={() => page.setOperation(undefined)} onAdded={page.onAdded} />
       )}
@@ -58,7 +66,7 @@ export function PluginsSettings(props: PluginsSettingsProps) {
   )
 }
 
-function DetailDialog({ page, pluginId }: { page: PluginsPageState; pluginId: string }) {
+function DetailDialog({ page, pluginId }: { page: Installed; pluginId: string }) {
   const listed = page.market?.plugins ?? []
   const order = discoverOrder(listed, page.query, page.shelf)
   const position = order.indexOf(pluginId)
@@ -72,13 +80,14 @@ function DetailDialog({ page, pluginId }: { page: PluginsPageState; pluginId: st
       onClose={page.backToList}
     >
       <div className="plugins-detail">
+        {page.actionError && <Alert tone="danger" title={page.actionError} />}
         <PluginDetailView key={pluginId} page={page} />
       </div>
     </DiscoverDialog>
   )
 }
 
-function FullPageDetail({ page }: { page: PluginsPageState }) {
+function FullPageDetail({ page }: { page: Installed }) {
   useEffect(() => scrollPageToTop(), [])
   return (
     <>
@@ -91,9 +100,9 @@ function FullPageDetail({ page }: { page: PluginsPageState }) {
 }
 
 /** The plugin that the address names, outside the lists of installed plugins. */
-function PluginDetailView({ page }: { page: PluginsPageState }) {
-  const installed = page.installed.find(({ id }) => id === page.pluginId)
-  if (installed) return <InstalledSummary plugin={installed} />
+function PluginDetailView({ page }: { page: Installed }) {
+  const group = page.groups.find(({ plugin }) => plugin.id === page.pluginId)
+  if (group) return <PluginPage installed={page} group={group} onSearch={page.searchMarket} />
 
   const listed = page.market?.plugins.find(({ id }) => id === page.pluginId)
   if (listed) {

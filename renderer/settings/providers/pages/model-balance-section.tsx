@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { MODELS_CHANGED_EVENT } from '../../../client/models-changed.ts'
 import { getModel3DBalance } from '../../../client/requests/media-models.ts'
-import { useRead } from '../../../client/use-read.ts'
+import { onFocus, useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { formatQuotaAmount } from '../../../widgets/media/cloud-quota.ts'
@@ -56,10 +56,6 @@ export function ModelBalanceSection({
       </div>
     </SettingsGroup>
   )
-}
-
-function onFocus(listener: () => void) {
-  return onWindowEvent('focus', listener)
 }
 
 function onWindowEvent(name: string, listener: () => void) {

@@ -1,0 +1,43 @@
+import { addTexts } from '../../../../i18n/dictionaries.ts'
+
+addTexts({
+  pluginControls: {
+    loadingConfiguration: ['Loading…', '正在加载…'],
+    saveConfiguration: ['Save settings', '保存设置'],
+    chooseOption: ['Choose…', '请选择…'],
+    configuredReplace: ['Saved. Type to replace it', '已保存，输入新值即可替换'],
+    clearSaved: ['Clear the saved value', '清除已保存的值'],
+    willClear: ['Cleared when you save · Undo', '保存时将清除 · 撤销'],
+    absolutePath: ['Full path', '完整路径'],
+    invalidJson: ['Use a JSON object of at most 256 KiB.', '请使用不超过 256 KiB 的 JSON 对象。'],
+    importJson: ['Import a JSON file', '导入 JSON 文件'],
+    importJsonFor: ['Import a JSON file for {{field}}', '为{{field}}导入 JSON 文件'],
+    fieldHelp: ['Help', '帮助'],
+    connection: ['Connection', '连接'],
+    status: ['Status', '状态'],
+    enableConnection: [
+      'The plugin can connect once it is on and allowed to run.',
+      '插件启用并获准运行后才能连接。',
+    ],
+    enableStatus: ['This works once the plugin is on and allowed to run.', '插件启用并获准运行后才可使用。'],
+    codeExpires: ['Valid until {{time}}', '{{time}} 前有效'],
+    mcpServices: ['MCP servers', 'MCP 服务器'],
+    testConnection: ['Test connection', '测试连接'],
+    testing: ['Testing…', '正在测试…'],
+    mcpDocs: ['Documentation', '文档'],
+    connectedTools_one: ['Connected · {{count}} tool', '已连接 · {{count}} 个工具'],
+    connectedTools_other: ['Connected · {{count}} tools', '已连接 · {{count}} 个工具'],
+    authorizationRequired: ['The server asks for a sign-in', '服务器要求登录授权'],
+    fillInSettings: ['Fill in and save first: {{fields}}', '请先填写并保存：{{fields}}'],
+  },
+  pluginAccess: {
+    title: ['Remembered access', '已记住的授权'],
+    detail: [
+      'Applies wherever this plugin is enabled. Revoking stops future calls; it does not undo an action already dispatched.',
+      '适用于所有启用此插件的地方。撤销会阻止之后的调用，但不会撤回已发出的操作。',
+    ],
+    empty: ['No remembered access.', '没有已记住的授权。'],
+    revoke: ['Revoke', '撤销'],
+    revokeLabel: ['Revoke access to {{label}}', '撤销对{{label}}的授权'],
+  },
+})

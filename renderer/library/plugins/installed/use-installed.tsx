@@ -1,0 +1,101 @@
+import { useMemo, useState } from 'react'
+import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
+import { desktopBridge } from '../../../client/desktop-bridge.ts'
+import { setPluginEveryProject, uninstallPlugin } from '../../../client/requests/plugin-store.ts'
+import { useAction } from '../../../client/use-action.ts'
+import { t } from '../../../i18n/translate.ts'
+import { pluginRoute } from '../../../navigation/hash-routes.ts'
+import { PluginLogDialog } from '../../../project/plugins/plugin-log-dialog.tsx'
+import type { MenuItem } from '../../../ui/overlays/menu.tsx'
+import { PLUGINS_SEARCH_ID } from '../page-header.tsx'
+import type { PluginsPageState } from '../use-plugins-page.ts'
+import { groupPluginVersions, removableVersion, type PluginVersionGroup } from './installed-plugins.ts'
+import { PluginUninstallDialog } from './uninstall-dialog.tsx'
+import { updateTarget } from './update-rules.ts'
+import { usePluginUpdates } from './use-plugin-updates.ts'
+import '../../../project/plugins/commands/texts.ts'
+import './texts.ts'
+
+export type Installed = ReturnType<typeof useInstalled>
+
+/** The page's state, with the installed plugins and the actions that the rows and a plugin's page share. The caller draws `dialogs` once. */
+export function useInstalled(page: PluginsPageState) {
+  const { installed: plugins, market, updates, refreshInstalled } = page
+  const groups = useMemo(() => groupPluginVersions(plugins), [plugins])
+  const targets = useMemo(
+    () => new Map(groups.map(({ plugin }) => [plugin.id, updateTarget(plugin, market, updates)])),
+    [groups, market, updates],
+  )
+  const updating = usePluginUpdates(page, targets)
+  const action = useAction()
+  const [logOf, setLogOf] = useState<InstalledPluginView>()
+  const [toUninstall, setToUninstall] = useState<InstalledPluginView>()
+  const busy = page.busy || action.busy
+
+  const setEveryProject = ({ id }: InstalledPluginView, on: boolean) =>
+    void action.run(() => setPluginEveryProject(id, on).then(refreshInstalled))
+  const leavePageOf = (id: string) => {
+    document.getElementById(PLUGINS_SEARCH_ID)?.focus({ preventScroll: true }) // the focused control is about to go
+    // The person may have moved on during the request.
+    if (location.hash.split('?')[0] === pluginRoute(id)) page.backToList()
+  }
+  const uninstall = ({ id, version }: InstalledPluginView, keepData: boolean) => {
+    setToUninstall(undefined)
+    void action.run(async () => {
+      await uninstallPlugin(id, version, { keepData })
+      if (!plugins.some((other) => other.id === id && other.version !== version)) leavePageOf(id)
+      await refreshInstalled()
+    })
+  }
+  const moreActions = (group: PluginVersionGroup): MenuItem[] => {
+    const { plugin } = group
+    const bridge = desktopBridge()
+    const removable = removableVersion(group)
+    const items: MenuItem[] = [{ label: t('pluginLog.viewLog'), onSelect: () => setLogOf(plugin) }]
+    if (bridge?.browsePluginDirectory && !plugin.bundled) {
+      const onSelect = () =>
+        void bridge.browsePluginDirectory!(plugin.id).then(action.clearError, action.fail)
+      items.push({ label: t('plugins.openFolder'), onSelect })
+    }
+    if (removable) {
+      const onSelect = () => setToUninstall(removable)
+      items.push('separator', { label: t('pluginStore.uninstall'), danger: true, disabled: busy, onSelect })
+    }
+    return items
+  }
+  const dialogs = (
+    <>
+      {logOf && (
+        <PluginLogDialog
+          plugin={logOf.id}
+          displayName={logOf.displayName}
+          onClose={() => setLogOf(undefined)}
+          onChanged={() => void refreshInstalled()}
+        />
+      )}
+      {toUninstall && (
+        <PluginUninstallDialog
+          plugin={toUninstall}
+          onCancel={() => setToUninstall(undefined)}
+          onUninstall={(keepData) => uninstall(toUninstall, keepData)}
+        />
+      )}
+    </>
+  )
+  return {
+    ...page,
+    groups,
+    /** By plugin id. */
+    targets,
+    updatable: groups.map(({ plugin }) => plugin).filter(({ id }) => targets.get(id)),
+    updating,
+    busy,
+    /** Of the last switch, uninstall or opened folder. */
+    actionError: action.error,
+    setEveryProject,
+    showLog: setLogOf,
+    askToUninstall: setToUninstall,
+    moreActions,
+    dialogs,
+  }
+}
