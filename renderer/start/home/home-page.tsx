@@ -15,6 +15,7 @@ import { HOME_PROJECT_TYPES, openNewGame } from '../../widgets/project-list/proj
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
 import { NewGameCard } from '../new-game/new-game-card.tsx'
 import { ExampleGrid } from './example-grid.tsx'
+import { HomeStarters } from './home-starters.tsx'
 import './home.css'
 import './texts.ts'
 import { useExamples } from './use-examples.ts'
@@ -71,6 +72,7 @@ export function HomePage({ HomeCommunity, onNavigate, onOpenProject, onOpenGame 
                 <NewGameCard key={type} type={type} pluginTypes={pluginTypes} />
               ))}
             </div>
+            <HomeStarters />
           </section>
 
           {status === 'loading' && <LoadingShelf columns={columns} />}
