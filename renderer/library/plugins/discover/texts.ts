@@ -29,8 +29,8 @@ addTexts({
     listedBy: ['Listed by', '收录于'],
     download: ['Download from', '下载来源'],
     downloadHint: [
-      'Wherever it comes from, a download must match the market’s signature.',
-      '无论来自哪里，下载的内容都必须与市场的签名一致。',
+      'A plugin that isn’t on GitHub comes from the mirror. Every download must match its signature.',
+      '不在 GitHub 上的插件从镜像下载。所有下载都必须与其签名一致。',
     ],
     downloads: {
       auto: ['Automatic', '自动'],

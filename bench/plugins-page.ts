@@ -1,0 +1,113 @@
+import type { Page } from 'playwright-core'
+import { sampleListing } from '../tests/interface/plugins/sample-listing.ts'
+import type { Bench, Measurement } from './run.ts'
+import { startBenchService } from './support/bench-service.ts'
+import { openBuiltInterface } from './support/built-interface.ts'
+import { taskDurations, traceMainThread } from './support/page-work.ts'
+
+const LISTED = 2000
+const STEPS = 100
+const ROUNDS = 5
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+const LISTING = '**/plugin-market?*'
+const PICTURES = '**/plugin-market/images?*'
+
+const bench: Bench = async () => {
+  await using app = await openBuiltInterface()
+  await using service = await startBenchService()
+  await service.send('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  const { page } = await app.openPage('#/', { service })
+  await page.locator('.sidebar-account').waitFor()
+  const listing = JSON.stringify(sampleListing(LISTED))
+  await page.route(LISTING, (route) => route.fulfill({ body: listing, contentType: 'application/json' }))
+  let hanging = 0
+  await page.route(PICTURES, () => void hanging++)
+
+  const rows = [await measureFirstLoad(page), await measureShelves(page), await measureTyping(page)]
+  await page.reload()
+  hanging = 0
+  await page.locator('.plugin-card').first().waitFor()
+  await page.waitForTimeout(1000)
+  rows.push({ what: 'Connections that hanging pictures take', ours: hanging, unit: 'requests', limit: 3 })
+  return [...rows, await measureStepping(page)]
+}
+export default bench
+
+async function measureFirstLoad(page: Page): Promise<Measurement> {
+  const ours = await page.evaluate<number>(`
+    Promise.all(performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js'))
+      .map(async ({ name }) => (await fetch(name)).text()))
+      .then((scripts) => scripts.filter((script) => /discover-rail|plugin-capabilities/.test(script)).join('').length / 1000)`)
+  return { what: 'Plugins page code in the first load', ours, unit: 'kB', limit: 0 }
+}
+
+/** From the start of the listing's request to the first frame with cards. */
+async function measureShelves(page: Page): Promise<Measurement> {
+  const shelved: number[] = []
+  const fetched: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await page.evaluate(`location.assign('#/projects')`)
+    await page.locator('.projects-page').waitFor()
+    shelved.push(
+      await page.evaluate<number>(`(async () => {
+        performance.clearResourceTimings()
+        location.assign('#/plugins')
+        while (!document.querySelector('.plugin-card')) await new Promise(requestAnimationFrame)
+        const request = performance.getEntriesByType('resource').find(({ name }) => name.includes('/plugin-market?'))
+        return performance.now() - request.startTime
+      })()`),
+    )
+    fetched.push(
+      await page.evaluate<number>(`(async () => {
+        const start = performance.now()
+        await (await fetch('/api/plugin-market?locale=en')).json()
+        return performance.now() - start
+      })()`),
+    )
+  }
+  return {
+    what: '2,000 plugins on their shelves, beyond 50 ms',
+    ours: Math.max(0, Math.min(...shelved) - 50),
+    reference: Math.min(...fetched),
+    referenceName: 'fetch and parse',
+    limit: 1.5,
+  }
+}
+
+async function measureTyping(page: Page): Promise<Measurement> {
+  const search = page.getByLabel('Search plugins')
+  await search.focus()
+  const tasks = taskDurations(
+    await traceMainThread(page, () => page.keyboard.type('plugin 19', { delay: 80 })),
+  )
+  return { what: 'Longest task while searching 2,000 plugins', ours: Math.max(...tasks), limit: 50 }
+}
+
+async function measureStepping(page: Page): Promise<Measurement> {
+  await page.route(PICTURES, (route) =>
+    route.request().url().includes('role=screenshot')
+      ? route.fulfill({ body: PIXEL, contentType: 'image/png' })
+      : route.fulfill({ status: 404 }),
+  )
+  await page.reload()
+  await page.locator('.plugin-card').first().click()
+  const addresses = new Set<string>()
+  for (let step = 0; step < STEPS; step++) {
+    const title = await page.locator('.plugin-page-heading h1').textContent()
+    addresses.add((await page.locator('.plugin-screenshots img').getAttribute('src'))!)
+    await page.keyboard.press('ArrowRight')
+    await page.getByRole('dialog', { name: title!, exact: true }).waitFor({ state: 'detached' })
+  }
+  const ours = await page.evaluate<number>(`
+    Promise.allSettled(${JSON.stringify([...addresses])}.map((src) => Object.assign(new Image(), { src: src + '#again' }).decode()))
+      .then((results) => results.filter(({ status }) => status === 'fulfilled').length)`)
+  return {
+    what: 'Screenshot addresses left after stepping through 100 plugins',
+    ours,
+    unit: 'addresses',
+    limit: 0,
+  }
+}
