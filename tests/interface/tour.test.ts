@@ -22,7 +22,7 @@ interface Place {
   prepare?: (window: Window) => Promise<unknown>
   /** Part of the name of a control that the tour must get to, so that it can't pass by finding nothing. */
   reaches: string
-  /** For a panel of a page that has its own line: the controls to pass over instead of `SKIPPED`. */
+  /** Where other lines cover the rest of the window: the controls to pass over instead of `SKIPPED`. */
   skip?: RegExp
 }
 
@@ -30,7 +30,12 @@ interface Place {
 const PLACES: Place[] = [
   { name: 'Home', address: '#/', reaches: 'Start blank' },
   { name: 'the projects', address: '#/projects', reaches: 'Duplicate' },
-  { name: 'the plugins', address: '#/plugins', reaches: 'Market settings' },
+  {
+    name: 'the plugins',
+    address: '#/plugins',
+    reaches: 'This computer',
+    skip: /^(?!tab |popover|dialog (Add a plugin|Market)|\w+ "(Add"|Add a plugin|Market|Discover))/,
+  },
   { name: 'the community', address: '#/community/games', environment: startCloud, reaches: 'Like Game' },
   {
     name: 'a community game',

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { ArrowLeftIcon, ArrowRightIcon, CloseIcon } from '../icons/icon-set.tsx'
 import { IconButton } from '../kit/button.tsx'
@@ -22,6 +22,14 @@ const USES_ARROWS =
 
 /** One item of a list in full, with ways to the one before and after it. */
 export function DiscoverDialog({ label, position, total, onStep, onClose, children }: DiscoverDialogProps) {
+  const content = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    content.current!.scrollTop = 0
+  }, [position, label])
+  // A step may remove or disable the focused control, and the arrow keys would then no longer arrive.
+  useEffect(() => {
+    if (document.activeElement?.matches('body, :disabled')) content.current!.focus({ preventScroll: true })
+  })
   const canStep = (step: number) => position >= 0 && position + step >= 0 && position + step < total
   const stepWithArrows = (event: KeyboardEvent) => {
     const step = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : undefined
@@ -59,7 +67,7 @@ export function DiscoverDialog({ label, position, total, onStep, onClose, childr
           <CloseIcon />
         </IconButton>
       </div>
-      <div className="discover-dialog-content" tabIndex={-1} data-modal-initial-focus>
+      <div ref={content} className="discover-dialog-content" tabIndex={-1} data-modal-initial-focus>
         {children}
       </div>
     </Modal>

@@ -173,6 +173,16 @@ test('a slow, huge and hostile listing', { timeout: 120_000 }, async () => {
   expect(await rights.first().textContent()).toContain('all that you can')
   expect((await rights.nth(1).boundingBox())!.height).toBeLessThan(120)
 
+  await page.evaluate(() => location.assign('#/plugins/acme%2Fplugin-0'))
+  await page
+    .getByRole('dialog', { name: 'Plugin 0', exact: true })
+    .getByRole('button', { name: 'Get' })
+    .focus()
+  for (const name of ['Plugin 100', 'Plugin 1000']) {
+    await page.keyboard.press('ArrowRight')
+    await page.getByRole('dialog', { name, exact: true }).waitFor()
+  }
+
   await page.evaluate(() => location.assign('#/plugins/no%2Fsuch'))
   await page.getByText('Plugin not found').waitFor()
 })

@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { GameIcon } from '../../../ui/game-icons/game-icon.tsx'
 import { BoxIcon, SlidersIcon } from '../../../ui/icons/icon-set.tsx'
@@ -11,6 +12,7 @@ import './texts.ts'
 
 export function DiscoverView({ page }: { page: PluginsPageState }) {
   const { market, busy } = page
+  const query = useDeferredValue(page.query) // a keystroke doesn't wait for the cards
   if (!market) return <PluginsLoadingRow label={t('plugins.loading')} />
 
   const settingsButton = (
@@ -30,7 +32,7 @@ export function DiscoverView({ page }: { page: PluginsPageState }) {
         <DiscoverBrowse
           plugins={market.plugins}
           installed={new Set(page.installed.map(({ id }) => id))}
-          query={page.query}
+          query={query}
           shelf={page.shelf}
           onShelf={page.chooseShelf}
           onOpen={(id) => page.onPluginChange(id)}

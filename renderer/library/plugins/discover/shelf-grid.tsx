@@ -8,7 +8,7 @@ const CARD_MIN_WIDTH = 220
 const ROW_HEIGHT = 128
 const HEADING_HEIGHT = 44
 /** A view this short is drawn whole, so that screen readers and find-in-page reach all of it. */
-const WHOLE_VIEW_ROWS = 30
+const WHOLE_VIEW_ROWS = 21
 
 interface ShelfGridProps {
   sections: FilledSection[]
