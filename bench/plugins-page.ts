@@ -24,7 +24,7 @@ const bench: Bench = async () => {
   const listing = JSON.stringify(sampleListing(LISTED))
   await page.route(LISTING, (route) => route.fulfill({ body: listing, contentType: 'application/json' }))
   let hanging = 0
-  await page.route(PICTURES, () => void hanging++)
+  await page.route(PICTURES, () => hanging++)
 
   const rows = [await measureFirstLoad(page), await measureShelves(page), await measureTyping(page)]
   await page.reload()

@@ -148,7 +148,7 @@ test('a slow, huge and hostile listing', { timeout: 120_000 }, async () => {
     answered.promise.then(() => route.fulfill({ json: listing })),
   )
   let hangingPictures = 0
-  await page.route('**/plugin-market/images?*', () => void hangingPictures++)
+  await page.route('**/plugin-market/images?*', () => hangingPictures++)
 
   await page.evaluate(() => location.assign('#/plugins?section=featured'))
   await page.getByText('Loading plugins…').waitFor()
