@@ -43,6 +43,14 @@ test("a plugin's provider takes and loses its key, and its theme replaces the pa
   await page.getByPlaceholder('Paste your Acme Cloud API key').waitFor()
   expect(await page.getByText('Fox One').count()).toBe(0)
 
+  await page.getByRole('button', { name: 'Open plugin' }).click()
+  await page.getByRole('tab', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Connect Acme Cloud' }).waitFor()
+  await page.getByRole('button', { name: 'Connect Acme Cloud' }).click()
+  await page.getByLabel('API key', { exact: true }).fill('another-key')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Acme Cloud' }).getByText('Fox One').waitFor()
+
   await goToSettings(page, 'appearance')
   const accent = () =>
     page.evaluate(() => getComputedStyle(document.documentElement).getPropertyValue('--color-accent'))

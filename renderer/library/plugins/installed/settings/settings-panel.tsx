@@ -1,6 +1,10 @@
 import { useState } from 'react'
 import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
 import { reloadReads } from '../../../../client/use-read.ts'
+import {
+  PluginProviderList,
+  usePluginProviders,
+} from '../../../../settings/providers/plugin-provider-list.tsx'
 import { isPluginEnabled } from '../installed-plugins.ts'
 import { configurationKey, PluginConfigurationForm } from './configuration-form.tsx'
 import { PluginConnectionSection } from './connection-section.tsx'
@@ -18,7 +22,14 @@ export function PluginSettingsPanel({ plugin, active, safeMode }: PluginSettings
   const { id, version, revision, settingsView: view } = plugin
   const [changes, setChanges] = useState(0)
   const enabled = !safeMode && isPluginEnabled(plugin) && plugin.runnable === true
-  const fields = plugin.settings.filter(({ name }) => !view || view.fields.includes(name))
+  const hasProviders = plugin.adds.modelProviders.length > 0
+  const providers = usePluginProviders(hasProviders ? id : undefined)
+  const isSettled = !hasProviders || providers.data !== undefined || providers.error !== undefined
+  // A provider's key is edited in the provider's own dialog.
+  const keySettings = new Set(providers.data?.map((provider) => provider.plugin?.keySetting))
+  const fields = plugin.settings.filter(
+    ({ name }) => !keySettings.has(name) && (!view || view.fields.includes(name)),
+  )
   const followConfiguration = () => {
     setChanges((count) => count + 1)
     void reloadReads(configurationKey(id))
@@ -26,6 +37,7 @@ export function PluginSettingsPanel({ plugin, active, safeMode }: PluginSettings
   return (
     <>
       {remembersAccess(plugin) && <PluginToolAccessSection id={id} active={active} />}
+      <PluginProviderList list={providers} />
       {view?.status && (
         <PluginConnectionSection
           key={revision}
@@ -36,7 +48,9 @@ export function PluginSettingsPanel({ plugin, active, safeMode }: PluginSettings
           onConfigurationChanged={followConfiguration}
         />
       )}
-      {fields.length > 0 && <PluginConfigurationForm key={version} pluginId={id} fields={fields} />}
+      {isSettled && fields.length > 0 && (
+        <PluginConfigurationForm key={version} pluginId={id} fields={fields} />
+      )}
       <PluginMcpServicesSection key={changes} plugin={plugin} enabled={enabled} />
     </>
   )
@@ -44,7 +58,8 @@ export function PluginSettingsPanel({ plugin, active, safeMode }: PluginSettings
 
 export function hasSettingsPanel(plugin: InstalledPluginView): boolean {
   const { settings, settingsView, mcpServers = [] } = plugin
-  const count = settings.length + mcpServers.length
+  const providers = isPluginEnabled(plugin) ? plugin.adds.modelProviders : []
+  const count = settings.length + mcpServers.length + providers.length
   return count > 0 || settingsView?.status === true || remembersAccess(plugin)
 }
 
