@@ -30,6 +30,7 @@ test('the Plugins sheet turns a plugin on, allows the copy that a folder from el
   await page.getByRole('switch', { name: /Level/ }).click()
   await page.getByRole('switch', { name: /Level/, checked: true }).waitFor()
   const allow = page.getByRole('button', { name: /^Allow/ })
+  await page.getByRole('group', { name: 'Kit' }).getByText('Fill in the chat box').waitFor()
   await allow.click()
   await allow.waitFor({ state: 'detached' })
 

@@ -19,6 +19,7 @@ import { Alert } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { NativeAccessWarning, PluginCapabilityList } from '../../widgets/plugins/capabilities.tsx'
 import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -175,11 +176,6 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
         </span>
         {text && <small>{text}</small>}
       </div>
-      {isOn && status === 'needs-consent' && (
-        <Button size="sm" disabled={disabled} onClick={() => turn(true)}>
-          {t('projectPlugins.allowHere')}
-        </Button>
-      )}
       {needsInstall && (
         <Button size="sm" variant="ghost" onClick={onOpenPlugins}>
           {t('projectPlugins.reinstall')}
@@ -215,6 +211,33 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
           onChange={turn}
         />
       )}
+      {isOn && status === 'needs-consent' && (
+        <ConsentRequest plugin={plugin} disabled={disabled} onAllow={() => turn(true)} />
+      )}
+    </div>
+  )
+}
+
+interface ConsentRequestProps {
+  plugin: ProjectPlugin
+  disabled: boolean
+  onAllow: () => void
+}
+
+/** A copy that came with the project was never reviewed, so what it asks for stands above the button that allows it. */
+function ConsentRequest({ plugin: { displayName, capabilities }, disabled, onAllow }: ConsentRequestProps) {
+  return (
+    <div className="project-plugin-consent" role="group" aria-label={displayName}>
+      {capabilities.length > 0 && (
+        <>
+          <strong>{t('projectPlugins.allowHereLets')}</strong>
+          <PluginCapabilityList capabilities={capabilities} />
+          <NativeAccessWarning asks={capabilities} />
+        </>
+      )}
+      <Button size="sm" disabled={disabled} onClick={onAllow}>
+        {t('projectPlugins.allowHere')}
+      </Button>
     </div>
   )
 }

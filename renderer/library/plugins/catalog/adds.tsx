@@ -2,7 +2,7 @@ import { ownEntry } from '#shared/core/record.ts'
 import type { PluginAdds } from '#shared/plugins/plugin-package.ts'
 import { t } from '../../../i18n/translate.ts'
 import './catalog.css'
-import { plainText } from './plugin-facts.ts'
+import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import './texts.ts'
 
 export interface AddsRow {

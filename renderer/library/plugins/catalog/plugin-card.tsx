@@ -2,10 +2,11 @@ import { useState } from 'react'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { useNearViewport } from '../../../widgets/media/use-near-viewport.ts'
 import { usePluginMarketImages } from '../../../widgets/plugins/market-pictures.ts'
+import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { PluginMonogram } from '../../../widgets/plugins/plugin-icon.tsx'
-import { PluginCatalogBadges } from './badges.tsx'
 import './catalog.css'
-import { plainText, pluginName } from './plugin-facts.ts'
+import { PluginCatalogBadges } from './badges.tsx'
+import { pluginName } from './plugin-facts.ts'
 
 interface PluginCardProps {
   plugin: ListedPlugin

@@ -3,14 +3,9 @@ import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { BRIVALTO_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
 import { t } from '../../../i18n/translate.ts'
+import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { isBuiltInProjectType, projectTypeLabel } from '../../../widgets/project-list/project-types.ts'
 import './texts.ts'
-
-/** A stranger's text, cut to a length and without the direction controls that would reorder the words around it. */
-export function plainText(text: string, maxLength = 1000): string {
-  const start = text.length > maxLength ? `${text.slice(0, maxLength).toWellFormed()}…` : text
-  return start.replace(/\p{Bidi_Control}/gu, '')
-}
 
 export function pluginName({ displayName }: { displayName: string }): string {
   return plainText(displayName, PLUGIN_DISPLAY_NAME_MAX)

@@ -3,10 +3,11 @@ import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
+import { PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { usePluginMarketImages } from '../../../widgets/plugins/market-pictures.ts'
+import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { catalogAddsRows, PluginAddsList } from '../catalog/adds.tsx'
 import { PluginCatalogBadges } from '../catalog/badges.tsx'
-import { PluginCapabilityList } from '../catalog/capabilities.tsx'
 import {
   PluginFact,
   PluginKeywords,
@@ -17,12 +18,7 @@ import {
   RepositoryLink,
 } from '../catalog/page-parts.tsx'
 import { CatalogPluginTile } from '../catalog/plugin-card.tsx'
-import {
-  appliesToLabels,
-  knownPluginCategories,
-  plainText,
-  pluginCategoryLabel,
-} from '../catalog/plugin-facts.ts'
+import { appliesToLabels, knownPluginCategories, pluginCategoryLabel } from '../catalog/plugin-facts.ts'
 import '../catalog/texts.ts'
 import './discover.css'
 import './texts.ts'

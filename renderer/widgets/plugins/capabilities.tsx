@@ -1,4 +1,4 @@
-import { t } from '../../../i18n/translate.ts'
+import { t } from '../../i18n/translate.ts'
 import {
   CodeIcon,
   CursorIcon,
@@ -14,14 +14,14 @@ import {
   RobotIcon,
   SkillIcon,
   SparklesIcon,
-} from '../../../ui/icons/icon-set.tsx'
-import type { Icon } from '../../../ui/icons/icon.tsx'
-import { classes } from '../../../ui/kit/classes.ts'
-import { Badge } from '../../../ui/kit/marks.tsx'
-import { Alert } from '../../../ui/kit/messages.tsx'
-import './catalog.css'
-import { plainText } from './plugin-facts.ts'
-import './texts.ts'
+} from '../../ui/icons/icon-set.tsx'
+import type { Icon } from '../../ui/icons/icon.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import { Badge } from '../../ui/kit/marks.tsx'
+import { Alert } from '../../ui/kit/messages.tsx'
+import './capabilities.css'
+import { plainText } from './plain-text.ts'
+import './capability-texts.ts'
 
 type Capability = [grant: string, icon: Icon, text: string]
 
