@@ -2,7 +2,7 @@ import { cp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
-import { sharedInterface } from '../support/browser.ts'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
 import { openProjectWindow } from '../support/project-window.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { EXAMPLE_PLUGIN, pluginManifest } from './plugin-folders.ts'
@@ -31,6 +31,7 @@ test('the Plugins sheet turns a plugin on, allows the copy that a folder from el
   await page.getByRole('switch', { name: /Level/, checked: true }).waitFor()
   const allow = page.getByRole('button', { name: /^Allow/ })
   await page.getByRole('group', { name: 'Kit' }).getByText('Fill in the chat box').waitFor()
+  expect(await accessibilityProblems(page, '.ui-sheet')).toEqual([])
   await allow.click()
   await allow.waitFor({ state: 'detached' })
 

@@ -153,6 +153,8 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
   const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
   const needsInstall =
     status === 'not-installed' || status === 'incompatible' || (providesType && status === 'not-applicable')
+  // Switching a copy on allows it too.
+  const asksForRights = isOn ? status === 'needs-consent' : plugin.copy && plugin.capabilities.length > 0
   const text = pluginStatusText(plugin)
   const actions = copyActions(projectId, plugin, onChange)
   return (
@@ -211,9 +213,7 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
           onChange={turn}
         />
       )}
-      {isOn && status === 'needs-consent' && (
-        <ConsentRequest plugin={plugin} disabled={disabled} onAllow={() => turn(true)} />
-      )}
+      {asksForRights && <ConsentRequest plugin={plugin} disabled={disabled} onAllow={() => turn(true)} />}
     </div>
   )
 }

@@ -14,7 +14,7 @@ addTexts({
     copy: ['Copy', '副本'],
     copyHint: ['The project has a copy of its own.', '项目拥有自己的副本。'],
     allowHere: ['Allow here', '在此允许'],
-    allowHereLets: ['Allowing it lets it', '允许后，它可以'],
+    allowHereLets: ['Once allowed, it can', '允许后，它可以'],
     reinstall: ['Install', '安装'],
     removeHere: ['Remove', '移除'],
     actions: ['Actions for {{name}}', '{{name}}的操作'],

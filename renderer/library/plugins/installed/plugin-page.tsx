@@ -12,6 +12,7 @@ import { Alert } from '../../../ui/kit/messages.tsx'
 import { Tabs } from '../../../ui/kit/tabs.tsx'
 import { PopoverMenu } from '../../../ui/overlays/menu.tsx'
 import { PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { PluginIcon } from '../../../widgets/plugins/plugin-icon.tsx'
 import { PluginAddsList, pluginAddsRows } from '../catalog/adds.tsx'
 import { PluginBadges } from '../catalog/badges.tsx'
@@ -147,7 +148,11 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
         </Alert>
       )}
       {blockedVersionsOf(group.versions, installed.market).map(({ version, reason }) => (
-        <Alert key={version} tone="danger" title={t('pluginStore.blocked', { version, reason })} />
+        <Alert
+          key={version}
+          tone="danger"
+          title={t('pluginStore.blocked', { version, reason: plainText(reason) })}
+        />
       ))}
       {isOn && plugin.quarantined && (
         <Alert
@@ -246,7 +251,7 @@ function AboutPanel({
   const adds = pluginAddsRows(plugin.adds)
   return (
     <>
-      {longDescription && <p className="installed-about">{longDescription}</p>}
+      {longDescription && <p className="installed-about">{plainText(longDescription, 10_000)}</p>}
       {examples.length > 0 && (
         <section className="plugin-section">
           <h2>{t('plugins.tryIt')}</h2>
@@ -259,7 +264,7 @@ function AboutPanel({
               disabled={!isOn}
               onClick={({ currentTarget }) => onTry(example, currentTarget)}
             >
-              <span>{example}</span>
+              <span>{plainText(example)}</span>
               <ArrowRightIcon size="sm" />
             </button>
           ))}

@@ -9,6 +9,7 @@ import { Alert } from '../../../ui/kit/messages.tsx'
 import { Skeleton } from '../../../ui/kit/waiting.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
+import { pluginName } from '../catalog/plugin-facts.ts'
 import { isAddedByHand } from './installed-plugins.ts'
 import './texts.ts'
 import './uninstall-dialog.css'
@@ -22,7 +23,7 @@ interface PluginUninstallDialogProps {
 
 /** Says what goes with a version before anything is removed. */
 export function PluginUninstallDialog({ plugin, onCancel, onUninstall }: PluginUninstallDialogProps) {
-  const { id, version, displayName } = plugin
+  const { id, version } = plugin
   const { data: plan, error } = useRead(['plugin-uninstall-plan', id, version], () =>
     getPluginUninstallPlan(id, version),
   )
@@ -35,7 +36,7 @@ export function PluginUninstallDialog({ plugin, onCancel, onUninstall }: PluginU
       open
       role="alertdialog"
       className="plugin-uninstall"
-      title={t('pluginStore.uninstallTitle', { name: displayName, version })}
+      title={t('pluginStore.uninstallTitle', { name: pluginName(plugin), version })}
       onClose={onCancel}
       footer={
         <>

@@ -9,6 +9,7 @@ import { useAction } from '../../../../client/use-action.ts'
 import { currentLanguage } from '../../../../i18n/language.ts'
 import { t } from '../../../../i18n/translate.ts'
 import { Button } from '../../../../ui/kit/button.tsx'
+import { Disclosure } from '../../../../ui/kit/folding.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
 import { ExternalLink } from '../external-link.tsx'
 import '../../../../settings/texts.ts'
@@ -77,7 +78,13 @@ function TestResult({ status, toolCount, missingSettings = [], message }: Plugin
   const fields = missingSettings.join(currentLanguage === 'zh-CN' ? '、' : ', ')
   return (
     <Alert tone={status === 'connected' ? 'success' : 'warning'} title={title}>
-      {fields ? t('pluginControls.fillInSettings', { fields }) : message && <pre>{message}</pre>}
+      {fields && t('pluginControls.fillInSettings', { fields })}
+      {!fields && message && (
+        // After a success this is the server's whole description of itself.
+        <Disclosure summary={t('common.details')} defaultOpen={status !== 'connected'}>
+          <pre>{message}</pre>
+        </Disclosure>
+      )}
     </Alert>
   )
 }
