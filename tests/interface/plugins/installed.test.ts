@@ -87,7 +87,8 @@ test('a plugin is read, paired and set up; uninstalled with its settings kept, i
   await page.getByRole('tab', { name: 'Settings' }).click()
   await button(page, 'Pair').click()
   await page.getByText('FOX-42').waitFor()
-  const rules = `{"a":"${'x'.repeat(PLUGIN_JSON_MAX_BYTES - 8)}"}`
+  expect(await accessibilityProblems(page)).toEqual([])
+  const rules = `{"a":"${'fox '.repeat((PLUGIN_JSON_MAX_BYTES - 8) / 4)}"}`
   const importRules = (text: string) =>
     page
       .locator('.plugin-configuration [type=file]')
@@ -103,7 +104,6 @@ test('a plugin is read, paired and set up; uninstalled with its settings kept, i
   await button(page, 'Save settings').click()
   await page.getByText('Saved', { exact: true }).waitFor()
   expect(await page.getByLabel('Key', { exact: true }).inputValue()).toBe('')
-  expect(await accessibilityProblems(page)).toEqual([])
 
   // The page stays mounted behind another plugin's, and must not keep its host busy.
   await page.clock.install()
