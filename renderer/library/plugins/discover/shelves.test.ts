@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
-import { capabilityRows } from '../catalog/capabilities.tsx'
+import { capabilityRows } from '../../../widgets/plugins/capabilities.tsx'
 import { appliesToLabels } from '../catalog/plugin-facts.ts'
 import { discoverOrder, installedShelf, pluginFactLine, shelvesFor, visibleSections } from './shelves.ts'
 
