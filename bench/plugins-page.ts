@@ -1,5 +1,9 @@
+import { mkdtempDisposable } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sampleListing } from '../tests/interface/plugins/sample-listing.ts'
+import { writePlugin } from '../tests/plugins/plugin-folders.ts'
 import type { Bench, Measurement } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
 import { openBuiltInterface } from './support/built-interface.ts'
@@ -32,7 +36,14 @@ const bench: Bench = async () => {
   await page.locator('.plugin-card').first().waitFor()
   await page.waitForTimeout(1000)
   rows.push({ what: 'Connections that hanging pictures take', ours: hanging, unit: 'requests', limit: 3 })
-  return [...rows, await measureStepping(page)]
+  rows.push(await measureStepping(page))
+
+  await using plugin = await mkdtempDisposable(join(tmpdir(), 'brivalto-bench-'))
+  const source = { type: 'directory', path: await writePlugin(plugin.path) }
+  const preview = await service.send('/plugin-sources/inspect', { source })
+  const { digest } = (await preview.json()) as { digest: string }
+  await service.send('/plugin-sources/install', { source, digest })
+  return [...rows, await measureInstalled(page)]
 }
 export default bench
 
@@ -75,6 +86,26 @@ async function measureShelves(page: Page): Promise<Measurement> {
     referenceName: 'fetch and parse',
     limit: 1.5,
   }
+}
+
+/** From the end of the installed list's answer to the first frame with its rows. */
+async function measureInstalled(page: Page): Promise<Measurement> {
+  for (const silent of [LISTING, '**/plugin-store/updates*']) await page.route(silent, () => {})
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await page.evaluate(`location.assign('#/projects')`)
+    await page.reload()
+    await page.locator('.projects-page').waitFor()
+    times.push(
+      await page.evaluate<number>(`(async () => {
+        location.assign('#/plugins?tab=installed')
+        while (!document.querySelector('.installed-row')) await new Promise(requestAnimationFrame)
+        const request = performance.getEntriesByType('resource').findLast(({ name }) => name.includes('/plugin-store/plugins'))
+        return performance.now() - request.responseEnd
+      })()`),
+    )
+  }
+  return { what: 'Installed after its answer, with a silent market', ours: Math.min(...times), limit: 100 }
 }
 
 async function measureTyping(page: Page): Promise<Measurement> {

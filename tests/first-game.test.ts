@@ -1,7 +1,8 @@
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { startApplication, startDisplay } from './support/desktop.ts'
 import './support/interface-server.ts'
+import { launchChromium } from './support/launch-chromium.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
@@ -47,9 +48,7 @@ test(
 
     await using second = await startApplication(dataDirectory)
     const url = await second.printed(/open at (\S+)\n/)
-    await using browser = await chromium.launch({
-      executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-    })
+    await using browser = await launchChromium()
     const context = await browser.newContext()
     const tab = await context.newPage()
     await tab.goto(url)

@@ -1,7 +1,7 @@
 import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
@@ -9,12 +9,12 @@ import { GameTuning } from '../daemon/preview/game-tuning/index.ts'
 import { PreviewManager } from '../daemon/preview/preview-manager/index.ts'
 import { BRIDGE_PATH } from '../daemon/preview/preview-proxy/bridge-script.ts'
 import { ProjectManager } from '../daemon/projects/project-manager/index.ts'
+import { launchChromium } from './support/launch-chromium.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
-let browser: Awaited<ReturnType<typeof chromium.launch>>
+let browser: Browser
 beforeAll(async () => {
-  const executablePath = process.env.CHROMIUM_PATH ?? '/usr/bin/chromium'
-  browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] })
+  browser = await launchChromium()
 })
 afterAll(() => browser.close())
 

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import type { Room } from '../../packages/game-sdk/src/protocol.ts'
+import { launchChromium } from '../support/launch-chromium.ts'
 
 export interface Snapshot {
   connection: string
@@ -18,10 +19,10 @@ export interface Snapshot {
 export function sharedBrowser() {
   let browser: Browser
   beforeAll(async () => {
-    browser = await chromium.launch({
-      executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
+    browser = await launchChromium({
       // Data channels then open on a machine that has only a loopback interface and no multicast.
-      args: ['--allow-loopback-in-peer-connection', '--disable-features=WebRtcHideLocalIpsWithMdns'],
+      args: ['--allow-loopback-in-peer-connection'],
+      disabledFeatures: ['WebRtcHideLocalIpsWithMdns'],
     })
   })
   afterAll(() => browser.close())

@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import {
-  chromium,
   type BrowserContext,
   type BrowserContextOptions,
   type ConsoleMessage,
@@ -10,6 +9,7 @@ import {
   type Page,
 } from 'playwright-core'
 import { afterAll, beforeAll, inject } from 'vitest'
+import { launchChromium } from './launch-chromium.ts'
 import './interface-server.ts'
 import type { TestService } from './test-service.ts'
 
@@ -36,10 +36,7 @@ export function sharedInterface(
 export async function openInterface(url = inject('interfaceUrl')) {
   const built = await fetch(url) // waits for the build
   if (!built.ok) throw new Error(await built.text())
-  const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-    args: ['--no-sandbox'],
-  })
+  const browser = await launchChromium()
   let context: BrowserContext | undefined
   return {
     /** A page of the interface, in place of the one before it. What it reports as an error, `errors` holds. */

@@ -33,7 +33,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     pluginTimeout: READY_TIMEOUT,
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
     schemaController: { compilersFactory: { buildValidator } },
-    ajv: { customOptions: { coerceTypes: false, removeAdditional: true } },
+    ajv: { customOptions: { coerceTypes: false, removeAdditional: true, allowUnionTypes: true } },
     frameworkErrors: (error, _request, reply: FastifyReply) => {
       // An over-long parameter is a 404, like any other unknown path.
       const statusCode = error.code === 'FST_ERR_MAX_PARAM_LENGTH' ? 404 : (error.statusCode ?? 500)

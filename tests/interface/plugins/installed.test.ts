@@ -7,6 +7,7 @@ import { fromMarket, inDevelopment } from '../../plugins/market/market-runtime.t
 import { INDEX_URL, startPluginHosts } from '../../plugins/market/plugin-hosts.ts'
 import { skillText, writePlugin, type TestPlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../../support/test-service.ts'
 
@@ -35,6 +36,7 @@ const KIT: TestPlugin = {
     },
     contributes: {
       skills: './skills',
+      tools: [{ name: 'dig', description: 'Digs a cave.', input: './input.json' }],
       commands: ['settings-status', 'pair', 'crash'].map(command),
       settings: {
         groups: [
@@ -49,11 +51,12 @@ const KIT: TestPlugin = {
       },
     },
   },
-  files: { 'skills/caves/SKILL.md': skillText('caves', 'Dig deep.') },
+  files: { 'skills/caves/SKILL.md': skillText('caves', 'Dig deep.'), 'input.json': { type: 'object' } },
   native: `export function activate(context) {
     let status = { message: 'Not paired', actions: ['pair'] }
     context.registerCommand('status', () => status)
     context.registerCommand('pair', () => (status = { message: 'Waiting', code: { text: 'FOX-42', expiresAt: 2e12 }, actions: [] }))
+    context.registerTool('dig', () => 'Dug')
     context.registerCommand('crash', () => process.exit(7))
   }`,
 }
@@ -73,7 +76,7 @@ async function startWithKit() {
   await add(service, source)
   await add(service, inDevelopment(await writePlugin(join(folder, 'plain'), plain)))
   const project = await service.call('POST /projects', { body: { name: 'Fox', type: 'web-game' } })
-  return { service, source, project }
+  return { service, source, project, folder }
 }
 
 test('a plugin is read, paired and set up; uninstalled with its settings kept, it has them again', async () => {
@@ -134,6 +137,9 @@ test('a plugin is read, paired and set up; uninstalled with its settings kept, i
 
 test('a plugin that crashed is turned on again and tried in a project', async () => {
   const { service, project } = await startWithKit()
+  const model = await startScriptedModelServer({ aside: 'Cave' })
+  onTestFinished(() => model.close())
+  await service.ask('/settings/models/providers/custom', model.provider)
   for (let crashes = 0; crashes < 3; crashes++) {
     await service.request(`/projects/${project.id}/plugin-commands`, { body: { command: 'acme/kit:crash' } })
   }
@@ -149,10 +155,26 @@ test('a plugin that crashed is turned on again and tried in a project', async ()
   await button(page, /^Fox/).last().waitFor()
   expect(await accessibilityProblems(page)).toEqual([])
   await page.getByRole('dialog', { name: 'Try Kit' }).getByRole('button', { name: /^Fox/ }).click()
+  model.reply({ calls: [{ name: 'acme__kit__dig', args: {} }] }, { text: 'The cave is there.' })
   await page
     .getByRole('textbox')
     .filter({ hasText: /Kit.*Make a cave level/ })
     .waitFor()
+  await page.getByRole('button', { name: /^Send/ }).click()
+  await page.getByText('The cave is there.').waitFor()
+  expect(model.requests.flatMap(({ body }) => body.messages)).toContainEqual(
+    expect.objectContaining({ role: 'tool', content: 'Dug' }),
+  )
+})
+
+test('a broken save in a development folder shows on the next visit', async () => {
+  const { service, folder } = await startWithKit()
+  await writePlugin(join(folder, 'plain'), { manifest: { id: 'acme/plain', version: 'next' } })
+  await expect
+    .poll(() => service.call('GET /plugin-store/plugins'))
+    .toContainEqual(expect.objectContaining({ developmentError: expect.any(String) }))
+  const { page } = await app.openPage('/#/plugins/acme%2Fplain?tab=mine', { service })
+  await page.getByRole('alert').getByText('The latest changes in its folder').waitFor()
 })
 
 test('Update all installs only what asks for nothing new, and a narrow window works by keyboard', async () => {
