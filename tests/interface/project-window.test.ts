@@ -111,7 +111,7 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
 
   // The text shows in the composer before the service has it, and a cut would then end the request.
   await Promise.all([page.waitForResponse(/\/turns\?/), say('Then some fog')])
-  await page.locator('.chat-input').getByText('Then some fog').waitFor()
+  await page.locator('.message-queue-text').getByText('Then some fog').waitFor()
   line.cut()
   await page.getByText('Connection lost. Reconnecting…').waitFor()
   writing.resolve()

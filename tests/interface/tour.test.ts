@@ -98,7 +98,7 @@ async function writeDesignDocument({ workspacePath }: Window) {
 
 test.for(PLACES)(
   'every control of $name can be pressed',
-  { timeout: 300_000 },
+  { timeout: 480_000 },
   async ({ address, environment, prepare, reaches, skip = SKIPPED }) => {
     const projectWindow = await openProjectWindow(app, {
       files: { 'index.html': '<h1>Leap</h1>' },

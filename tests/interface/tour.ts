@@ -1,5 +1,6 @@
 import { glob, readFile } from 'node:fs/promises'
 import type { Page, Request } from 'playwright-core'
+import { expect } from 'vitest'
 
 /** A way to a control: the ids of the controls to press before it, or a key combination. */
 type Path = string[]
@@ -68,6 +69,10 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
 
   await page.addInitScript(countShortTimers)
   await restart()
+  // On a busy machine the page can pause between its requests, before it has drawn anything.
+  const hasControls = async () => (await look())?.controls.some((id) => !skip.test(id))
+  await expect.poll(hasControls, { timeout: 30_000 }).toBe(true)
+  await settle()
   start = page.url() // a project's address has gained its conversation
   const known = new Set(seenInDialogs)
   const pending: Path[] = shortcuts.map((shortcut) => [shortcut])

@@ -207,6 +207,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
   const agents = { askApproval, askQuestionnaire: vi.fn() }
   const services = createToolServices({
     plugins: {},
+    pluginPanels: {},
     dataDirectory,
     invalidateSessions() {},
     localMedia: media,

@@ -75,6 +75,7 @@ test(
     const addAndClose = async (name: string) => {
       await page.locator('.plugin-add-dialog').getByRole('button', { name: 'Add', exact: true }).click()
       await page.locator('.plugin-add-dialog').waitFor({ state: 'detached' })
+      await page.getByRole('article', { name, exact: true }).waitFor() // its own page opens once the list is read again
       await page
         .getByRole('dialog', { name, exact: true })
         .getByRole('button', { name: 'Close' })
