@@ -2,7 +2,7 @@ import { configDefaults, defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const common = {
-  testTimeout: 60_000,
+  testTimeout: 120_000, // a browser scene takes five times as long beside five others
   hookTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
 }
