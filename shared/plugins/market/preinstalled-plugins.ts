@@ -42,7 +42,7 @@ export function isPreparedPluginIndex(value: unknown): value is PreparedPluginIn
   return UNIQUE.every((key) => new Set(plugins.map((plugin) => plugin[key])).size === plugins.length)
 }
 
-/** Once seeded, such a plugin is like one that the person added, and their updates take over from the seed. */
+/** Once installed, such a plugin is like one that the person added, and is updated the same way. */
 export function throughSources({ origin, signed }: PreparedPlugin): boolean {
   return origin.type === 'npm' || signed === true
 }
