@@ -12,6 +12,7 @@ import type { MediaProvidersApi } from './media/providers-api.ts'
 import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PluginsApi } from './plugins/api.ts'
+import type { PluginBuilderApi } from './plugins/builder/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PluginMarketApi } from './plugins/market/api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
@@ -39,6 +40,7 @@ export type Api = CoreApi &
   MediaFilesApi &
   MediaProvidersApi &
   VendorsApi &
+  PluginBuilderApi &
   PluginFilesApi &
   PluginImagesApi &
   PluginPagesApi &

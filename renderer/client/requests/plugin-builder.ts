@@ -1,74 +1,76 @@
-import { apiRequest } from '../api-request.ts'
+import type {
+  DraftCaptureAnswer,
+  DraftIconChange,
+  DraftRunBody,
+  DraftRunTarget,
+} from '#shared/plugins/builder/api.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
-import { json, route } from '../route.ts'
+import { request } from '../request.ts'
 
-// Sessions of the Plugin Builder, in which an agent makes or changes a plugin.
-
-const ROOT = '/plugins/setup-sessions'
-
-/** A workspace in which a plugin is made or changed. */
-export interface PluginSetupSession {
-  id: string
-  projectId: string
-  /** Absent for a new plugin. */
-  pluginId?: string
-  title: string
-  status: 'idle' | 'working' | 'ready' | 'installed'
-}
+// Workspaces of the Plugin Builder, in which an agent makes or changes a plugin.
 
 /** For an installed plugin, or for a new one. */
-export function createPluginSetupSession(pluginId?: string): Promise<PluginSetupSession> {
-  return apiRequest(ROOT, json('POST', { pluginId, mode: pluginId ? 'edit' : 'create' }))
+export function createPluginSetupSession(pluginId?: string) {
+  return request('POST /plugins/setup-sessions', { body: { pluginId, mode: pluginId ? 'edit' : 'create' } })
 }
 
-export function listPluginSetupSessions(): Promise<PluginSetupSession[]> {
-  return apiRequest(ROOT)
+export function listPluginSetupSessions() {
+  return request('GET /plugins/setup-sessions')
 }
 
-export function getPluginSetupSession(id: string): Promise<unknown> {
-  return apiRequest(session(id))
+export function getPluginSetupSession(id: string) {
+  return request('GET /plugins/setup-sessions/:id', { params: { id } })
 }
 
-export function deletePluginSetupSession(id: string): Promise<void> {
-  return apiRequest(session(id), { method: 'DELETE' })
+export function deletePluginSetupSession(id: string) {
+  return request('DELETE /plugins/setup-sessions/:id', { params: { id } })
 }
 
-export function getPluginDraft(id: string): Promise<unknown> {
-  return apiRequest(`${session(id)}/draft`)
+export function getPluginDraft(id: string) {
+  return request('GET /plugins/setup-sessions/:id/draft', { params: { id } })
 }
 
-export function setPluginDraftIcon(id: string, icon: object): Promise<unknown> {
-  return apiRequest(`${session(id)}/icon`, json('PUT', icon))
+export function setPluginDraftIcon(id: string, body: DraftIconChange) {
+  return request('PUT /plugins/setup-sessions/:id/icon', { params: { id }, body })
 }
 
 /** The revision is the one that the person looked at. */
-export async function installPluginDraft(id: string, revision: unknown): Promise<unknown> {
-  const answer = await apiRequest<unknown>(`${session(id)}/install`, json('POST', { revision }))
+export async function installPluginDraft(id: string, revision: string) {
+  const summary = await request('POST /plugins/setup-sessions/:id/install', {
+    params: { id },
+    body: { revision },
+  })
   notifyPluginsChanged()
-  return answer
+  return summary
 }
 
-export function testPluginDraftMcpServer(id: string, server: string, revision: unknown): Promise<unknown> {
-  return apiRequest(session(id) + route`/test/${server}`, json('POST', { revision }))
+export function testPluginDraftMcpServer(id: string, server: string, revision: string) {
+  return request('POST /plugins/setup-sessions/:id/test/:server', {
+    params: { id, server },
+    body: { revision },
+  })
 }
 
-export function runDraftPageCommand(id: string, command: string, input?: unknown): Promise<unknown> {
-  return apiRequest(`${session(id)}/page-commands`, json('POST', { command, input }))
+export function runDraftPageCommand(id: string, command: string, input?: unknown) {
+  return request('POST /plugins/setup-sessions/:id/page-commands', {
+    params: { id },
+    body: { command, input },
+  })
 }
 
-/** Returns the builder's agent the picture of the page that it asked for. */
-export function sendDraftCapture(id: string, request: string, capture: object): Promise<void> {
-  return apiRequest(session(id) + route`/captures/${request}`, json('POST', capture))
+/** Gives the Builder's agent the picture of a panel that it asked for. */
+export function sendDraftCapture(id: string, captureId: string, body: DraftCaptureAnswer) {
+  return request('POST /plugins/setup-sessions/:id/captures/:request', {
+    params: { id, request: captureId },
+    body,
+  })
 }
 
-export function allowDraftRun(id: string, key: string): Promise<unknown> {
-  return apiRequest(`${session(id)}/allow-run`, json('POST', { key }))
+export function allowDraftRun(id: string, key: string) {
+  return request('POST /plugins/setup-sessions/:id/allow-run', { params: { id }, body: { key } })
 }
 
-export function runPluginDraft(id: string, run: object, input?: unknown): Promise<unknown> {
-  return apiRequest(`${session(id)}/run`, json('POST', input === undefined ? run : { ...run, input }))
-}
-
-function session(id: string) {
-  return ROOT + route`/${id}`
+export function runPluginDraft(id: string, target: DraftRunTarget, input?: unknown) {
+  const body: DraftRunBody = { ...target, input }
+  return request('POST /plugins/setup-sessions/:id/run', { params: { id }, body })
 }

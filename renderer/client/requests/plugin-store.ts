@@ -4,7 +4,7 @@ import { currentLanguage } from '../../i18n/language.ts'
 import { apiRequest } from '../api-request.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
 import { request, requestBytes } from '../request.ts'
-import { getBytes, json, query, route } from '../route.ts'
+import { json } from '../route.ts'
 import { changingModels } from './models.ts'
 import { pluginIdPath, pluginParams } from './plugins.ts'
 
@@ -197,7 +197,12 @@ export function getPluginIcon(
   signal?: AbortSignal,
   path?: string,
 ): Promise<Blob> {
-  if (sessionId) return getBytes(route`/plugins/setup-sessions/${sessionId}/icon` + query({ path }), signal)
+  if (sessionId)
+    return requestBytes('GET /plugins/setup-sessions/:id/icon', {
+      params: { id: sessionId },
+      query: { path },
+      signal,
+    })
   return requestBytes('GET /plugins/:pluginId/icon', { params: { pluginId }, signal })
 }
 

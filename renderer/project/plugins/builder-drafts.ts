@@ -1,14 +1,9 @@
+import type { PluginSetupSummary } from '#shared/plugins/builder/draft.ts'
+import { NEW_PLUGIN_TITLE } from '#shared/plugins/builder/plugin-setup.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { listArchivedConversations, listConversations } from '../../client/requests/conversations.ts'
-import {
-  createPluginSetupSession,
-  listPluginSetupSessions,
-  type PluginSetupSession,
-} from '../../client/requests/plugin-builder.ts'
+import { createPluginSetupSession, listPluginSetupSessions } from '../../client/requests/plugin-builder.ts'
 import { pluginBuilderRoute } from '../../navigation/hash-routes.ts'
-
-/** What the service calls a workspace whose plugin has no name yet. */
-const NEW_PLUGIN_TITLE = 'New plugin'
 
 /** What the Plugin Builder's agent is asked first, by workspace. */
 const pendingPrompts = new Map<string, string>()
@@ -50,7 +45,7 @@ async function open(pluginId: string | undefined, prompt: string | undefined) {
 }
 
 /** A workspace that nobody has used yet, so that empty ones don't pile up. */
-async function findUntouched(sessions: readonly PluginSetupSession[]) {
+async function findUntouched(sessions: readonly PluginSetupSummary[]) {
   for (const session of sessions) {
     const { pluginId, title, status, projectId } = session
     if (pluginId || title !== NEW_PLUGIN_TITLE || status !== 'idle') continue

@@ -7,7 +7,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { UsageRow } from '#shared/models/usage-stats.ts'
 import type { PluginLogLine } from '../api.ts'
 import type { PluginModelAnswer, PluginModelSummary } from '../plugin-models.ts'
-import type { PluginPanelView } from '../plugin-views.ts'
+import type { PluginCommandView, PluginPanelView } from '../plugin-views.ts'
 import { PLUGIN_UI_FETCH_METHODS, PLUGIN_UI_LIBRARY_PROMPT_MAX } from './methods.ts'
 import type { PluginAssistantEntry } from './plugin-assistant.ts'
 import type { PluginGenerationResult } from './plugin-generation.ts'
@@ -21,6 +21,9 @@ export interface PluginPanelEntry extends PluginPanelView {
   url?: string
   /** The plugin lies in the project. */
   copy?: true
+  /** It belongs to the draft of a Plugin Builder workspace, as do the commands. */
+  draft?: true
+  draftCommands?: PluginCommandView[]
 }
 
 /** A turn that changed files. */
@@ -64,7 +67,7 @@ export const PanelCapture = Type.Object(
     panel: text(1, 200),
     mediaType: Type.Enum(['image/webp', 'image/png']),
     /** Base64. */
-    data: text(1, 11 * 1024 * 1024),
+    data: Type.String({ minLength: 1, maxLength: 11 * 1024 * 1024, pattern: '^[A-Za-z0-9+/]+={0,2}$' }),
     width: Type.Integer({ minimum: 1, maximum: 10_000 }),
     height: Type.Integer({ minimum: 1, maximum: 10_000 }),
     theme: Type.Enum(['light', 'dark']),
@@ -93,11 +96,19 @@ export const PanelCaptureAnswer = exactlyOneOf<PanelCaptureAnswer>({
   image: PanelCapture,
 })
 
-/** Not a union of closed objects: the validator would strip the body while it tried the first alternative. */
-function exactlyOneOf<Value>(members: Record<string, Type.TSchema>) {
+/**
+ * An object with one of `members`, all of `required` and any of `optional`. Not a union of closed objects: the validator
+ * would strip the body while it tried the first alternative.
+ */
+export function exactlyOneOf<Value>(
+  members: Record<string, Type.TSchema>,
+  required: Record<string, Type.TSchema> = {},
+  optional: Record<string, Type.TSchema> = {},
+) {
   return Type.Unsafe<Value>({
     type: 'object',
-    properties: members,
+    properties: { ...members, ...required, ...optional },
+    required: Object.keys(required),
     additionalProperties: false,
     oneOf: Object.keys(members).map((name) => ({ required: [name] })),
   })
