@@ -134,8 +134,9 @@ test('a restart brings the harmless update only, and without a network the last 
   hosts.answers.set('*', held.resolve)
   service = await start()
   expect((await service.call('GET /plugin-market')).plugins).toHaveLength(3)
+  const request = await held.promise
   hosts.answers.set('*', 503)
-  ;(await held.promise).destroy()
+  request.destroy()
   await service.call('GET /plugin-store/updates')
   expect(await service.call('GET /plugin-market')).toMatchObject({ status: 'stale', plugins: { length: 3 } })
 })
