@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto'
 import { closeSync, constants, fstatSync, opendirSync, openSync, readSync } from 'node:fs'
 import { PLUGIN_ARCHIVE_MAX_BYTES, PLUGIN_ARCHIVE_MAX_ENTRIES } from '#shared/plugins/plugin-package.ts'
 
-const MAX_DEPTH = 20
+/** How deep the folders of an installed package nest. */
+export const MAX_PACKAGE_DEPTH = 20
 const NOT_A_FILE = 'packages can only contain files and folders'
 /** A link or a pipe that takes a file's place after the listing can neither redirect nor hang the read. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
@@ -21,7 +22,7 @@ export class PluginPackageError extends Error {
 }
 
 /** Opens each file once, so that the checks and the digest see the same bytes. Stops at the first failure. */
-export function readPackage(root: string): PackageFiles {
+export function readPackage(root: string, maxDepth = MAX_PACKAGE_DEPTH): PackageFiles {
   const files = new Map<string, Buffer>()
   let entries = 0
   let bytesLeft = PLUGIN_ARCHIVE_MAX_BYTES
@@ -29,7 +30,7 @@ export function readPackage(root: string): PackageFiles {
   return files
 
   function readFolder(folder: string, depth: number) {
-    if (depth > MAX_DEPTH) throw new PluginPackageError('', 'folders nest too deeply')
+    if (depth > maxDepth) throw new PluginPackageError('', 'folders nest too deeply')
     // Streamed, so that a huge folder fails at the limit without being listed whole.
     using listing = opendirSync(root + folder.slice(1))
     for (let entry = listing.readSync(); entry; entry = listing.readSync()) {
