@@ -17,7 +17,6 @@ import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PluginMarketApi } from './plugins/market/api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
 import type { PluginFilesApi } from './plugins/pages/files-api.ts'
-import type { PluginPublishingApi } from './plugins/publishing-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
 import type { PublishApi } from './publish/api.ts'
@@ -46,7 +45,6 @@ export type Api = CoreApi &
   PluginImagesApi &
   PluginPagesApi &
   PluginMarketApi &
-  PluginPublishingApi &
   PluginsApi &
   PreviewApi
 

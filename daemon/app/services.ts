@@ -13,6 +13,7 @@ import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
+import { createPluginBuilderServices, type PluginBuilderServices } from '../plugins/builder/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
 import { createPluginMcpServices } from '../plugins/mcp/index.ts'
 import { createPageFileServices } from '../plugins/pages/files/index.ts'
@@ -136,6 +137,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     turnsClosed: (projectId) => agent.agents.turnsClosed(projectId),
     webBuilds: () => publish.publishing,
     providerIconFile: (provider) => models.pluginProviderIcon(provider),
+    isDraft: (plugin) => pluginBuilder.isDraft(plugin),
     invalidateSessions,
     onInstalledChange: () => {
       models.syncPluginProviders()
@@ -150,6 +152,22 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     environment: options.environment,
     plugins: plugins.services,
+  })
+
+  const pluginBuilder: PluginBuilderServices = createPluginBuilderServices({
+    dataDirectory,
+    agentDirectory,
+    events,
+    plugins: plugins.services,
+    writes: plugins.writes,
+    mcp: pluginMcp.host,
+    projects: {
+      create: (name, workspace) => projects.manager.create(name, 'plugin', workspace),
+      get: (projectId) => projects.manager.get(projectId),
+      remove: (project) => projects.delete(project),
+      busy: (projectId) => agent.agents.isProjectBusy(projectId),
+      exclusive: (projectId, operation) => history.writes.exclusive(projectId, operation),
+    },
   })
 
   const multiplayer = createMultiplayerServices({ log })
@@ -268,7 +286,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     outsideSessions: agentRuntimes.conversationSessions,
     sessions: text.sessions,
     tools: async (project, { summary }) =>
-      (await Promise.all([tools.forConversation(project, summary.id), plugins.agentTools(project)])).flat(),
+      (
+        await Promise.all([
+          tools.forConversation(project, summary.id),
+          plugins.agentTools(project),
+          pluginBuilder.agentTools(project),
+        ])
+      ).flat(),
     plugins: plugins.forSessions,
     mcp: pluginMcp.forBuiltInAgent,
     pluginMessages: plugins.forMessages,
@@ -332,6 +356,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins: plugins.services,
     dataDirectory,
     writes: plugins.writes,
+    drafts: pluginBuilder.forPages,
     pageServer: {
       sdkDirectory: options.pluginUiDirectory,
       frameAncestors: options.pluginFrameAncestors ?? options.allowedOrigins,
@@ -385,6 +410,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     canvas,
     plugins,
     pluginMcp,
+    pluginBuilder,
     pluginPages,
     pageFiles,
     agent,

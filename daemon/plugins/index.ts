@@ -10,11 +10,11 @@ import type { AssetSourcePlugins } from '../media/sources/library-sources.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
+import { agentInstaller } from './builder/agent-installs.ts'
 import { projectHooks, type ProjectHookNeeds } from './host/project-hooks.ts'
 import { createMarketServices, type MarketOptions, type MarketServices } from './market/index.ts'
 import { pluginChangeRoutes } from './pages/writes/change-routes.ts'
 import { PluginWrites } from './pages/writes/plugin-writes.ts'
-import { agentInstaller } from './runtime/contributions/agent-installs.ts'
 import { agentTools } from './runtime/contributions/agent-tools.ts'
 import { pluginAgentDefinitions, providerPlugin } from './runtime/contributions/app-wide.ts'
 import { mcpServerPlugin } from './runtime/contributions/mcp-servers.ts'
@@ -52,6 +52,8 @@ interface Needs
   turnsClosed: (projectId: string) => Promise<void>
   webBuilds: () => CommandRouteServices['webBuilds']
   providerIconFile: PackageRouteServices['providerIconFile']
+  /** Whether an id is that of a Plugin Builder draft. */
+  isDraft: (plugin: string) => Promise<boolean>
   /** A session's tools and Skills are fixed when it starts. */
   invalidateSessions: () => void
   /** The plugins that join the application itself may have changed. */
@@ -275,7 +277,7 @@ export function createPluginServices(needs: Needs) {
         enterForBuild: (project) => history.enterForBuild(project),
       })
       pluginChangeRoutes(server, { plugins: services, projects, writes })
-      storeRoutes(server, { plugins: services, projects, sources: market.forStore })
+      storeRoutes(server, { plugins: services, projects, sources: market.forStore, isDraft: needs.isDraft })
       market.routes(server)
       packageRoutes(server, { plugins: services, providerIconFile })
       projectPluginRoutes(server, { plugins: services, projects, isAgentBusy, syncPluginType, hasBrowser })

@@ -5,6 +5,7 @@ import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
 import { ProjectManager } from './project-manager/index.ts'
 import type { PluginProjectTypes } from './project-types/index.ts'
+import { leaveProject } from './requests/leaving-project.ts'
 import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
 import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
@@ -55,6 +56,13 @@ export function createProjectServices(needs: Needs) {
     manager,
     examples,
     naming,
+
+    /** Deletes a project with everything that the application holds of it. A folder that was chosen for it stays. */
+    async delete(project: ProjectRecord) {
+      const { agents, writes } = needs.later()
+      const services = { projects: manager, agents, writes, release, guardRemoval: needs.guardRemoval }
+      await leaveProject(services, project, { keepFiles: false })
+    },
 
     routes(server: HttpServer) {
       const { agents, writes, previews, pluginTypes } = needs.later()

@@ -13,10 +13,10 @@ export function refusedAs(status: number) {
 }
 
 /** Like `refusedAs`, but `status` also replaces the error's own. */
-export function alwaysRefusedAs(status: number) {
+export function alwaysRefusedAs(status: number, wording: (error: unknown) => string = errorMessage) {
   return (error: unknown): never => {
     if (isBug(error)) throw error
-    throw new RequestError(status, errorMessage(error), {}, { cause: error })
+    throw new RequestError(status, wording(error), {}, { cause: error })
   }
 }
 

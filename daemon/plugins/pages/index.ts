@@ -13,7 +13,7 @@ import { PluginAssistant } from './assistant/index.ts'
 import { assistantRoutes } from './assistant/routes.ts'
 import { PluginGeneration } from './generation.ts'
 import { nativeModels, nativeOpens, type DesktopBrowser } from './native-requests.ts'
-import { PageLookup } from './page-lookup.ts'
+import { PageLookup, type PageDrafts } from './page-lookup.ts'
 import { pageToolRunner, PluginPageTools } from './page-tools.ts'
 import { PanelList, type PageServerSettings } from './panel-list.ts'
 import type { HistoryConversations } from './project-data.ts'
@@ -29,6 +29,7 @@ interface Needs {
   projects: ProjectManager
   plugins: PluginServices
   writes: PluginWrites
+  drafts: PageDrafts
   pageServer: PageServerSettings
   /** How many windows show a project. */
   windows: (projectId: string) => number
@@ -45,11 +46,11 @@ export type PluginPageServices = ReturnType<typeof createPluginPageServices>
 
 /** Plugins' pages, and what they may ask of the service through their window. */
 export function createPluginPageServices(needs: Needs) {
-  const { events, projects, plugins, writes, windows, tools } = needs
+  const { events, projects, plugins, writes, drafts, windows, tools } = needs
   const log = (id: string, text: string) => plugins.logs.add(id, { level: 'info', source: 'host', text })
   const closing = new AbortController()
-  const pages = new PageLookup({ plugins, projects })
-  const panelList = new PanelList({ plugins, projects, pages, pageServer: needs.pageServer })
+  const pages = new PageLookup({ plugins, projects, drafts })
+  const panelList = new PanelList({ plugins, projects, pages, drafts, pageServer: needs.pageServer })
   const pageTools = new PluginPageTools({ events, windows })
   // One for pages, native code and the assistant, so that they share a plugin's limits.
   const models = new PluginModels({ models: needs.textModels, log })

@@ -1,6 +1,8 @@
+import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginPageCapabilities, PluginPanelView } from '#shared/plugins/plugin-views.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { entryPanels, panels } from '../runtime/contributions/views.ts'
 import { pluginIdOf } from '../runtime/routes/store-routes.ts'
@@ -20,11 +22,32 @@ export interface PluginPage {
   entry: PluginIndexEntry
   /** The same for all its panels. */
   capabilities: PluginPageCapabilities
+  /** What the page sees as its project: the workspace, or for a draft a folder in it. */
+  root: string
+  isDraft: boolean
+}
+
+/** The draft of a Plugin Builder workspace, as it runs now. */
+export interface PageDraft {
+  setupId: string
+  /** The id under which it runs. */
+  plugin: string
+  entry: PluginIndexEntry
+  playground: string
+  runAllowed: boolean
+}
+
+export interface PageDrafts {
+  /** By the workspace's id. */
+  draft(setupId: string): Promise<PageDraft | undefined>
+  /** `fresh` reads the draft again even if that was done just now. */
+  ofProject(projectId: string, options?: { fresh: boolean }): Promise<PageDraft | undefined>
 }
 
 interface Needs {
   plugins: { active(folder: string): Promise<PluginIndexEntry[]> }
   projects: { get(id: string): ProjectRecord | undefined }
+  drafts: PageDrafts
 }
 
 /** Finds the plugin behind a page's request. Nothing is cached, so a right that was taken away ends at once. */
@@ -38,16 +61,27 @@ export class PageLookup {
   /** With their titles in English. */
   async panels(projectId: string): Promise<PluginPanelView[]> {
     const project = this.#needs.projects.get(projectId)
-    return project ? panels(await this.#needs.plugins.active(project.workspacePath), 'en') : []
+    if (!project) return []
+    const [active, draft] = await Promise.all([
+      this.#needs.plugins.active(project.workspacePath),
+      this.draft(project),
+    ])
+    return [...panels(active, 'en'), ...(draft ? entryPanels(draft.entry, 'en', draft.plugin) : [])]
   }
 
   /** `undefined` for an unknown project, and for a plugin that is off there or has no panel. */
   async of(projectId: string, plugin: string): Promise<PluginPage | undefined> {
     const project = this.#needs.projects.get(projectId)
     if (!project) return undefined
-    const entry = await this.#active(project, plugin)
-    const panel = entry && entryPanels(entry, 'en')[0]
-    return panel && { project, plugin, entry, capabilities: panel.capabilities }
+    const isDraft = draftSetupId(plugin) !== undefined
+    const found = await (isDraft ? this.#draftNamed(project, plugin) : this.#installed(project, plugin))
+    const panel = found && entryPanels(found.entry, 'en')[0]
+    return panel && { project, plugin, ...found, capabilities: panel.capabilities, isDraft }
+  }
+
+  /** Only a project that is a Plugin Builder workspace has a draft. */
+  async draft(project: ProjectRecord, options?: { fresh: boolean }): Promise<PageDraft | undefined> {
+    return project.type === 'plugin' ? this.#needs.drafts.ofProject(project.id, options) : undefined
   }
 
   find(params: PageParams): Promise<PluginPage | undefined> {
@@ -65,6 +99,18 @@ export class PageLookup {
   async copy(project: ProjectRecord, plugin: string): Promise<PluginIndexEntry | undefined> {
     const entry = await this.#active(project, plugin)
     return entry?.source === 'project' ? entry : undefined
+  }
+
+  async #installed(project: ProjectRecord, plugin: string) {
+    const entry = await this.#active(project, plugin)
+    return entry && { entry, root: project.workspacePath }
+  }
+
+  async #draftNamed(project: ProjectRecord, plugin: string) {
+    const draft = await this.draft(project)
+    // The folder may have become a link since the draft was read.
+    if (draft?.plugin !== plugin || !(await isRealFolder(draft.playground))) return undefined
+    return { entry: draft.entry, root: draft.playground }
   }
 
   async #active({ workspacePath }: ProjectRecord, plugin: string) {

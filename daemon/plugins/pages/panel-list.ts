@@ -3,10 +3,10 @@ import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
-import { entryPanels } from '../runtime/contributions/views.ts'
+import { entryCommands, entryPanels } from '../runtime/contributions/views.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { ownedFolders } from './files/owned-folders.ts'
-import type { PageLookup } from './page-lookup.ts'
+import type { PageDraft, PageDrafts, PageLookup } from './page-lookup.ts'
 import { startPluginUiServer, type PluginUiServer, type PluginUiServerOptions } from './server/index.ts'
 
 export type PageServerSettings = Pick<PluginUiServerOptions, 'sdkDirectory' | 'frameAncestors' | 'port'>
@@ -15,6 +15,7 @@ interface Needs {
   plugins: PluginServices
   projects: { get(id: string): ProjectRecord | undefined }
   pages: PageLookup
+  drafts: PageDrafts
   pageServer: PageServerSettings
 }
 
@@ -29,11 +30,14 @@ export class PanelList {
 
   async list(project: ProjectRecord, locale: InterfaceLocale): Promise<PluginPanelEntry[]> {
     const active = await this.#needs.plugins.active(project.workspacePath)
+    // Read again each time: a changed draft gets a new address, so its open preview loads it.
+    const draft = await this.#needs.pages.draft(project, { fresh: true })
     const panels = active.flatMap((entry) => entryPanels(entry, locale).map((panel) => ({ entry, panel })))
-    if (panels.length === 0) return []
+    const hasDraftPanel = Boolean(draft?.entry.manifest.contributes?.panels?.length)
+    if (panels.length === 0 && !hasDraftPanel) return []
 
     const server = await this.#start()
-    return panels.map(({ entry, panel }) => {
+    const installed = panels.map(({ entry, panel }) => {
       const isCopy = entry.source === 'project'
       const url = isCopy
         ? server.copyPanelUrl(project.id, entry, panel.id)
@@ -44,6 +48,7 @@ export class PanelList {
         ...(isCopy && { copy: true as const }),
       }
     })
+    return draft ? [...installed, ...this.#draftPanels(server, project.id, draft, locale)] : installed
   }
 
   async close(): Promise<void> {
@@ -51,9 +56,26 @@ export class PanelList {
     await server?.close()
   }
 
+  #draftPanels(server: PluginUiServer, projectId: string, draft: PageDraft, locale: InterfaceLocale) {
+    const { setupId, plugin, entry, runAllowed } = draft
+    // Once its code may run, a page that was refused before loads again.
+    const revision = entry.digest.slice(0, 16) + (runAllowed ? '-run' : '')
+    return entryPanels(entry, locale, plugin).map((panel): PluginPanelEntry => {
+      const url = server.draftPanelUrl(setupId, entry.manifest, panel.id, revision)
+      return {
+        ...panel,
+        ...(url && {
+          url: url + this.#modulesSuffix(server, projectId, { ...entry, id: plugin, version: '' }),
+        }),
+        draft: true,
+        draftCommands: entryCommands(entry, locale, plugin),
+      }
+    })
+  }
+
   /** After a failure, the next list tries again. */
   #start() {
-    const { plugins, projects, pages, pageServer } = this.#needs
+    const { plugins, projects, pages, drafts, pageServer } = this.#needs
     return (this.#server ??= startPluginUiServer({
       ...pageServer,
       index: plugins.index,
@@ -61,12 +83,14 @@ export class PanelList {
         const project = projects.get(projectId)
         return project && pages.copy(project, id)
       },
+      draftPackage: async (setupId) => (await drafts.draft(setupId))?.entry,
     }).catch((error: unknown) => {
       this.#server = undefined
       throw error
     }))
   }
 
+  /** A draft's version is empty: its pages keep their address while the agent changes it. */
   #modulesSuffix(server: PluginUiServer, projectId: string, { id, version, manifest }: PluginIndexEntry) {
     if (!manifest.ui?.projectModules) return ''
     const key = [projectId, id, version].join('\0')
@@ -78,11 +102,11 @@ export class PanelList {
     const page = await this.#needs.pages.of(projectId, id)
     if (
       !page?.capabilities['project.files'] ||
-      page.entry.version !== version ||
+      (!page.isDraft && page.entry.version !== version) ||
       !projectEngaged(page.project)
     )
       return undefined
     const folders = ownedFolders(page.entry.manifest.ui?.projectModules)
-    return folders.length > 0 ? { root: page.project.workspacePath, folders } : undefined
+    return folders.length > 0 ? { root: page.root, folders } : undefined
   }
 }

@@ -76,7 +76,7 @@ export interface DraftPluginSummary {
 export interface DraftNative {
   /** Stands for what the draft asks for. The person allows its code to run by this key. */
   key: string
-  tools: { name: string; description?: string; input?: Record<string, unknown> }[]
+  tools: { name: string; description: string; input?: Record<string, unknown> }[]
   commands: { id: string; title: string; input?: Record<string, unknown> }[]
   hooks: PluginHook[]
 }

@@ -36,7 +36,7 @@ export function assistantRoutes(server: HttpServer, services: Services) {
   async function pageAssistant(params: PageParams, panel: unknown) {
     const page = await pages.demand(params, 'models', NO_PLUGIN_ASSISTANT)
     const declared = page.entry.manifest.contributes?.panels?.find(({ id }) => id === panel)
-    if (!declared) throw new RequestError(403, NO_PLUGIN_ASSISTANT)
+    if (!declared || page.isDraft) throw new RequestError(403, NO_PLUGIN_ASSISTANT)
     return { page, panel: { projectId: page.project.id, plugin: page.plugin, panel: declared.id } }
   }
 

@@ -25,7 +25,8 @@ async function setUp() {
   await mkdir(join(root, 'levels/old'), { recursive: true })
   await writeFile(join(root, 'levels/old/1.txt'), 'old')
   const project = { id: 'game', storagePath, workspacePath: root } as ProjectRecord
-  const page = { project, plugin: KIT, entry: { manifest: { projectFiles: ['./levels/'] } } } as FilePage
+  const entry = { manifest: { projectFiles: ['./levels/'] } }
+  const page = { project, plugin: KIT, root, entry } as FilePage
   const state = { isBusy: true, titles: [] as string[] }
 
   async function run<T>(_project: unknown, { title }: { title: string }, operation: () => Promise<T>) {

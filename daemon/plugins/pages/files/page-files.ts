@@ -31,7 +31,8 @@ interface Change<T> {
   title: string
   /** As the page sent them. */
   paths: string[]
-  operation: (root: string) => Promise<T>
+  /** `workspace` is given when the root is a folder inside it. */
+  operation: (root: string, workspace: string | undefined) => Promise<T>
   /** Only for the changes that can wait. */
   stage?: () => Promise<T>
 }
@@ -44,10 +45,10 @@ export class PageFiles {
     this.#services = services
   }
 
-  async list({ project, plugin }: FilePage, options: ListOptions): Promise<PluginFileListing> {
+  async list({ project, plugin, root }: FilePage, options: ListOptions): Promise<PluginFileListing> {
     let isOnDisk = true
     const listDisk = async () => {
-      const listing = await listPluginFiles(project.workspacePath, options).catch(ifNotFound)
+      const listing = await listPluginFiles(root, options).catch(ifNotFound)
       isOnDisk = listing !== undefined
       return listing ?? { entries: [], truncated: false }
     }
@@ -56,10 +57,10 @@ export class PageFiles {
     return listing
   }
 
-  async open({ project, plugin }: FilePage, path: string): Promise<OpenedFile> {
+  async open({ project, plugin, root }: FilePage, path: string): Promise<OpenedFile> {
     const staged = await this.#services.pending.read(project, plugin, path)
     if (staged === 'deleted') throw fileNotFound()
-    return staged ?? (await openPluginFile(project.workspacePath, path))
+    return staged ?? (await openPluginFile(root, path))
   }
 
   write(page: FilePage, path: string, bytes: Uint8Array): Promise<string> {
@@ -67,7 +68,7 @@ export class PageFiles {
       action: 'write',
       title: `Write ${path}`,
       paths: [path],
-      operation: (root) => writePluginFile(root, path, bytes),
+      operation: (root, workspace) => writePluginFile(root, path, bytes, workspace),
       stage: () => this.#services.pending.stageWrite(page.project, page.plugin, path, bytes),
     })
   }
@@ -77,7 +78,7 @@ export class PageFiles {
       action: 'create-folder',
       title: `Create ${path}`,
       paths: [path],
-      operation: (root) => createPluginFolder(root, path),
+      operation: (root, workspace) => createPluginFolder(root, path, workspace),
     })
   }
 
@@ -86,7 +87,7 @@ export class PageFiles {
       action: 'move',
       title: `Move ${from} to ${to}`,
       paths: [from, to],
-      operation: (root) => movePluginFile(root, from, to),
+      operation: (root, workspace) => movePluginFile(root, from, to, workspace),
     })
   }
 
@@ -95,15 +96,18 @@ export class PageFiles {
       action: 'delete',
       title: `Delete ${path}`,
       paths: [path],
-      operation: (root) => deletePluginFile(root, path),
+      operation: (root, workspace) => deletePluginFile(root, path, workspace),
       stage: () => this.#services.pending.stageDelete(page.project, page.plugin, path),
     })
   }
 
-  async #change<T>({ project, plugin, entry, panel }: FilePage, change: Change<T>): Promise<T> {
+  async #change<T>(
+    { project, plugin, entry, panel, root, isDraft }: FilePage,
+    change: Change<T>,
+  ): Promise<T> {
     const { writes, pending, pageTools } = this.#services
     const paths = change.paths.map(writablePath)
-    const owned = ownedFolders(entry.manifest.projectFiles)
+    const owned = isDraft ? [] : ownedFolders(entry.manifest.projectFiles)
     const stage = paths.every((path) => isOwned(path, owned)) ? change.stage : undefined
     const isInTool = () => panel !== undefined && pageTools.running(project.id, plugin, panel)
     const isBehind = () => paths.some((path) => pending.waitsAt(project, plugin, path))
@@ -119,7 +123,7 @@ export class PageFiles {
     const operation = async () => {
       if (isBehind()) throw new PluginFileError(STILL_WAITING, 409)
       // Mapped here already, since a failure's message is kept in the plugin change.
-      return await change.operation(project.workspacePath).catch(pluginFileReply)
+      return await change.operation(root, isDraft ? project.workspacePath : undefined).catch(pluginFileReply)
     }
     // The tool's caller holds the workspace and records the change.
     if (isInTool()) return await operation()

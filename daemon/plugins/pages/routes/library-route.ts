@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
+import { DRAFT_PLUGIN_PUBLISHER } from '#shared/plugins/builder/plugin-setup.ts'
 import { PluginLibraryQuery } from '#shared/plugins/pages/api.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
 import type { HttpServer } from '../../../core/http/http-server.ts'
@@ -30,12 +31,14 @@ export function libraryRoute(server: HttpServer, { pages, projects }: Services) 
   })
 
   /** Runs before the body is read, so that a page can't fill the memory with many large uploads. */
-  async function admit({ params }: FastifyRequest, { raw }: FastifyReply) {
-    const { plugin } = await pages.demand(
-      params as PageParams,
-      'library',
-      "This plugin can't add to the project's assets",
-    )
+  async function admit(request: FastifyRequest, { raw }: FastifyReply) {
+    const params = request.params as PageParams
+    if (params.publisher === DRAFT_PLUGIN_PUBLISHER) {
+      const refusal =
+        "A Plugin Builder preview doesn't add to the project's assets. Try it once the plugin is installed."
+      throw new RequestError(403, refusal)
+    }
+    const { plugin } = await pages.demand(params, 'library', "This plugin can't add to the project's assets")
     const admission = libraryAdds.take(plugin)
     if (!admission.ok) throw new RequestError(429, REFUSALS[admission.reached])
     const release = () => admission.release({ uncount: !raw.writableEnded || raw.statusCode !== 201 })

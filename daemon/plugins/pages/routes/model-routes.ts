@@ -1,6 +1,7 @@
 import type { FastifyReply } from 'fastify'
 import { IMAGE_MAX_REFERENCE_IMAGES } from '#shared/core/contracts.ts'
 import { AUDIO_PROMPT_MAX_LENGTH } from '#shared/media/audio.ts'
+import { DRAFT_PLUGIN_PUBLISHER } from '#shared/plugins/builder/plugin-setup.ts'
 import { PluginMediaQuery } from '#shared/plugins/pages/api.ts'
 import {
   PLUGIN_GENERATION_LIMITS,
@@ -17,6 +18,8 @@ import type { PluginGeneration } from '../generation.ts'
 import type { PageLookup } from '../page-lookup.ts'
 
 const NO_MODELS = "This plugin can't use the person's AI models"
+const NO_DRAFT_MEDIA =
+  "A Plugin Builder preview doesn't make images or audio. Try it once the plugin is installed."
 const NO_MEDIA = "This plugin can't use the person's image and audio models"
 
 // The most images, the longest text at four bytes a character, and room for the rest.
@@ -69,6 +72,7 @@ export function modelRoutes(server: HttpServer, services: Services) {
     'POST /projects/:projectId/plugin-media/:publisher/:name/generate',
     { bodyLimit: MEDIA_BODY_LIMIT },
     async ({ params, body }, reply) => {
+      if (params.publisher === DRAFT_PLUGIN_PUBLISHER) throw new RequestError(403, NO_DRAFT_MEDIA)
       const { project, plugin } = await pages.demand(params, 'media', NO_MEDIA)
       const request = accepted(readPluginGenerationRequest(body))
       return generation.generate(plugin, project.id, request, requestSignal(reply)).catch(refusedAs(502))

@@ -106,8 +106,8 @@ export async function testMcpServer(
 }
 
 /**
- * One server of a Plugin Builder draft. Saved settings go only to a draft that the caller vouches for: any other could
- * declare an installed plugin's id to get its secrets.
+ * One server of a Plugin Builder draft. With `withSaved` it gets the saved settings while it is the installed package
+ * to the byte, and then it starts from there: any other draft could declare that plugin's id to get its secrets.
  */
 export async function draftMcpServer(
   services: PluginServices,
@@ -119,7 +119,9 @@ export async function draftMcpServer(
   if (services.safeMode) throw new Error(SAFE_MODE)
   const draft = await indexPluginPackage(root)
   if (!draft.ok) throw new Error('Prepare a valid draft before testing')
-  const { entry } = draft
+  const installed = withSaved ? services.index.get(draft.entry.id) : undefined
+  const isInstalled = installed?.digest === draft.entry.digest
+  const entry = isInstalled ? installed : draft.entry
   const server = serversOf(entry).find(({ id }) => id === serverId)
   if (!server) throw new Error('MCP server not found in this draft')
 
@@ -127,7 +129,7 @@ export async function draftMcpServer(
   const defaults = fields.flatMap(([name, field]) =>
     field.default === undefined ? [] : [[name, field.default]],
   )
-  const values: PluginConfiguration = withSaved
+  const values: PluginConfiguration = isInstalled
     ? services.values.forNative(entry)
     : Object.fromEntries(defaults)
   const secrets = fields

@@ -33,6 +33,8 @@ interface Services {
     /** Keeps a preinstalled plugin from being seeded again. */
     markRemoved: (id: string) => Promise<void>
   }
+  /** Whether an id is that of a Plugin Builder draft, which may be broken. */
+  isDraft: (id: string) => Promise<boolean>
 }
 
 export function pluginIdOf({ publisher, name }: { publisher: string; name: string }): string {
@@ -63,7 +65,7 @@ function listRoutes(server: HttpServer, { plugins, sources }: Services) {
   })
 }
 
-function stateRoutes(server: HttpServer, { plugins }: Services) {
+function stateRoutes(server: HttpServer, { plugins, isDraft }: Services) {
   const { approvals } = plugins
   route(
     server,
@@ -80,7 +82,9 @@ function stateRoutes(server: HttpServer, { plugins }: Services) {
     'POST /plugin-store/:publisher/:name/log',
     { body: PluginLogLine },
     async ({ params, body }) => {
-      const { id } = await plugins.requireInstalled(pluginIdOf(params)).catch(refusedAs(404))
+      const id = pluginIdOf(params)
+      // A draft's errors are for its agent, also while it doesn't pass the checks.
+      if (!(await isDraft(id))) await plugins.requireInstalled(id).catch(refusedAs(404))
       plugins.logs.add(id, { level: 'error', source: 'panel', text: body.text })
     },
   )

@@ -70,7 +70,7 @@ export class PluginInstallation {
   }
 
   /** A personal plugin can never replace one that the application or a publisher ships. */
-  installPersonal(source: string, options: InstallOptions = {}): Promise<PluginIndexEntry> {
+  installPersonal(source: PackageSource, options: InstallOptions = {}): Promise<PluginIndexEntry> {
     return this.#installChecked(source, options, (id) => {
       if (publisherOf(id) !== PERSONAL_PUBLISHER)
         throw new Error(`The plugin's id must be personal/<name>, not ${id}`)

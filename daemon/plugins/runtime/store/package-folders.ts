@@ -26,6 +26,11 @@ interface PackageStore {
   packagesDirectory: string
 }
 
+/** A path for a package on its way into the store. What a crash leaves there goes at the next start. */
+export function stagingFolder(packagesDirectory: string): string {
+  return join(packagesDirectory, STAGING + randomUUID())
+}
+
 /** A folder, which is copied; or a private copy that the caller has indexed and gives up, which is moved. */
 export type PackageSource = string | PluginIndexEntry
 
@@ -38,7 +43,7 @@ export async function placePackage(
   source: PackageSource,
   checkId?: (id: string) => void,
 ): Promise<PluginIndexEntry> {
-  const staging = join(packagesDirectory, STAGING + randomUUID())
+  const staging = stagingFolder(packagesDirectory)
   const previous = join(packagesDirectory, REPLACED + randomUUID())
   await mkdir(packagesDirectory, { recursive: true })
   const undo: (() => Promise<void>)[] = []

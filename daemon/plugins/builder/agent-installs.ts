@@ -1,23 +1,14 @@
-import { errorMessage } from '#shared/core/error-message.ts'
 import { isAppWidePlugin } from '#shared/plugins/manifest/index.ts'
 import { pluginAdds } from '#shared/plugins/plugin-package.ts'
-import type { PluginInstaller } from '../../../tools/agent-tools/plugin-tools.ts'
-import { indexPluginPackage } from '../../packages/index.ts'
-import type { PluginServices } from '../plugin-services.ts'
-import { displayNameOf, localizer } from './views.ts'
+import type { PluginInstaller } from '../../tools/agent-tools/plugin-tools.ts'
+import { displayNameOf, localizer } from '../runtime/contributions/views.ts'
+import type { PluginServices } from '../runtime/plugin-services.ts'
+import { inspectPluginDraft } from './plugin-draft/index.ts'
 
 /** Installs a plugin that the agent wrote. It is allowed nothing: that is for the person to do. */
 export function agentInstaller({ installation }: PluginServices): PluginInstaller {
   return {
-    async problems(folder) {
-      try {
-        const result = await indexPluginPackage(folder)
-        const issues = [...(result.ok ? [] : result.issues), ...(result.ignored ?? [])]
-        return issues.map(({ path, message }) => `${path} ${message}`.trim())
-      } catch (error) {
-        return [`Could not read plugin directory: ${errorMessage(error)}`]
-      }
-    },
+    problems: async (folder) => (await inspectPluginDraft(folder)).errors,
 
     async install(folder) {
       const entry = await installation.installPersonal(folder, { consent: false })
