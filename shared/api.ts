@@ -15,6 +15,7 @@ import type { PluginsApi } from './plugins/api.ts'
 import type { PluginBuilderApi } from './plugins/builder/api.ts'
 import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PluginMarketApi } from './plugins/market/api.ts'
+import type { PluginMediaModelsApi } from './plugins/media-models-api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
 import type { PluginFilesApi } from './plugins/pages/files-api.ts'
 import type { PreviewApi } from './preview/api.ts'
@@ -43,6 +44,7 @@ export type Api = CoreApi &
   PluginBuilderApi &
   PluginFilesApi &
   PluginImagesApi &
+  PluginMediaModelsApi &
   PluginPagesApi &
   PluginMarketApi &
   PluginsApi &

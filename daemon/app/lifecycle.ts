@@ -70,6 +70,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
   const { projects, preview, models, media, game, canvas, plugins, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
     () => services.pageFiles.close(),
+    () => services.pluginMedia.close(),
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
     () => plugins.services.native.stopPersistent(),

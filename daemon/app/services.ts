@@ -16,6 +16,7 @@ import { createModelServices } from '../models/index.ts'
 import { createPluginBuilderServices, type PluginBuilderServices } from '../plugins/builder/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
 import { createPluginMcpServices } from '../plugins/mcp/index.ts'
+import { createPluginMediaProviders } from '../plugins/media/index.ts'
 import { createPageFileServices } from '../plugins/pages/files/index.ts'
 import { createPluginPageServices, type PluginPageServices } from '../plugins/pages/index.ts'
 import { PluginSessions } from '../plugins/sessions/plugin-sessions.ts'
@@ -147,6 +148,21 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   projects.manager.recognizesEngine = plugins.recognizesFolder
   projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
 
+  const localMedia = createLocalMediaServices({
+    root: options.root,
+    environment: options.environment,
+    projects: projects.manager,
+    plugins: plugins.forAssetSources,
+  })
+
+  const pluginMedia = createPluginMediaProviders({
+    plugins: plugins.services,
+    dataDirectory,
+    request: fetch,
+    log,
+    mediaTools: localMedia.mediaTools,
+  })
+
   const pluginMcp = createPluginMcpServices({
     dataDirectory,
     agentDirectory,
@@ -224,13 +240,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     cloudApiUrl,
     localDebug: options.localDebug ?? false,
-  })
-
-  const localMedia = createLocalMediaServices({
-    root: options.root,
-    environment: options.environment,
-    projects: projects.manager,
-    plugins: plugins.forAssetSources,
+    plugins: pluginMedia,
   })
 
   const game = createGameServices({
@@ -411,6 +421,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins,
     pluginMcp,
     pluginBuilder,
+    pluginMedia,
     pluginPages,
     pageFiles,
     agent,

@@ -12,7 +12,7 @@ function setUp(global?: ModelRef) {
   return generationInputs({
     projects: { get: (id) => (id === 'game' ? { mediaModelDefaults: { '3d': ref('project') } } : undefined) },
     requests: { image: async () => undefined, video: async () => undefined },
-    audio: { resolveModel: () => undefined },
+    audio: { resolveModel: async () => undefined },
     models3D: {
       catalog: async () => ({ models: [entry('first', 'image')], providers: [] }),
       operationModels: async () => [entry('sculptor', 'image'), entry('remesher', 'remesh')],

@@ -53,7 +53,7 @@ export function generationInputs({ projects, requests, audio, models3D, default3
     },
 
     async audio<Input extends { model?: ModelRef; kind?: AudioKind }>(input: Input, projectId?: string) {
-      const model = audio.resolveModel(input.model, input.kind, projectDefaults(projectId))
+      const model = await audio.resolveModel(input.model, input.kind, projectDefaults(projectId))
       if (model) return { ...input, model: modelRef(model) }
       throw new ToolRunError(noAudioModelMessage(input.kind), 503)
     },

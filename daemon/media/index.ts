@@ -5,9 +5,9 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { ModelServices } from '../models/index.ts'
 import { reload } from '../models/provider-connections.ts'
-import { ProviderAudio } from './audio/audio-generation.ts'
+import { ProviderAudio, type AudioAdapter } from './audio/audio-generation.ts'
 import { generationInputs } from './generation-inputs.ts'
-import type { CodexImages } from './image/image-sources.ts'
+import type { CodexImages, PluginImages } from './image/image-sources.ts'
 import { openAIImageConnection } from './image/openai-image-connection.ts'
 import { openAIImageRoutes } from './image/openai-image-routes.ts'
 import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
@@ -18,10 +18,10 @@ import { MediaRequests } from './media-requests.ts'
 import { cloudRoutes } from './model3d/cloud-models/cloud-routes.ts'
 import { CloudModelsClient, LOCAL_CLOUD_API_URL } from './model3d/cloud-models/index.ts'
 import { registerModelThumbnailRoutes } from './model3d/model-thumbnail-routes.ts'
-import { ProviderModels3D } from './model3d/provider-models3d.ts'
+import { ProviderModels3D, type Model3DPlugins } from './model3d/provider-models3d.ts'
 import { listOpenRouterImageModels, listOpenRouterVideoModels } from './openrouter-media.ts'
 import { createVendorClients } from './vendors/index.ts'
-import { ProviderVideos } from './video/provider-videos.ts'
+import { ProviderVideos, type PluginVideos } from './video/provider-videos.ts'
 
 interface Needs {
   dataDirectory: string
@@ -34,13 +34,22 @@ interface Needs {
   /** The address of the account's cloud, when one is configured. */
   cloudApiUrl: string | undefined
   localDebug: boolean
+  plugins: PluginMedia
+}
+
+/** The media providers that plugins bring. */
+export interface PluginMedia {
+  images: PluginImages
+  videos: PluginVideos
+  models3D: Model3DPlugins
+  audioAdapters(isEnabled: (provider: string) => boolean): Promise<AudioAdapter[]>
 }
 
 export type MediaServices = ReturnType<typeof createMediaServices>
 
 /** The catalogs of media models, generation with them, and the choice of a model for a request. */
 export function createMediaServices(needs: Needs) {
-  const { dataDirectory, keyProtection, request } = needs
+  const { dataDirectory, keyProtection, request, plugins } = needs
   const { settings, getModelRuntime, providerEnabled: isEnabled } = needs.models
   const customProviders = () => settings.customProviderCatalog()
 
@@ -55,6 +64,7 @@ export function createMediaServices(needs: Needs) {
     openAIConnection,
     seedream: vendors.seedream,
     codexImages: needs.codexImages,
+    pluginImages: plugins.images,
     defaultModel: () => settings.defaultImageModel(),
     migrateLegacyModels: (id, models) =>
       settings.migrateLegacyImageModels(id, models, async () => reload(await getModelRuntime(), id)),
@@ -66,6 +76,7 @@ export function createMediaServices(needs: Needs) {
     customProviders,
     vendors: vendors.videos,
     customSeedance: vendors.customSeedance,
+    pluginVideos: plugins.videos,
     defaultModel: () => settings.defaultVideoModel(),
   })
   const cloudModels = new CloudModelsClient(needs.cloudApiUrl || LOCAL_CLOUD_API_URL, { request })
@@ -75,9 +86,10 @@ export function createMediaServices(needs: Needs) {
     isEnabled,
     cloud: cloudModels,
     vendors: vendors.models3D,
+    plugins: plugins.models3D,
   })
   const audio = new ProviderAudio(
-    () => vendors.audio,
+    async () => [...vendors.audio, ...(await plugins.audioAdapters(isEnabled))],
     () => Object.fromEntries(AUDIO_KINDS.map((kind) => [kind, settings.defaultMediaModel(kind)])),
   )
   const requests = new MediaRequests(

@@ -8,6 +8,14 @@ export interface CatalogSource<Model, Status = MediaProviderStatus> {
   status: Status
 }
 
+/** A plugin's provider as it is now. With a `problem` it has no models, and the other providers go on. */
+export interface PluginProviderListing<Model> {
+  id: string
+  name: string
+  models: Model[]
+  problem?: string
+}
+
 type Provider = Pick<MediaProviderStatus, 'provider' | 'providerName'>
 
 /** Lists one source. A failure becomes its status, so that it never fails the catalog. */
@@ -31,6 +39,16 @@ export function readySource<Model>(provider: Provider, models: Model[]): Catalog
 
 export function failedSource(provider: Provider, error: unknown): CatalogSource<never> {
   return { models: [], status: { ...provider, state: 'error', message: errorMessageWithCause(error) } }
+}
+
+export function pluginSource<Model>({
+  id,
+  name,
+  models,
+  problem,
+}: PluginProviderListing<Model>): CatalogSource<Model> {
+  const provider = { provider: id, providerName: name }
+  return problem ? failedSource(provider, new Error(problem)) : readySource(provider, models)
 }
 
 /** Joins the sources in their order, with the default model in front. `undefined` is a source that doesn't apply. */

@@ -16,7 +16,12 @@ test('a default turns a kind of media on again, when its model is offered for it
   const empty = async () => ({ models: [], providers: [] })
   mediaDefaultRoutes(server, {
     settings,
-    catalogs: { image: empty, video: empty, '3d': empty, audio: () => ({ models: [music], providers: [] }) },
+    catalogs: {
+      image: empty,
+      video: empty,
+      '3d': empty,
+      audio: async () => ({ models: [music], providers: [] }),
+    },
   })
   const put = async (url: string, payload?: object) =>
     (await server.inject({ method: 'PUT', url, payload })).statusCode

@@ -22,7 +22,7 @@ interface Services {
     video: () => Promise<VideoCatalog>
     '3d': () => Promise<Model3DCatalog>
     /** Serves the three audio usages. */
-    audio: () => AudioCatalog
+    audio: () => Promise<AudioCatalog>
   }
   /** The reference that stands for an audio model whose vendor moved to a plugin. */
   migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
@@ -56,7 +56,7 @@ async function offeredModel({ catalogs, migrated }: Services, usage: MediaModelU
     throw new RequestError(400, 'Media model is not available')
   }
   const model = migrated?.(chosen, usage) ?? chosen
-  const listed = catalogs.audio().models.find((each) => isSameModel(each, model))
+  const listed = (await catalogs.audio()).models.find((each) => isSameModel(each, model))
   if (listed?.capabilities.produces.includes(usage)) return model
   throw new RequestError(400, `Audio model is not available for ${usage.replace('-', ' ')}`)
 }

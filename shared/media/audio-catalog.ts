@@ -45,7 +45,7 @@ export interface AudioProviderStatus {
   defaultVoiceId?: string
   listsVoices?: true
   configured: boolean
-  state: 'ready' | 'disabled' | 'not_configured'
+  state: 'ready' | 'disabled' | 'not_configured' | 'error'
   message?: string
 }
 

@@ -1,3 +1,4 @@
+import type { PluginMedia } from '../../daemon/media/index.ts'
 import type { PluginProjectTypes } from '../../daemon/projects/project-types/index.ts'
 
 /** What the agent's services need of the plugins, for tests that build them without any. */
@@ -30,3 +31,28 @@ export const NO_PLUGIN_TYPES: PluginProjectTypes = {
 
 /** The same for the model services. */
 export const NO_MODEL_PLUGINS = { plugins: { installed: async () => [] }, warn() {} }
+
+/** The same for the media catalogs. */
+export const NO_PLUGIN_MEDIA: PluginMedia = {
+  images: {
+    imageProviders: async () => [],
+    waitingForKey: async () => [],
+    backgroundRemovalModels: async () => [],
+    generateImage: noProvider,
+    removeBackground: noProvider,
+  },
+  videos: { videoProviders: async () => [], waitingForKey: async () => [], generateVideo: noProvider },
+  models3D: {
+    model3DProviders: async () => [],
+    waitingForKey: async () => [],
+    generate3D: noProvider,
+    animate3D: noProvider,
+    animationActions: noProvider,
+    balance3D: noProvider,
+  },
+  audioAdapters: async () => [],
+}
+
+function noProvider() {
+  return Promise.reject(new Error('No plugin is installed'))
+}

@@ -67,7 +67,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
   ])
 
   const audio = new ProviderAudio(
-    () => [singer],
+    async () => [singer],
     () => ({}),
   )
   const requests = new MediaRequests(

@@ -1,5 +1,6 @@
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { MediaRuntime } from '../../daemon/media/runtime-connection.ts'
+import { NO_PLUGIN_MEDIA } from '../plugins/no-plugins.ts'
 import { MEDIA_KEY, type MediaProviders } from './media-providers.ts'
 
 /** What a catalog needs, without the agent framework: OpenRouter and the custom provider "studio", both at this server. */
@@ -24,6 +25,8 @@ export function mediaSources({ baseUrl, customProvider }: MediaProviders) {
     seedream: { models: () => [], source: async () => undefined, generate: noVendor },
     vendors: [],
     customSeedance: noVendor,
+    pluginImages: NO_PLUGIN_MEDIA.images,
+    pluginVideos: NO_PLUGIN_MEDIA.videos,
   }
   return { studio, needs }
 }

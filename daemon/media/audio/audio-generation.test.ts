@@ -50,15 +50,15 @@ function setUp(defaults: AudioDefaults = {}, ids = Object.keys(MODELS)) {
   ]
   return {
     audio: new ProviderAudio(
-      () => adapters,
+      async () => adapters,
       () => defaults,
     ),
     sent,
   }
 }
 
-test('the catalog lists every provider, and the models of those that are ready', () => {
-  const { models, ...rest } = setUp({ music: undefined }).audio.catalog()
+test('the catalog lists every provider, and the models of those that are ready', async () => {
+  const { models, ...rest } = await setUp({ music: undefined }).audio.catalog()
   expect(models).toMatchObject(Object.keys(MODELS).map((id) => ref(id)))
   expect(rest).toEqual({
     providers: [
@@ -88,8 +88,8 @@ test.each<{ kind?: AudioKind; global?: AudioDefaults; project?: AudioDefaults; c
   { kind: 'speech', chosen: 'reader' },
   { kind: 'music', global: { music: ref('songs', 'off') }, chosen: 'scene' },
   { kind: 'music', global: { music: ref('scene') }, project: { music: ref('songs') }, chosen: 'songs' },
-])('$kind with the defaults $global and $project uses $chosen', ({ kind, global, project, chosen }) => {
-  expect(setUp(global).audio.resolveModel(undefined, kind, project)?.id).toBe(chosen)
+])('$kind with the defaults $global and $project uses $chosen', async ({ kind, global, project, chosen }) => {
+  expect((await setUp(global).audio.resolveModel(undefined, kind, project))?.id).toBe(chosen)
 })
 
 test.each([

@@ -48,6 +48,8 @@ export interface AudioAdapter {
   configured(): boolean
   /** The person has it switched on. */
   enabled(): boolean
+  /** Why its models can't be told; it has none then. */
+  problem?: string
   /** Asked only while it is configured and on. */
   models(): readonly AudioCatalogModel[]
   defaultVoiceId?(): string | undefined
@@ -63,16 +65,16 @@ export interface AudioAdapter {
 
 /** Keeps nothing: adapters and defaults are read on every call, since plugins, keys and switches change. */
 export class ProviderAudio {
-  #adapters: () => readonly AudioAdapter[]
+  #adapters: () => Promise<readonly AudioAdapter[]>
   #defaults: () => AudioDefaults
 
-  constructor(adapters: () => readonly AudioAdapter[], defaults: () => AudioDefaults) {
+  constructor(adapters: () => Promise<readonly AudioAdapter[]>, defaults: () => AudioDefaults) {
     this.#adapters = adapters
     this.#defaults = defaults
   }
 
-  catalog(): AudioCatalog {
-    const adapters = this.#adapters()
+  async catalog(): Promise<AudioCatalog> {
+    const adapters = await this.#adapters()
     const defaultModels = definedOnly(this.#defaults())
     return {
       models: adapters.flatMap((adapter) =>
@@ -83,12 +85,12 @@ export class ProviderAudio {
     }
   }
 
-  resolveModel(
+  async resolveModel(
     requested?: ModelRef,
     kind?: AudioKind,
     projectDefaults?: AudioDefaults,
-  ): AudioCatalogModel | undefined {
-    return selectAudioModel(this.catalog(), requested, kind, projectDefaults)
+  ): Promise<AudioCatalogModel | undefined> {
+    return selectAudioModel(await this.catalog(), requested, kind, projectDefaults)
   }
 
   /** A project's defaults don't apply here: the tool runner has set the model with them. */
@@ -97,17 +99,17 @@ export class ProviderAudio {
     signal?: AbortSignal,
     journal?: MediaTaskJournal,
   ): Promise<GeneratedAudio> {
-    const model = this.resolveModel(request.model, request.kind)
+    const model = await this.resolveModel(request.model, request.kind)
     if (!model && request.model)
       throw new AudioGenerationError('The selected audio model is unavailable', 400)
     if (!model) throw new AudioGenerationError(noAudioModelMessage(request.kind), 503)
-    const adapter = this.#adapter(model.provider)
+    const adapter = await this.#adapter(model.provider)
     if (!adapter) throw new AudioGenerationError('The selected audio provider is unavailable', 503)
     return adapter.generate({ ...forModel(model, request), model: modelRef(model) }, signal, journal)
   }
 
   async voices(provider: string, query: VoiceQuery, signal?: AbortSignal): Promise<AudioVoicePage> {
-    const adapter = this.#adapter(provider)
+    const adapter = await this.#adapter(provider)
     if (!adapter?.voices) throw new AudioGenerationError('This audio provider has no voice list', 404)
     if (!adapter.enabled()) throw new AudioGenerationError(`${adapter.name} is disabled`, 503)
     if (!adapter.configured())
@@ -116,7 +118,7 @@ export class ProviderAudio {
   }
 
   async transcribe(request: TranscriptionRequest, signal?: AbortSignal): Promise<AudioTranscript> {
-    const model = this.catalog().models.find(
+    const model = (await this.catalog()).models.find(
       (model) => model.capabilities.transcribes && (!request.model || isSameModel(model, request.model)),
     )
     if (!model && request.model)
@@ -126,14 +128,14 @@ export class ProviderAudio {
         'No transcription model is available. Connect an audio provider that transcribes speech first.',
         503,
       )
-    const adapter = this.#adapter(model.provider)
+    const adapter = await this.#adapter(model.provider)
     if (!adapter?.transcribe)
       throw new AudioGenerationError('The selected audio provider cannot transcribe', 503)
     return adapter.transcribe({ ...request, model: modelRef(model) }, signal)
   }
 
-  #adapter(provider: string) {
-    return this.#adapters().find(({ id }) => id === provider)
+  async #adapter(provider: string) {
+    return (await this.#adapters()).find(({ id }) => id === provider)
   }
 }
 
@@ -142,10 +144,11 @@ export function noAudioModelMessage(kind: AudioKind | undefined): string {
 }
 
 function providerStatus(adapter: AudioAdapter): AudioProviderStatus {
-  const { id, name } = adapter
+  const { id, name, problem } = adapter
   const configured = adapter.configured()
   const defaultVoiceId = adapter.defaultVoiceId?.()
-  const connectedState = configured ? 'ready' : 'not_configured'
+  const readyState = problem ? 'error' : 'ready'
+  const connectedState = configured ? readyState : 'not_configured'
   return {
     provider: id,
     name,
@@ -153,6 +156,7 @@ function providerStatus(adapter: AudioAdapter): AudioProviderStatus {
     ...(adapter.voices && { listsVoices: true }),
     configured,
     state: adapter.enabled() ? connectedState : 'disabled',
+    ...(problem && { message: problem }),
     ...(!configured && { message: `Connect ${name} before generating audio.` }),
   }
 }

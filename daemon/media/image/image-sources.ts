@@ -9,6 +9,7 @@ import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { customMediaSource } from '../../models/custom-providers/custom-media-source.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
+import type { PluginProviderListing } from '../media-catalog.ts'
 import { ImageGenerationError } from '../media-error.ts'
 import { listOpenRouterImageModels, OPENROUTER, resolveOpenRouterMediaSource } from '../openrouter-media.ts'
 import { runtimeConnection, type MediaRuntime } from '../runtime-connection.ts'
@@ -51,7 +52,7 @@ export interface ImageRecovery {
 }
 
 export interface PluginImages {
-  imageProviders(locale: InterfaceLocale): Promise<{ id: string; name: string; models: ImageModel[] }[]>
+  imageProviders(locale: InterfaceLocale): Promise<PluginProviderListing<ImageModel>[]>
   waitingForKey(kind: 'image', locale: InterfaceLocale): Promise<MediaProviderStatus[]>
   backgroundRemovalModels(): Promise<BackgroundRemovalModel[]>
   generateImage(
@@ -77,7 +78,7 @@ export interface ImageNeeds extends ImageTransport {
   migrateLegacyModels: (provider: string, models: ImageModel[]) => Promise<void>
   openAIConnection: Pick<OpenAIImageConnection, 'resolve'>
   seedream: SeedreamVendor
-  pluginImages?: PluginImages
+  pluginImages: PluginImages
   codexImages: CodexImages
 }
 
@@ -152,13 +153,16 @@ export class ImageSources {
 
   async plugins(locale: InterfaceLocale = 'en'): Promise<ImageOffer[]> {
     const { pluginImages, isEnabled } = this.#needs
-    return ((await pluginImages?.imageProviders(locale)) ?? [])
+    return (await pluginImages.imageProviders(locale))
       .filter(({ id }) => isEnabled(id))
-      .map(({ id, name, models }) => ({
+      .map(({ id, name, models, problem }) => ({
         provider: id,
         providerName: name,
         emptyMessage: '',
-        models: () => models,
+        models() {
+          if (problem) throw new ImageGenerationError(problem, 409)
+          return models
+        },
       }))
   }
 

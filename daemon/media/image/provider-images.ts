@@ -56,7 +56,7 @@ export class ProviderImages {
       }),
     ])
     signal?.throwIfAborted()
-    const waiting = ((await pluginImages?.waitingForKey('image', locale)) ?? [])
+    const waiting = (await pluginImages.waitingForKey('image', locale))
       .filter(({ provider }) => isEnabled(provider))
       .map((status) => ({ models: [], status }))
     const backgroundRemovalModels = await this.backgroundRemovalModels()
@@ -82,7 +82,6 @@ export class ProviderImages {
     const request = { ...content, ...fitImageDimensions(model, input) }
     let image: GeneratedImage
     if (model.protocol === 'plugin') {
-      if (!pluginImages) throw unavailable('Image generation is unavailable')
       image = await pluginImages.generateImage(model, definedOnly({ ...request, params }), signal, recovery)
     } else {
       if (!source) throw unavailable('Image connection is unavailable')
@@ -94,9 +93,7 @@ export class ProviderImages {
 
   async backgroundRemovalModels(): Promise<BackgroundRemovalModel[]> {
     const { pluginImages, isEnabled } = this.#needs
-    return ((await pluginImages?.backgroundRemovalModels()) ?? []).filter(({ provider }) =>
-      isEnabled(provider),
-    )
+    return (await pluginImages.backgroundRemovalModels()).filter(({ provider }) => isEnabled(provider))
   }
 
   async removeBackground(
@@ -108,7 +105,6 @@ export class ProviderImages {
     const { pluginImages, isEnabled } = this.#needs
     if (!isEnabled(model.provider))
       throw new ImageGenerationError('The selected background removal provider is disabled', 409)
-    if (!pluginImages) throw unavailable('Background removal is unavailable')
     return pluginImages.removeBackground(model, bytes, signal, journal)
   }
 

@@ -52,7 +52,7 @@ function setUp(given: { keys?: string[]; hidden?: string[]; off?: string[]; defa
       custom: () => client(`custom client ${++custom.clients}:`),
     },
     plugins: {
-      model3DProviders: () => [
+      model3DProviders: async () => [
         {
           id: PLUGIN,
           name: 'Shapes',
@@ -60,7 +60,7 @@ function setUp(given: { keys?: string[]; hidden?: string[]; off?: string[]; defa
           processing: { ...entry(`${PLUGIN}/connection`), operations: ['remesh', 'animate'] },
         },
       ],
-      waitingForKey: () => [
+      waitingForKey: async () => [
         { provider: 'plugin.waiting', providerName: 'Waiting', state: 'empty', setup: 'api-key' },
       ],
       generate3D: ({ id }) => madeBy(`plugin ${id}`),

@@ -27,6 +27,7 @@ import {
   customMediaSource,
   type CustomMediaSource,
 } from '../../models/custom-providers/custom-media-source.ts'
+import { pluginSource, type PluginProviderListing } from '../media-catalog.ts'
 import { Model3DGenerationError } from '../media-error.ts'
 import type { CloudModelsClient } from './cloud-models/index.ts'
 import type {
@@ -56,18 +57,15 @@ export interface CustomModel3DConnection extends CustomMediaSource {
   settings: Model3DUsageSettings
 }
 
-export interface Plugin3DProvider {
-  id: string
-  name: string
-  models: Model3DCatalogEntry[]
+export interface Plugin3DProvider extends PluginProviderListing<Model3DCatalogEntry> {
   /** The one entry that retextures, remeshes or animates. */
   processing?: Model3DCatalogEntry
 }
 
 /** Plugins' 3D providers. Their ids begin with "plugin.". */
 export interface Model3DPlugins {
-  model3DProviders(): Plugin3DProvider[]
-  waitingForKey(kind: '3d'): MediaProviderStatus[]
+  model3DProviders(): Promise<Plugin3DProvider[]>
+  waitingForKey(kind: '3d'): Promise<MediaProviderStatus[]>
   generate3D(
     model: Model3DCatalogEntry,
     input: Model3DGenerationInput,
@@ -100,7 +98,7 @@ export interface ProviderModels3DOptions {
   isEnabled: (provider: string) => boolean
   cloud: Pick<CloudModelsClient, 'catalog' | 'generate'>
   vendors: Model3DVendors
-  plugins?: Model3DPlugins
+  plugins: Model3DPlugins
 }
 
 /** Lists the 3D models of every source, and sends each request to the client that serves its model. */
@@ -115,7 +113,12 @@ export class ProviderModels3D {
 
   async catalog(): Promise<Model3DCatalog> {
     const { settings, isEnabled, plugins } = this.#options
-    const [customProviders, cloud] = await Promise.all([this.#customProviders(), this.#cloudCatalog()])
+    const [customProviders, cloud, pluginProviders, waiting] = await Promise.all([
+      this.#customProviders(),
+      this.#cloudCatalog(),
+      this.#pluginProviders(),
+      plugins.waitingForKey('3d'),
+    ])
     const sources = [
       ...this.#nativeProviders().map((id) => source({ id, name: CATALOG_NAMES[id] }, this.nativeModels(id))),
       ...customProviders.map((provider) =>
@@ -124,15 +127,20 @@ export class ProviderModels3D {
           customEntries(provider).filter(({ id }) => !provider.hiddenModelIds.includes(id)),
         ),
       ),
-      ...this.#pluginProviders().map((provider) => source(provider, this.#visible(provider.models))),
+      ...pluginProviders.map((provider) =>
+        provider.problem ? pluginSource(provider) : source(provider, this.#visible(provider.models)),
+      ),
     ]
-    const waiting = plugins?.waitingForKey('3d').filter(({ provider }) => isEnabled(provider)) ?? []
     const models = [...sources.flatMap(({ models }) => models), ...cloud.models]
     const defaultModel = settings.defaultModel3D()
     const first = defaultModel && resolveModel3D(defaultModel, models)
     return {
       models: first ? [first, ...models.filter((model) => model !== first)] : models,
-      providers: [...sources.map(({ status }) => status), ...waiting, ...cloud.providers],
+      providers: [
+        ...sources.map(({ status }) => status),
+        ...waiting.filter(({ provider }) => isEnabled(provider)),
+        ...cloud.providers,
+      ],
       ...(defaultModel && { defaultModel }),
     }
   }
@@ -153,7 +161,7 @@ export class ProviderModels3D {
     return [
       ...this.#nativeProviders().map(connectionEntry),
       ...(await this.#customProviders()).flatMap(customEntries),
-      ...this.#pluginProviders().flatMap(({ processing }) => processing ?? []),
+      ...(await this.#pluginProviders()).flatMap(({ processing }) => processing ?? []),
     ]
   }
 
@@ -191,8 +199,9 @@ export class ProviderModels3D {
         throw new Model3DGenerationError('Cloud currently supports image-to-3D only', 400)
       return cloud.generate(input, signal)
     }
-    const plugin = this.#pluginProviders().find(({ id }) => id === model.provider)
-    if (plugins && plugin) {
+    const plugin = (await this.#pluginProviders()).find(({ id }) => id === model.provider)
+    if (plugin) {
+      if (plugin.problem) throw new Model3DGenerationError(plugin.problem, 409)
       const entry = isGeneration(operation)
         ? plugin.models.find(({ id }) => id === model.id)
         : plugin.processing
@@ -210,7 +219,7 @@ export class ProviderModels3D {
   async animate(input: Model3DAnimationInput, signal?: AbortSignal): Promise<GeneratedModel3D> {
     if (input.providerModel) this.#refuseDisabled(input.providerModel)
     const entry = await this.#animationEntry(input.providerModel)
-    if (isPlugin(entry)) return this.#plugins().animate3D(entry, input, signal)
+    if (isPlugin(entry)) return this.#options.plugins.animate3D(entry, input, signal)
     const { generator } = await this.connection(entry, signal)
     if (!generator.animate) throw new Model3DGenerationError('This provider has no animation API', 400)
     return generator.animate(input, signal)
@@ -218,7 +227,7 @@ export class ProviderModels3D {
 
   async animations(signal?: AbortSignal, model?: ModelRef, rig?: Model3DRig): Promise<AnimationAction[]> {
     const entry = await this.#animationEntry(model)
-    if (isPlugin(entry)) return this.#plugins().animationActions(entry, rig, signal)
+    if (isPlugin(entry)) return this.#options.plugins.animationActions(entry, rig, signal)
     const { generator } = await this.connection(entry, signal)
     if (!generator.animations) throw new Model3DGenerationError('This provider has no animation library', 400)
     return generator.animations(signal, model, rig)
@@ -230,7 +239,7 @@ export class ProviderModels3D {
     if (isPlugin(model)) {
       if (model.id !== MODEL3D_CONNECTION_ID)
         throw new Model3DGenerationError('Plugin balances use the provider connection', 400)
-      return this.#plugins().balance3D(model.provider, signal)
+      return this.#options.plugins.balance3D(model.provider, signal)
     }
     const entry = resolveModel3DConnection(model, await this.operationModels())
     if (!entry) throw connectionUnavailable()
@@ -252,9 +261,9 @@ export class ProviderModels3D {
     return providers.filter(({ id }) => credentials.hasConfiguredAuth(id))
   }
 
-  #pluginProviders() {
+  async #pluginProviders() {
     const { plugins, isEnabled } = this.#options
-    return plugins?.model3DProviders().filter(({ id }) => isEnabled(id)) ?? []
+    return (await plugins.model3DProviders()).filter(({ id }) => isEnabled(id))
   }
 
   async #cloudCatalog(): Promise<Model3DCatalog> {
@@ -310,12 +319,6 @@ export class ProviderModels3D {
     const entry = await this.resolveOperationModel(model, 'animate')
     if (!entry) throw new Model3DGenerationError('The selected 3D operation provider is unavailable', 503)
     return entry
-  }
-
-  #plugins() {
-    const { plugins } = this.#options
-    if (!plugins) throw new Model3DGenerationError('The selected 3D provider is unavailable', 503)
-    return plugins
   }
 
   #refuseDisabled({ provider }: ModelRef) {

@@ -15,8 +15,11 @@ export class NoAnswerError extends MediaError {
 }
 
 export class AnswerTooLargeError extends MediaError {
+  readonly maxBytes: number
+
   constructor(maxBytes: number) {
     super(`The provider's answer is larger than ${Math.round(maxBytes / 2 ** 20)} MB`)
+    this.maxBytes = maxBytes
   }
 }
 

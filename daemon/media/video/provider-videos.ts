@@ -5,7 +5,13 @@ import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import { customMediaSource } from '../../models/custom-providers/custom-media-source.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
-import { catalogEntry, joinCatalog, readySource } from '../media-catalog.ts'
+import {
+  catalogEntry,
+  joinCatalog,
+  pluginSource,
+  readySource,
+  type PluginProviderListing,
+} from '../media-catalog.ts'
 import { VideoGenerationError } from '../media-error.ts'
 import { listOpenRouterVideoModels, OPENROUTER, resolveOpenRouterMediaSource } from '../openrouter-media.ts'
 import type { MediaConnection } from '../requests/keyed-request.ts'
@@ -33,7 +39,7 @@ export type CustomSeedance = (
 ) => Promise<GeneratedVideo>
 
 export interface PluginVideos {
-  videoProviders(): Promise<{ id: string; name: string; models: VideoCatalogModel[] }[]>
+  videoProviders(): Promise<PluginProviderListing<VideoCatalogModel>[]>
   waitingForKey(kind: 'video'): Promise<MediaProviderStatus[]>
   generateVideo(
     model: VideoCatalogModel,
@@ -51,7 +57,7 @@ export interface VideoNeeds extends VideoTransport {
   /** In the catalog's order: the regions of Seedance, then those of MiniMax. */
   vendors: readonly VideoVendor[]
   customSeedance: CustomSeedance
-  pluginVideos?: PluginVideos
+  pluginVideos: PluginVideos
 }
 
 /** The one door to video models. Keys, switches and defaults are read anew on every call. */
@@ -68,10 +74,10 @@ export class ProviderVideos {
       ({ id, models }) => isEnabled(id) && models.some(({ usages }) => usages?.video),
     )
     const runtime = await getModelRuntime().catch(() => undefined)
-    const [openRouter, plugins, waiting = []] = await Promise.all([
+    const [openRouter, plugins, waiting] = await Promise.all([
       runtime && this.#openRouterEntry(runtime, signal),
       this.#pluginProviders(),
-      pluginVideos?.waitingForKey('video'),
+      pluginVideos.waitingForKey('video'),
     ])
     signal?.throwIfAborted()
     const sources = [
@@ -79,7 +85,7 @@ export class ProviderVideos {
       ...vendors
         .filter((vendor) => !vendor.retired && isEnabled(vendor.id) && vendor.isConfigured())
         .map((vendor) => readySource(named(vendor), vendor.models())),
-      ...plugins.map((plugin) => readySource(named(plugin), plugin.models)),
+      ...plugins.map(pluginSource),
       ...(await Promise.all(custom.filter(({ id }) => runtime?.hasConfiguredAuth(id)).map(customEntry))),
       ...waiting.filter(({ provider }) => isEnabled(provider)).map((status) => ({ models: [], status })),
     ]
@@ -102,9 +108,9 @@ export class ProviderVideos {
 
     const request = { ...input, model: ref }
     if (provider.startsWith('plugin.')) {
-      if (!pluginVideos) throw notAvailable()
-      const models = (await this.#pluginProviders()).flatMap((plugin) => plugin.models)
-      return pluginVideos.generateVideo(find(models, ref), request, signal, journal)
+      const plugin = (await this.#pluginProviders()).find(({ id }) => id === provider)
+      if (plugin?.problem) throw new VideoGenerationError(plugin.problem, 409)
+      return pluginVideos.generateVideo(find(plugin?.models ?? [], ref), request, signal, journal)
     }
     if (vendor) return vendor.generate(find(vendor.models(), ref), request, signal)
     if (provider === OPENROUTER.provider) return this.#generateOnOpenRouter(request, signal)
@@ -152,7 +158,7 @@ export class ProviderVideos {
 
   async #pluginProviders() {
     const { pluginVideos, isEnabled } = this.#needs
-    return ((await pluginVideos?.videoProviders()) ?? []).filter(({ id }) => isEnabled(id))
+    return (await pluginVideos.videoProviders()).filter(({ id }) => isEnabled(id))
   }
 }
 

@@ -67,9 +67,13 @@ export class AgentMediaModels {
     this.#needs = needs
   }
 
+  assertOn(usage: MediaModelUsage) {
+    if (this.#needs.off(usage)) throw new Error(generationOffMessage(usage))
+  }
+
   /** Audio without a kind that its model makes could become any kind of that model, so each must be on. */
-  assertOn(usage: MediaModelUsage | { model?: ModelRef; kind?: AudioKind }) {
-    const usages = typeof usage === 'string' ? [usage] : this.#audioKinds(usage.model, usage.kind)
+  async assertAudioOn({ model, kind }: { model?: ModelRef; kind?: AudioKind }) {
+    const usages = await this.#audioKinds(model, kind)
     const off = usages.find((each) => this.#needs.off(each))
     if (!off) return
     const advice = usages.length > 1 ? ' To make another kind this model makes, set kind.' : ''
@@ -124,8 +128,8 @@ export class AgentMediaModels {
     return model ? ignoredImageOptions(model, request) : []
   }
 
-  ignoredAudioOptions(request: Partial<AudioRequest>): string[] {
-    const model = this.#audioModel(request.model, request.kind)
+  async ignoredAudioOptions(request: Partial<AudioRequest>): Promise<string[]> {
+    const model = await this.#audioModel(request.model, request.kind)
     return model ? ignoredAudioOptions(model, request) : []
   }
 
@@ -139,24 +143,24 @@ export class AgentMediaModels {
       const { models, ref } = await requests.effective(media, defaults().video, signal)
       return { models: listed(models, describeVideoModel), ref }
     }
-    const catalog = audio.catalog()
+    const catalog = await audio.catalog()
     const models = catalog.models.filter(({ capabilities }) =>
       capabilities.produces.some((each) => !kind || each === kind),
     )
-    const effective = this.#audioModel(undefined, kind)
+    const effective = await this.#audioModel(undefined, kind)
     return {
       models: listed(models, (model) => describeAudioModel(model, catalog)),
       ref: effective && modelRef(effective),
     }
   }
 
-  #audioModel(model: ModelRef | undefined, kind: AudioKind | undefined) {
+  async #audioModel(model: ModelRef | undefined, kind: AudioKind | undefined) {
     const { audio, defaults, migrateAudio } = this.#needs
-    return selectAudioModel(audio.catalog(), migrateAudio?.(model, kind) ?? model, kind, defaults())
+    return selectAudioModel(await audio.catalog(), migrateAudio?.(model, kind) ?? model, kind, defaults())
   }
 
-  #audioKinds(model: ModelRef | undefined, kind: AudioKind | undefined): readonly AudioKind[] {
-    const produces = this.#audioModel(model, kind)?.capabilities.produces
+  async #audioKinds(model: ModelRef | undefined, kind: AudioKind | undefined): Promise<readonly AudioKind[]> {
+    const produces = (await this.#audioModel(model, kind))?.capabilities.produces
     if (!produces) return [kind ?? 'speech']
     return kind && produces.includes(kind) ? [kind] : produces
   }

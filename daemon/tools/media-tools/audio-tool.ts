@@ -98,7 +98,7 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
       const { prompt, kind, model } = input
       // Dialects and bit rates are a vendor's lists. The board and the generator refuse a value outside them.
       const params = audioNodeParams(input as AudioNodeParams)
-      const ignored = models.ignoredAudioOptions({ ...params, kind, model })
+      const ignored = await models.ignoredAudioOptions({ ...params, kind, model })
       const settings: NodeSettings<'audio'> = async (_reference, current) =>
         definedOnly({
           ...current,

@@ -64,7 +64,7 @@ export function generateCanvasMediaTool(project: ProjectRecord, { canvas, models
 
       const outcomes = await runInOrder(waits, async (nodeId) => {
         const node = nodes.get(nodeId)
-        if (node) assertNodeOn(models, node)
+        if (node) await assertNodeOn(models, node)
         const address = { projectId: project.id, boardId, nodeId }
         const { job, reused } = await runCanvasNode(canvas, address, { reuse: !regenerate }, signal)
         return { nodeId, job, text: successLine(nodeId, reused, await savedPaths(project, job)) }

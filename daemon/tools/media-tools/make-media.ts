@@ -95,7 +95,7 @@ export function generationContext(
     signal?.throwIfAborted()
     const settings: NodeSettings<Type> = async (reference, current) => {
       const data = await given(reference, current)
-      assertNodeOn(models, transientNode(type, data))
+      await assertNodeOn(models, transientNode(type, data))
       return data
     }
     const order = { type, target, settings, signal }
@@ -114,8 +114,8 @@ export function generationContext(
 }
 
 /** Refuses a node whose kind of media the person turned off for the agent. Removing a background is never off. */
-export function assertNodeOn(models: AgentMediaModels, node: CanvasFileNode) {
-  if (node.type === 'audio') models.assertOn({ kind: node.data.kind, model: node.data.model })
+export async function assertNodeOn(models: AgentMediaModels, node: CanvasFileNode) {
+  if (node.type === 'audio') await models.assertAudioOn({ kind: node.data.kind, model: node.data.model })
   if (node.type === 'video') models.assertOn('video')
   if (node.type === 'model-3d' || node.type === 'animate-3d') models.assertOn('3d')
   if (node.type === 'image' && !node.data.backgroundRemoval) models.assertOn('image')

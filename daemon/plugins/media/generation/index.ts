@@ -1,0 +1,282 @@
+import { errorMessage } from '#shared/core/error-message.ts'
+import type { PluginMediaKind } from '#shared/plugins/manifest/index.ts'
+import { AUDIO_REQUEST_TIMEOUT_MS } from '../../../media/audio/audio-media.ts'
+import {
+  GenerationShutdown,
+  MediaTaskBusyError,
+  type MediaTaskJournal,
+  type MediaTaskStart,
+} from '../../../media/jobs/media-task-journal/index.ts'
+import { namingTask, pause } from '../../../media/requests/paid-task.ts'
+import type { FailureClass, MediaAdapters } from '../adapters.ts'
+import type { AdapterNetwork } from '../network/index.ts'
+import type { MediaInputFiles } from '../network/input-files.ts'
+import { accountHash, providerName, type MediaPlugins, type MediaProviderItem } from '../provider-items.ts'
+import type { HostFetchAnswer, HostFetchRequest } from '../sandbox/index.ts'
+import { isWrite } from './is-write.ts'
+import { pinnedSettings } from './pinned-settings.ts'
+import type { SharedPrerequisites } from './prerequisites.ts'
+import { answerOf, type AdapterOutput, type StepAnswer } from './step-answer.ts'
+
+/** The whole start of a picture, and each of its requests: many vendors answer only with the finished picture. */
+const IMAGE_REQUEST_TIMEOUT_MS = 180_000
+const STEP_TIMEOUT_MS = 120_000
+const CANCEL_LIMIT_MS = 30_000
+/** Failed checks in a row that are taken for a short loss of the network. */
+const CHECK_RETRIES = 2
+/** In seconds. */
+const FIRST_WAIT = 2
+const LONGEST_WAIT = 15
+
+type Step = 'start' | 'check' | 'cancel'
+
+export interface GenerationNeeds {
+  plugins: MediaPlugins
+  adapters: MediaAdapters
+  network: AdapterNetwork
+  prerequisites: SharedPrerequisites
+}
+
+export interface GenerationRequest {
+  item: MediaProviderItem
+  kind: PluginMediaKind
+  /** For the adapter's `start`. */
+  input: object
+  limitMs: number
+  Failure: FailureClass
+  signal?: AbortSignal
+  /** With it, a second run takes up the paid task instead of starting another. */
+  journal?: MediaTaskJournal
+  files?: MediaInputFiles
+  /** The most outputs; with it, one invalid output refuses them all. */
+  outputLimit?: number
+  /** The person's settings that the adapter gets, as they were at the first run. */
+  configuration?: readonly string[]
+  /** Leaves the vendor's task running when the generation is stopped. */
+  preserveTaskOnStop?: boolean
+}
+
+/** The caller's work on the outputs. Its signal also ends when the generation's time is over. */
+type Finish<Result> = (outputs: AdapterOutput[], signal: AbortSignal) => Promise<Result>
+
+/** Has an adapter make something: it starts the vendor's task, checks on it until it is done, and gives the outputs. */
+export async function produce<Result>(
+  needs: GenerationNeeds,
+  request: GenerationRequest,
+  finish: Finish<Result>,
+): Promise<Result> {
+  await needs.adapters.source(request.item, request.Failure)
+  return new Generation(needs, request).run(finish)
+}
+
+class Generation {
+  #needs: GenerationNeeds
+  #request: GenerationRequest
+  #name: string
+  #settings: string[]
+  #limit: AbortSignal
+  /** The caller's signal and the time limit. */
+  #stopped: AbortSignal
+  /** The vendor's task, once there is one. */
+  #task: { value: unknown } | undefined
+  /** The vendor may have received something that it bills. */
+  #isSubmitted = false
+  #isRefused = false
+  #isReady = false
+
+  constructor(needs: GenerationNeeds, request: GenerationRequest) {
+    const { item, signal, limitMs, configuration = [] } = request
+    this.#needs = needs
+    this.#request = request
+    this.#name = providerName(item)
+    this.#settings = [...configuration].sort()
+    this.#limit = AbortSignal.timeout(limitMs)
+    this.#stopped = signal ? AbortSignal.any([signal, this.#limit]) : this.#limit
+  }
+
+  async run<Result>(finish: Finish<Result>): Promise<Result> {
+    const { signal } = this.#request
+    const start = await this.#openReceipt()
+    try {
+      const first = await this.#withinLimit(() => this.#firstAnswer(start))
+      if ('error' in first) throw this.#refusal(first.error)
+      const last = await namingTask(undefined, signal, () => this.#withinLimit(() => this.#lastAnswer(first)))
+      if ('error' in last) throw this.#refusal(last.error)
+      this.#isReady = true
+      if (!this.#task && start.state !== 'done')
+        await this.#request.journal?.finish(last.outputs).catch(ignore)
+      return await namingTask(undefined, signal, () =>
+        this.#withinLimit(() => finish(last.outputs, this.#stopped)),
+      )
+    } catch (error) {
+      await this.#cancelTask()
+      throw error
+    } finally {
+      await this.#closeReceipt()
+    }
+  }
+
+  async #openReceipt(): Promise<MediaTaskStart> {
+    const { item, kind, input, journal, Failure } = this.#request
+    if (!journal) return { state: 'new' }
+    try {
+      const start = await journal.begin({
+        plugin: item.entry.id,
+        provider: item.provider.id,
+        account: accountHash(this.#needs.plugins, item)?.slice(0, 16),
+        kind,
+        input,
+        ...(this.#settings.length > 0 && { configuration: this.#settings }),
+      })
+      if (start.state === 'changed')
+        throw new Failure(
+          `${this.#name}: the provider, its key or the request changed since this ${kind} started. Check the provider before starting a new generation.`,
+          409,
+        )
+      if (start.state === 'unconfirmed')
+        throw new Failure(
+          `${this.#name} may have started this ${kind} already, but its answer was lost. Check ${this.#name}'s own site before starting a new generation.`,
+          409,
+        )
+      return start
+    } catch (error) {
+      journal.release()
+      throw error instanceof MediaTaskBusyError ? new Failure(error.message, 409) : error
+    }
+  }
+
+  async #firstAnswer(start: MediaTaskStart): Promise<StepAnswer> {
+    const { item, kind, journal, Failure, input } = this.#request
+    if (start.state === 'resume') return { task: start.task, retryAfter: 1 }
+    if (start.state === 'done') return this.#read({ outputs: start.outputs })
+    const names = this.#settings
+    const pinned = names.length > 0 && {
+      configuration: await pinnedSettings(this.#needs.plugins, { item, kind, names, journal, Failure }),
+    }
+    return this.#read(await this.#step('start', { ...input, ...pinned }, this.#stopped))
+  }
+
+  /** Waits until the vendor has an outcome. */
+  async #lastAnswer(first: Exclude<StepAnswer, { error: string }>) {
+    const { journal } = this.#request
+    let answer: StepAnswer = first
+    let saved: string | undefined
+    let wait = FIRST_WAIT
+    let failures = 0
+    while ('task' in answer) {
+      const { task, retryAfter } = answer
+      this.#task = { value: task }
+      const text = JSON.stringify(task)
+      if (text !== saved) await journal?.save(task)
+      saved = text
+      const seconds = retryAfter === undefined ? wait : Math.min(60, Math.max(1, retryAfter))
+      await pause(seconds * 1000, this.#stopped)
+      wait = Math.min(LONGEST_WAIT, wait * 1.5)
+      try {
+        answer = this.#read(await this.#step('check', task, this.#stopped), task)
+        failures = 0
+      } catch (error) {
+        if (this.#stopped.aborted || ++failures > CHECK_RETRIES) throw error
+      }
+    }
+    return answer
+  }
+
+  #read(value: unknown, task?: unknown): StepAnswer {
+    const { outputLimit, Failure } = this.#request
+    return answerOf(value, { task, outputLimit, Failure })
+  }
+
+  async #step(step: Step, input: unknown, signal: AbortSignal): Promise<unknown> {
+    const { item, kind, Failure } = this.#request
+    const startOfImage = kind === 'image' && step === 'start'
+    try {
+      return await this.#needs.adapters.run(item, {
+        kind,
+        step,
+        args: [input],
+        fetch: (request, stopped) => this.#fetch(step, request, stopped),
+        signal,
+        callMs: startOfImage
+          ? IMAGE_REQUEST_TIMEOUT_MS
+          : kind === 'audio'
+            ? AUDIO_REQUEST_TIMEOUT_MS
+            : STEP_TIMEOUT_MS,
+        Failure,
+      })
+    } catch (cause) {
+      signal.throwIfAborted()
+      throw new Failure(`${this.#name}: ${errorMessage(cause)}`, undefined, { cause })
+    }
+  }
+
+  async #fetch(step: Step, request: HostFetchRequest, signal: AbortSignal): Promise<HostFetchAnswer> {
+    const { item, kind, input, journal, files } = this.#request
+    const { network, prerequisites } = this.#needs
+    if (request.reuse !== undefined) {
+      if (!journal || kind !== '3d' || step === 'cancel')
+        throw new Error('host.reuse needs a recoverable 3D animation')
+      return prerequisites.resolve({ item, request, input, journal, files }, signal)
+    }
+    const options = { signal, files, timeoutMs: this.#requestTimeout(step, request) }
+    const { submission, ...plain } = request
+    if (submission !== undefined) {
+      if (!journal || step === 'cancel')
+        throw new Error('host.submit needs a recoverable generation and a start or check step')
+      if (typeof submission !== 'string') throw new Error('host.submit needs a stable submission id')
+      this.#isSubmitted = true
+      return journal.submit(submission, item.entry.digest, plain, async (saveOutput) => {
+        signal.throwIfAborted()
+        const saveFile = kind === 'audio' ? saveOutput : undefined
+        return network.fetch(item, plain as HostFetchRequest, { ...options, saveFile })
+      })
+    }
+    if (step !== 'start') return network.fetch(item, request, options)
+    if (isWrite(request)) await journal?.unsafeStart()
+    return network.fetch(item, request, { ...options, onWrite: () => (this.#isSubmitted = true) })
+  }
+
+  #requestTimeout(step: Step, { responseType }: HostFetchRequest) {
+    const { kind } = this.#request
+    if (kind === 'audio' && responseType === 'file') return AUDIO_REQUEST_TIMEOUT_MS
+    return kind === 'image' && step === 'start' ? IMAGE_REQUEST_TIMEOUT_MS : undefined
+  }
+
+  /** Puts a sentence in the place of the time limit's own reason. */
+  async #withinLimit<Value>(work: () => Promise<Value>): Promise<Value> {
+    try {
+      return await work()
+    } catch (error) {
+      if (!this.#stopped.aborted) throw error
+      if (this.#stopped.reason !== this.#limit.reason) throw this.#stopped.reason
+      const minutes = Math.round(this.#request.limitMs / 60_000)
+      throw new this.#request.Failure(`${this.#name} took longer than ${minutes} minutes`, 504)
+    }
+  }
+
+  #refusal(reason: string) {
+    this.#isRefused = true
+    return new this.#request.Failure(`${this.#name}: ${reason}`)
+  }
+
+  /** Only a task that nobody will take up again is cancelled. */
+  async #cancelTask() {
+    const { journal, preserveTaskOnStop } = this.#request
+    const isShutdown = this.#stopped.reason instanceof GenerationShutdown
+    const isAbandoned = this.#stopped.aborted || !journal
+    if (!this.#task || this.#isReady || this.#isRefused || isShutdown || !isAbandoned || preserveTaskOnStop)
+      return
+    await this.#step('cancel', this.#task.value, AbortSignal.timeout(CANCEL_LIMIT_MS)).catch(ignore)
+  }
+
+  /** The receipt stays while the vendor may hold something paid. After a success, the caller clears it. */
+  async #closeReceipt() {
+    const { journal } = this.#request
+    if (!journal) return
+    const mayBePaid = !this.#isRefused && (this.#task !== undefined || this.#isSubmitted)
+    if (!this.#isReady && !mayBePaid && !journal.hasSubmissions()) await journal.clear().catch(ignore)
+    journal.release()
+  }
+}
+
+function ignore() {}

@@ -1,0 +1,78 @@
+import { errorMessage } from '#shared/core/error-message.ts'
+import type { MediaTaskJournal } from '../../../media/jobs/media-task-journal/index.ts'
+import { AnswerTooLargeError, NoAnswerError } from '../../../media/requests/bounded-answer.ts'
+import { tryThreeTimes } from '../../../media/requests/paid-task.ts'
+import type { FailureClass } from '../adapters.ts'
+import type { AdapterNetwork } from '../network/index.ts'
+import { providerName, type MediaProviderItem } from '../provider-items.ts'
+import type { AdapterOutput } from './step-answer.ts'
+
+const RETRY_MS = 1000
+
+interface OutputRequest {
+  maxBytes: number
+  /** For each try of a download. */
+  timeoutMs: number
+  Failure: FailureClass
+  signal: AbortSignal
+  /** Holds the files that the service kept. */
+  journal?: MediaTaskJournal
+}
+
+/** The bytes of a finished result. It is paid for, so a lost download is tried again. */
+export async function outputBytes(
+  network: AdapterNetwork,
+  item: MediaProviderItem,
+  output: AdapterOutput,
+  request: OutputRequest,
+): Promise<Buffer> {
+  const { maxBytes, timeoutMs, Failure, signal, journal } = request
+  const name = providerName(item)
+  signal.throwIfAborted()
+  if (output.base64 !== undefined) {
+    const bytes = Buffer.from(output.base64, 'base64')
+    if (bytes.length > 0 && bytes.length <= maxBytes) return bytes
+    throw new Failure(`${name} returned an empty or oversized file`)
+  }
+  if (output.url === undefined) return keptFile(output.file!, journal, request)
+
+  const { url } = output
+  const host = URL.parse(url)?.host
+  const download = () =>
+    network.download(item, { url, auth: output.auth === true }, { signal, timeoutMs, maxBytes })
+  const { ok, status, bytes } = await tryThreeTimes(download, RETRY_MS, signal).catch((cause: unknown) => {
+    signal.throwIfAborted()
+    if (cause instanceof NoAnswerError) {
+      const late = cause.timedOut ? ' in time' : ''
+      throw new Failure(`${name}'s result at ${host} could not be downloaded${late}`, undefined, { cause })
+    }
+    const isTooLarge = cause instanceof AnswerTooLargeError
+    const reason = isTooLarge
+      ? `${host} answered with more than ${toMegabytes(maxBytes)} MB`
+      : errorMessage(cause)
+    throw new Failure(`${name}: ${reason}`, undefined, { cause })
+  })
+  if (!ok) throw new Failure(`${name}'s result at ${host} answered ${status}`)
+  return bytes
+}
+
+async function keptFile(
+  token: string,
+  journal: MediaTaskJournal | undefined,
+  { Failure, maxBytes }: OutputRequest,
+): Promise<Buffer> {
+  if (!journal) throw new Failure('A host-owned output needs its original generation')
+  const bytes = await journal.readOutput(token).catch((cause: unknown) => {
+    throw new Failure(
+      'The saved audio result is missing, changed or unreadable. Check the provider before starting a new generation.',
+      undefined,
+      { cause },
+    )
+  })
+  if (bytes.length > maxBytes) throw new Failure('The host-owned output is too large')
+  return bytes
+}
+
+function toMegabytes(bytes: number) {
+  return Math.round(bytes / 2 ** 20)
+}
