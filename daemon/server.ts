@@ -83,6 +83,11 @@ async function start() {
     preinstalledPluginsDirectory: preinstalledPluginsDirectory(env),
     pluginIndexUrl: env.BRIVALTO_PLUGIN_INDEX_URL,
     pluginSafeMode: env.BRIVALTO_SAFE_MODE === '1',
+    gitHub: {
+      clientId: env.BRIVALTO_GITHUB_CLIENT_ID,
+      ...(env.BRIVALTO_GITHUB_URL && { webAddress: env.BRIVALTO_GITHUB_URL }),
+      ...(env.BRIVALTO_GITHUB_API_URL && { apiAddress: env.BRIVALTO_GITHUB_API_URL }),
+    },
     localDebug: isLocalDebugEnabled(
       mode === 'development' && isLoopbackHostname(host),
       env.BRIVALTO_ACCOUNT_URL,

@@ -57,11 +57,12 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
-export function beginClosing({ core, projects, plugins, pluginPages, publish }: Services) {
+export function beginClosing({ core, projects, plugins, pluginAuthoring, pluginPages, publish }: Services) {
   pluginPages.stopRequests()
   publish.stopWork()
   projects.examples.stopDownloads()
   plugins.market.stopDownloads()
+  pluginAuthoring.close()
   core.streams.closeAll()
 }
 

@@ -2,6 +2,7 @@ import type { GameUseDriver } from '#shared/game/playtest.ts'
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
 import type { CredentialStore } from '../core/settings/key-protection.ts'
 import type { ProcessBrowserDriver } from '../game/browser-driver.ts'
+import type { GitHubOptions } from '../plugins/authoring/github/github-api.ts'
 
 export interface AppOptions {
   version: string
@@ -32,6 +33,8 @@ export interface AppOptions {
   /** In place of the build's default market index; empty for none. */
   pluginIndexUrl?: string
   pluginSafeMode?: boolean
+  /** For publishing plugins. Without a client id nobody can sign in. */
+  gitHub?: Partial<Pick<GitHubOptions, 'clientId' | 'webAddress' | 'apiAddress'>>
   /** Development on one computer without the account backend. */
   localDebug?: boolean
   /** The desktop shell's side of `game_use` and `browser_use`. */

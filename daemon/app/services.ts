@@ -13,6 +13,7 @@ import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
+import { createPluginAuthoringServices } from '../plugins/authoring/index.ts'
 import { createPluginBuilderServices, type PluginBuilderServices } from '../plugins/builder/index.ts'
 import { createPluginServices, type PluginSubsystem } from '../plugins/index.ts'
 import { createPluginMcpServices } from '../plugins/mcp/index.ts'
@@ -184,6 +185,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       busy: (projectId) => agent.agents.isProjectBusy(projectId),
       exclusive: (projectId, operation) => history.writes.exclusive(projectId, operation),
     },
+  })
+
+  const pluginAuthoring = createPluginAuthoringServices({
+    plugins: plugins.services,
+    configuration: pluginMcp.configuration,
+    gitHub: options.gitHub,
   })
 
   const multiplayer = createMultiplayerServices({ log })
@@ -422,6 +429,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginMcp,
     pluginBuilder,
     pluginMedia,
+    pluginAuthoring,
     pluginPages,
     pageFiles,
     agent,
