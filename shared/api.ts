@@ -18,6 +18,7 @@ import type { PluginMarketApi } from './plugins/market/api.ts'
 import type { PluginMediaModelsApi } from './plugins/media-models-api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
 import type { PluginFilesApi } from './plugins/pages/files-api.ts'
+import type { PluginPublishingApi } from './plugins/publishing-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
 import type { PublishApi } from './publish/api.ts'
@@ -47,6 +48,7 @@ export type Api = CoreApi &
   PluginMediaModelsApi &
   PluginPagesApi &
   PluginMarketApi &
+  PluginPublishingApi &
   PluginsApi &
   PreviewApi
 
