@@ -32,12 +32,9 @@ export type PluginBuilderServices = ReturnType<typeof createPluginBuilderService
 export function createPluginBuilderServices(needs: Needs) {
   const { dataDirectory, agentDirectory, events, plugins, writes, mcp, projects } = needs
   const workspaces = new PluginSetupManager({ dataDirectory, plugins, projects })
-  const runs = new DraftRuns({
-    plugins,
-    workspaces,
-    changed: (projectId) => void events.publish(projectId, 'project.plugins.changed', {}),
-  })
-  const drafts = new PluginDrafts({ agentDirectory, plugins, projects, workspaces, runs, mcp })
+  const changed = (projectId: string) => void events.publish(projectId, 'project.plugins.changed', {})
+  const runs = new DraftRuns({ plugins, workspaces, changed })
+  const drafts = new PluginDrafts({ agentDirectory, plugins, projects, workspaces, runs, changed, mcp })
   const captures = new DraftCaptures({
     workspaces,
     runs,

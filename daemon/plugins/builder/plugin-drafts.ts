@@ -35,6 +35,8 @@ interface Needs {
   projects: Pick<BuilderProjects, 'exclusive'>
   workspaces: PluginSetupManager
   runs: DraftRuns
+  /** Has a project's windows read their plugins again. */
+  changed: (projectId: string) => void
   mcp: { probe(probe: McpProbe): Promise<PluginMcpTestResult> }
 }
 
@@ -81,6 +83,7 @@ export class PluginDrafts {
     if (draft.plugin) state.title = draft.plugin.displayName
     state.updatedAt = Date.now()
     await workspaces.save(state)
+    this.#needs.changed(state.projectId)
     return this.#view(state, draft)
   }
 

@@ -1,8 +1,6 @@
 import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
 import { request, requestBytes } from '../request.ts'
-import { route } from '../route.ts'
 
 // A project's plugins, and what plugins offer to every page.
 
@@ -60,10 +58,10 @@ export function deleteProjectPluginFork(projectId: string, pluginId: string): Pr
   })
 }
 
-/** Opens the project's copy of a plugin in the Plugin Builder. */
-export function openProjectPluginBuilder(projectId: string, pluginId: string): Promise<unknown> {
-  const name = pluginId.slice(pluginId.indexOf('/') + 1)
-  return apiRequest(route`/projects/${projectId}/plugins/project/${name}/builder`, { method: 'POST' })
+/** Begins a plugin for every project with one that the project made for itself. */
+export function openProjectPluginBuilder(projectId: string, pluginId: string) {
+  const { name } = pluginParams(pluginId)
+  return request('POST /projects/:projectId/plugins/project/:name/builder', { params: { projectId, name } })
 }
 
 export function listProjectTypes() {

@@ -44,6 +44,7 @@ export class EventEffects {
         return Date.now() <= expires ? void openPluginPanel(projectWindow, plugin, panel, state) : undefined
       }
       case 'plugin.panel.capture':
+      case 'plugin.draft.capture':
       case 'plugin.page.tool':
         return void takeServiceRequest(projectWindow, event)
       case 'plugin.panel.capture.cancel':

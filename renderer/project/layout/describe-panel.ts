@@ -10,7 +10,7 @@ import {
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
 import { panelLabel } from '../../widgets/panel-layout/panels.ts'
-import type { PluginPanel } from '../plugins/plugin-contributions.ts'
+import { pageSource, type PluginPanel } from '../plugins/plugin-contributions.ts'
 import type { FixedPanel } from './panel-nodes.ts'
 
 const PANEL_ICONS: Record<FixedPanel, Icon> = {
@@ -27,6 +27,7 @@ const PANEL_ICONS: Record<FixedPanel, Icon> = {
 /** How a panel is named in its tab and in menus. */
 export function describePanel(panel: string, pluginPanels: ReadonlyMap<string, PluginPanel> | undefined) {
   const contributed = pluginPanels?.get(panel)
+  if (contributed?.draft) return { title: pageSource(contributed), source: undefined, PanelIcon: PlugIcon }
   return contributed
     ? { title: contributed.title, source: contributed.plugin, PanelIcon: PlugIcon }
     : { title: panelLabel(panel), source: undefined, PanelIcon: PANEL_ICONS[panel as FixedPanel] }

@@ -1,5 +1,9 @@
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import type { PluginCommandView, PluginPreview } from '#shared/plugins/plugin-views.ts'
+import { addTexts } from '../../i18n/dictionaries.ts'
+import { t } from '../../i18n/translate.ts'
+
+addTexts({ pluginBuilder: { previewPanel: ['{{title}} (preview)', '{{title}}（预览）'] } })
 
 /** A panel whose page has an address. */
 export type PluginPanel = PluginPanelEntry & { url: string }
@@ -17,4 +21,9 @@ export const NO_CONTRIBUTIONS: PluginContributions = {
   panels: [],
   commands: [],
   preview: { devices: [], filters: [], inputMaps: [] },
+}
+
+/** Who a panel's page speaks for, where the person must know. A draft has no name of its own yet. */
+export function pageSource({ plugin, title, draft }: PluginPanel): string {
+  return draft ? t('pluginBuilder.previewPanel', { title }) : plugin
 }

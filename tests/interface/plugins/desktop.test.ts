@@ -14,7 +14,7 @@ import { NOTES_PLUGIN } from './notes-plugin.ts'
 import { connectedPage } from './plugin-window.ts'
 
 test(
-  'under `npm start` a panel shows and saves, and the agent sees a closed one',
+  'under `npm start` a panel shows and saves, and the agent sees a closed one and its own draft',
   { timeout: 120_000 },
   async () => {
     const model = await startScriptedModelServer({
@@ -35,7 +35,7 @@ test(
     })
     const page = await app.window()
     const { daemonUrl, token } = await page.evaluate<DesktopBridge['runtime']>('brivaltoDesktop.runtime')
-    const { ask } = serviceClient({ url: daemonUrl, token })
+    const { ask, call } = serviceClient({ url: daemonUrl, token })
     await ask('/settings/models/providers/custom', model.provider)
     const id = await openNewProject(page)
     await ask(`/projects/${id}/plugins/acme/kit`, { on: true }, 'PUT')
@@ -45,12 +45,28 @@ test(
     const { workspacePath } = await ask<ProjectRecord>(`/projects/${id}`)
     expect(await readFile(join(workspacePath, 'notes.txt'), 'utf8')).toBe('More lava')
 
-    const prompt = page.getByRole('textbox', { name: 'Prompt' })
-    await prompt.fill('Look at the draft')
-    await prompt.press('Enter')
-    await page.getByText('It looks fine.').waitFor()
-    const [, picture] = /data:image\/webp;base64,([^"]+)/.exec(JSON.stringify(model.requests.at(-1)!.body))!
-    expect((await sharp(Buffer.from(picture!, 'base64')).stats()).entropy).toBeGreaterThan(0.05) // not blank
+    async function agentSees(answer: string) {
+      const prompt = page.getByRole('textbox', { name: 'Prompt' })
+      await prompt.fill('Look at the draft')
+      await prompt.press('Enter')
+      await page.getByText(answer).waitFor()
+      const [, picture] = /data:image\/webp;base64,([^"]+)/.exec(JSON.stringify(model.requests.at(-1)!.body))!
+      expect((await sharp(Buffer.from(picture!, 'base64')).stats()).entropy).toBeGreaterThan(0.05) // not blank
+    }
+    await agentSees('It looks fine.')
     expect(await page.getByRole('tab', { name: 'Draft', exact: true }).count()).toBe(0)
+
+    const { projectId } = await call('POST /plugins/setup-sessions', { body: undefined })
+    const workspace = await ask<ProjectRecord>(`/projects/${projectId}`)
+    const manifest = { ...NOTES_PLUGIN.manifest, id: 'personal/notes' }
+    await writePlugin(join(workspace.workspacePath, 'notes'), { ...NOTES_PLUGIN, manifest })
+    const manage = (args: object) => ({ calls: [{ name: 'plugin_manage', args }] })
+    model.reply(
+      manage({ action: 'prepare', input: { path: 'notes' } }),
+      manage({ action: 'preview', input: { panel: 'notes' } }),
+      { text: 'The preview too.' },
+    )
+    await page.evaluate(`location.hash = '#/projects/${projectId}'`)
+    await agentSees('The preview too.')
   },
 )

@@ -1,6 +1,8 @@
+import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import type { PluginChangeEntry } from '#shared/plugins/pages/files-api.ts'
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { errorText } from '../../../client/api-error.ts'
+import { runDraftPageCommand } from '../../../client/requests/plugin-builder.ts'
 import { postPluginCommand, undoPluginChange } from '../../../client/requests/plugin-pages.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
@@ -66,19 +68,48 @@ export async function runPluginCommand(
 /** Runs a command of the panel's plugin for its page, which hears of a failure. A page never sends a message. */
 export async function runPageCommand(
   projectWindow: ProjectWindow,
-  { plugin, capabilities }: PluginPanel,
+  panel: PluginPanel,
   name: string,
   input: unknown,
 ): Promise<unknown> {
-  const id = `${plugin}:${name}`
+  const id = `${panel.plugin}:${name}`
   const command = projectWindow.state.contributions.commands.find((each) => each.id === id)
-  if (!command || runsPluginCode(command)) {
-    if (command) await prepareWebBuild(projectWindow, command)
-    const { result, change } = await postPluginCommand(projectWindow.projectId, id, input)
-    if (change?.changed.length) showPluginChangeToast(projectWindow, command?.title ?? id, change)
-    return result
-  }
+  if (command && !runsPluginCode(command)) return runAppCommand(projectWindow, panel, command, { id, input })
 
+  if (command) await prepareWebBuild(projectWindow, command)
+  const { result, change } = await postPluginCommand(projectWindow.projectId, id, input)
+  if (change?.changed.length) showPluginChangeToast(projectWindow, command?.title ?? id, change)
+  return result
+}
+
+/** The same for a page of a Plugin Builder draft, whose commands only its own pages can run. */
+export async function runDraftPluginCommand(
+  projectWindow: ProjectWindow,
+  panel: PluginPanel,
+  name: string,
+  input: unknown,
+): Promise<unknown> {
+  const { plugin, draftCommands = [] } = panel
+  const workspace = draftSetupId(plugin)
+  const command = draftCommands.find(({ id }) => id === `${plugin}:${name}`)
+  if (workspace === undefined || !command) throw new Error(`${plugin} has no command ${name}`)
+  if (!runsPluginCode(command)) {
+    if ('openSettings' in command.run)
+      throw new Error("A draft's settings are filled in once it is installed")
+    return runAppCommand(projectWindow, panel, command, { id: name, input })
+  }
+  const { result, change } = await runDraftPageCommand(workspace, name, input)
+  if (change?.changed.length) showPluginChangeToast(projectWindow, command.title, change)
+  return result
+}
+
+/** `id` is how the page is told of the command. */
+async function runAppCommand(
+  projectWindow: ProjectWindow,
+  { plugin, capabilities }: PluginPanel,
+  command: PluginCommandView,
+  { id, input }: { id: string; input: unknown },
+) {
   const { run } = command
   if ('prompt' in run && !capabilities.composer) throw new Error(`${plugin} can't use the composer`)
   if (input !== undefined) throw new Error(`${id} runs in the app and takes no input`)

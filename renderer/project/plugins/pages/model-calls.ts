@@ -3,7 +3,7 @@ import { PLUGIN_GENERATION_IMAGE_MAX_BYTES } from '#shared/plugins/pages/plugin-
 import { PLUGIN_MODEL_IMAGE_MAX_BYTES, PLUGIN_MODEL_LIMITS } from '#shared/plugins/plugin-models.ts'
 import { runPluginAssistant } from '../../../client/requests/plugin-assistant.ts'
 import { completePluginModel, generatePluginMedia } from '../../../client/requests/plugin-pages.ts'
-import { refuseUnless, type Caller } from './page-caller.ts'
+import { refuseUnless, type Caller, type CallingPage } from './page-caller.ts'
 
 // The requests that cost the person money. A page may make them only while it is shown, and can stop them by name.
 
@@ -26,6 +26,7 @@ export function completeModel({ call, ...request }: PluginUiParams['models.compl
 
 export function runAssistant({ call, ...request }: PluginUiParams['assistant.run'], caller: Caller) {
   const { projectId, plugin, panel, page, channel } = caller
+  refuseDraftAssistant(page)
   refuseUnless(page.shown, 'The panel is hidden. Run the assistant while the person can see it.')
   checkImages(request.images ?? [], MODEL_IMAGES)
   return channel.cancellable(call, async (signal) => {
@@ -40,6 +41,11 @@ export function runAssistant({ call, ...request }: PluginUiParams['assistant.run
       signal,
     )
   })
+}
+
+export function refuseDraftAssistant({ panel }: CallingPage) {
+  const refusal = "This panel has no assistant. A plugin's installed panels do, with the models capability."
+  refuseUnless(!panel.draft, refusal)
 }
 
 export function generateMedia({ call, ...request }: PluginUiParams['media.generate'], caller: Caller) {

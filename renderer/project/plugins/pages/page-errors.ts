@@ -12,7 +12,7 @@ const announced = new WeakMap<ProjectWindow, ReadonlySet<string>>()
 /** Records an error that a page didn't catch, where whoever mends the plugin will look. */
 export function reportPageError(
   projectWindow: ProjectWindow,
-  { plugin, title, copy }: PluginPanel,
+  { plugin, title, copy, draft }: PluginPanel,
   message: string,
 ) {
   const ignore = () => {} // an error that can't be recorded is no reason for a second one
@@ -22,6 +22,7 @@ export function reportPageError(
   }
   appendPluginLog(plugin, `${title}: ${message}`).catch(ignore)
 
+  if (draft) return // its agent reads the log
   const known = announced.get(projectWindow) ?? new Set<string>()
   if (known.has(plugin)) return
   announced.set(projectWindow, new Set([...known, plugin]))

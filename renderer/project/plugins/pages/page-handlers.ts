@@ -1,3 +1,4 @@
+import { PLUGIN_BROWSER_LIMIT, PLUGIN_BROWSER_WINDOW_MS } from '#shared/game/browser.ts'
 import type { PluginUiMethod, PluginUiParams, PluginUiRequest } from '#shared/plugins/pages/methods.ts'
 import { pluginUiRefusal } from '#shared/plugins/pages/page-rights.ts'
 import {
@@ -28,11 +29,11 @@ import {
 import { composerDrafts } from '../../../widgets/composer/drafts/composer-drafts.ts'
 import { hasDesktopBrowser } from '../../../widgets/panel-layout/panels.ts'
 import { askAgent } from '../../commands/next-message.ts'
-import { runPageCommand } from '../commands/run-command.ts'
-import type { PluginPanel } from '../plugin-contributions.ts'
+import { runDraftPluginCommand, runPageCommand } from '../commands/run-command.ts'
+import { pageSource, type PluginPanel } from '../plugin-contributions.ts'
 import { rateLimiter } from '../rate-limiter.ts'
 import { findPluginPanel, openPluginPanel } from '../window-panels.ts'
-import { completeModel, generateMedia, runAssistant } from './model-calls.ts'
+import { completeModel, generateMedia, refuseDraftAssistant, runAssistant } from './model-calls.ts'
 import { pageCaller, refuseUnless, type Caller, type CallingPage } from './page-caller.ts'
 import type { PluginPageChannel } from './page-channel.ts'
 import { readPageTheme } from './page-theme.ts'
@@ -76,11 +77,12 @@ const HANDLERS: PluginPageHandlers = {
     page.setContext(label === undefined ? undefined : { label: label.trim(), text }),
   'command.run': ({ command, input }, { projectWindow, plugin, page: { panel } }) => {
     refuseUnless(panel.commands.includes(command), `${plugin} has no command ${command}`)
-    return runPageCommand(projectWindow, panel, command, input)
+    const run = panel.draft ? runDraftPluginCommand : runPageCommand
+    return run(projectWindow, panel, command, input)
   },
-  'ui.toast': ({ message, tone }, { projectWindow, plugin }) => {
+  'ui.toast': ({ message, tone }, { projectWindow, plugin, page }) => {
     refuseUnless(pluginPageLimits(plugin).toast(), 'This plugin is showing too many toasts')
-    projectWindow.host.toast({ title: plugin, description: message, tone })
+    projectWindow.host.toast({ title: pageSource(page.panel), description: message, tone })
   },
   'ui.confirm': confirm,
   'panel.open': openPanel,
@@ -116,10 +118,14 @@ const HANDLERS: PluginPageHandlers = {
   'models.complete': completeModel,
   'models.cancel': ({ call }, { channel }) => channel.cancel(call),
   'assistant.run': runAssistant,
-  'assistant.history': (_, { projectId, plugin, panel }) =>
-    getPluginAssistantHistory(projectId, plugin, panel),
-  'assistant.clear': (_, { projectId, plugin, panel }) =>
-    clearPluginAssistantHistory(projectId, plugin, panel),
+  'assistant.history': (_, { projectId, plugin, panel, page }) => {
+    refuseDraftAssistant(page)
+    return getPluginAssistantHistory(projectId, plugin, panel)
+  },
+  'assistant.clear': (_, { projectId, plugin, panel, page }) => {
+    refuseDraftAssistant(page)
+    return clearPluginAssistantHistory(projectId, plugin, panel)
+  },
   'media.models': ({ media, kind }, { projectId, plugin }) =>
     listPluginPageMedia(projectId, plugin, media, kind),
   'media.generate': generateMedia,
@@ -134,12 +140,16 @@ function changesFiles<Params>(change: (params: Params, caller: Caller) => Promis
   }
 }
 
-const limits = new Map<string, Record<'toast' | 'confirm', () => boolean>>()
+const limits = new Map<string, Record<'toast' | 'confirm' | 'open', () => boolean>>()
 
 /** Shared by all pages of a plugin, so that neither a reload nor a second panel gets around them. */
 function pluginPageLimits(plugin: PluginPanel['plugin']) {
   if (!limits.has(plugin))
-    limits.set(plugin, { toast: rateLimiter(5, 10_000), confirm: rateLimiter(5, 60_000) })
+    limits.set(plugin, {
+      toast: rateLimiter(5, 10_000),
+      confirm: rateLimiter(5, 60_000),
+      open: rateLimiter(PLUGIN_BROWSER_LIMIT, PLUGIN_BROWSER_WINDOW_MS),
+    })
   return limits.get(plugin)!
 }
 
@@ -172,7 +182,7 @@ async function confirm(
   const { promise, resolve: answer } = Promise.withResolvers<boolean>()
   const withdraw = () => answer(false)
   channel.closed.addEventListener('abort', withdraw)
-  projectWindow.set({ pluginQuestion: { plugin, request, answer } })
+  projectWindow.set({ pluginQuestion: { plugin: pageSource(page.panel), request, answer } })
   const confirmed = await promise
   channel.closed.removeEventListener('abort', withdraw)
   projectWindow.set({ pluginQuestion: undefined })
@@ -185,7 +195,9 @@ async function openPanel({ panel, state }: PluginUiParams['panel.open'], caller:
   refuseUnless(page.shown, hidden)
   const exists = findPluginPanel(projectWindow, plugin, panel) !== undefined
   refuseUnless(exists, `${plugin} has no panel named ${panel} in this project`)
-  await openPluginPanelRequest(projectId, plugin, panel)
+  // The service counts the openings of installed plugins, also those of their native code.
+  if (!page.panel.draft) await openPluginPanelRequest(projectId, plugin, panel)
+  else refuseUnless(pluginPageLimits(plugin).open(), 'This plugin is opening too many panels')
   refuseUnless(page.shown && !channel.closed.aborted, hidden)
   await openPluginPanel(projectWindow, plugin, panel, state)
 }
@@ -195,13 +207,15 @@ async function openBrowser({ url }: PluginUiParams['browser.open'], caller: Call
   const hidden = "This page isn't showing, so it can't open a page"
   refuseUnless(hasDesktopBrowser(), 'The browser is only in the desktop app')
   refuseUnless(page.visible, hidden)
-  await openPluginBrowserRequest(projectId, plugin)
+  if (!page.panel.draft) await openPluginBrowserRequest(projectId, plugin)
+  else refuseUnless(pluginPageLimits(plugin).open(), 'This plugin is opening too many pages')
   refuseUnless(page.visible && !channel.closed.aborted, hidden)
   projectWindow.openInBrowser(url)
 }
 
 async function addAsset({ data, name: wanted, prompt }: PluginUiParams['assets.add'], caller: Caller) {
   const { projectWindow, projectId, plugin, page } = caller
+  refuseUnless(!page.panel.draft, "This page can't add to the project's assets here")
   refuseUnless(page.shown, "This page isn't showing, so it can't add to the project's assets")
   const { path, name, mediaType } = await addPluginLibraryFile(projectId, plugin, wanted.trim(), data, prompt)
   projectWindow.raiseWorkspaceRevision() // the Assets panel lists it

@@ -34,7 +34,8 @@ export function PluginFrame({ panel, visible }: PluginFrameProps) {
   )
 }
 
-function NotRespondingDialog({ page, panel: { plugin, title } }: { page: PluginPage; panel: PluginPanel }) {
+function NotRespondingDialog({ page, panel }: { page: PluginPage; panel: PluginPanel }) {
+  const { plugin, title, draft } = panel
   const projectWindow = useProjectWindow()
   const givesType = useWindowState(({ conversation }) =>
     conversation.project?.pluginType?.id.startsWith(`${plugin}:`),
@@ -59,7 +60,7 @@ function NotRespondingDialog({ page, panel: { plugin, title } }: { page: PluginP
       onClose={wait}
       footer={
         <>
-          {!givesType && (
+          {!givesType && !draft && (
             <Button variant="ghost" onClick={turnOff}>
               {t('pluginFrame.turnOff')}
             </Button>

@@ -113,7 +113,9 @@ export class PluginPage {
 
   tellFilesChanged({ paths, truncated }: FileChange) {
     const readable = pageFilePaths(paths)
-    if (!this.panel.capabilities['project.files'] || (readable.length === 0 && !truncated)) return
+    // The paths are the workspace's, and a draft's page sees only a folder of it.
+    if (this.panel.draft || !this.panel.capabilities['project.files']) return
+    if (readable.length === 0 && !truncated) return
     this.channel?.send({ event: 'files', paths: readable, ...(truncated && { truncated }) })
   }
 

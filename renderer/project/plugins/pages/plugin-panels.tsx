@@ -1,5 +1,6 @@
 import { Fragment, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { PROJECT_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { DockToolbarProvider } from '../../../ui/dock/dock-toolbar.tsx'
@@ -12,6 +13,7 @@ import { PluginToolbar } from '../../../widgets/plugins/plugin-toolbar.tsx'
 import type { PanelNodes } from '../../layout/panel-nodes.ts'
 import type { PanelLayoutControls } from '../../layout/use-panel-layout.ts'
 import { useProjectWindow, useWindowState } from '../../window/use-project-window.ts'
+import { MakeSharedButton } from './make-shared-button.tsx'
 import { PluginFrame } from './plugin-frame.tsx'
 import { pluginPages } from './plugin-page.ts'
 import './texts.ts'
@@ -65,7 +67,10 @@ function PluginPanelToolbar({ plugin }: { plugin: string }) {
     for (const page of pluginPages(projectWindow).values()) page.tellCommandRan(command.id, outcome)
   }
   return (
-    <PluginToolbar commands={commands.filter((command) => command.plugin === plugin)} onRun={runAndTell} />
+    <>
+      {plugin.startsWith(`${PROJECT_PUBLISHER}/`) && <MakeSharedButton plugin={plugin} />}
+      <PluginToolbar commands={commands.filter((command) => command.plugin === plugin)} onRun={runAndTell} />
+    </>
   )
 }
 

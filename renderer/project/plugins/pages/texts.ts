@@ -15,6 +15,7 @@ addTexts({
     askedBy: ['Asked by the plugin {{plugin}}', '来自插件 {{plugin}}'],
     confirm: ['Confirm', '确认'],
   },
+  projectPlugins: { makeShared: ['Make a plugin for every project', '做成所有项目可用的插件'] },
   pluginLibrary: { added: ["{{name}} was added to the project's assets.", '已将 {{name}} 添加到项目素材。'] },
   pluginLog: { panelError: ['A panel of {{plugin}} ran into an error.', '{{plugin}} 的面板出错了。'] },
 })

@@ -7,7 +7,7 @@ const running = new Map<string, AbortController>()
 /** Claims or declines a request. It can be cancelled from here on, also while its code loads. */
 export async function takeServiceRequest(
   projectWindow: ProjectWindow,
-  event: RuntimeEvent<'plugin.panel.capture'> | RuntimeEvent<'plugin.page.tool'>,
+  event: RuntimeEvent<'plugin.panel.capture' | 'plugin.draft.capture' | 'plugin.page.tool'>,
 ) {
   const { request, expires } = event.data
   if (Date.now() > expires || running.has(request)) return
@@ -16,6 +16,8 @@ export async function takeServiceRequest(
   try {
     if (event.type === 'plugin.page.tool') {
       await (await import('./page-tool.ts')).onPageToolCall(projectWindow, event.data, work.signal)
+    } else if (event.type === 'plugin.draft.capture') {
+      await (await import('./panel-capture.ts')).captureBuilderDraft(projectWindow, event.data, work.signal)
     } else {
       await (await import('./panel-capture.ts')).onPanelCaptureRequest(projectWindow, event.data, work.signal)
     }

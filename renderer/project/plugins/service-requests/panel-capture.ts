@@ -2,10 +2,12 @@ import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import { PANEL_SCREENSHOT_CAPTURE_MS } from '#shared/plugins/pages/protocol.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
+import { sendDraftCapture } from '../../../client/requests/plugin-builder.ts'
 import { sendPanelCapture } from '../../../client/requests/plugin-pages.ts'
 import { capturePreviewImage } from '../../panels/preview-capture.ts'
 import type { ProjectWindow } from '../../window/project-window.ts'
 import { currentAppearance } from '../pages/page-theme.ts'
+import { pluginPages } from '../pages/plugin-page.ts'
 import type { PluginPanel } from '../plugin-contributions.ts'
 import { pollFor } from '../poll-for.ts'
 import { findPluginPanel, pluginPanelKey } from '../window-panels.ts'
@@ -48,6 +50,26 @@ export async function onPanelCaptureRequest(
   )
 }
 
+/** Gives a Plugin Builder workspace's agent its screenshot of the draft that it has just prepared. */
+export async function captureBuilderDraft(
+  projectWindow: ProjectWindow,
+  { setupId, request, panel: id, revision, expires }: RuntimeEventData['plugin.draft.capture'],
+  signal: AbortSignal,
+) {
+  if (!desktopBridge()?.capturePage) return // another window may be able to
+  const find = () =>
+    projectWindow.state.contributions.panels.find(
+      (panel) => panel.draft && panel.id === (id ?? panel.id) && panel.url.includes(`revision=${revision}`),
+    )
+  if (!find()) projectWindow.raisePluginsRevision()
+  const deadline = expires - ANSWER_MARGIN
+  const panel = await pollFor(find, deadline, signal)
+  const outcome = panel
+    ? await capturePluginPanel(projectWindow, panel, deadline, signal)
+    : { error: "The workspace's preview hasn't loaded this draft yet. Try again in a moment." }
+  await sendDraftCapture(setupId, request, outcome)
+}
+
 let lastCapture: Promise<unknown> = Promise.resolve()
 
 /** Shows a panel for the time of its picture. One capture at a time, so that two never fight over the layout. */
@@ -61,7 +83,13 @@ function capturePluginPanel(
     if (signal.aborted) return { error: 'Cancelled' }
     const { body, restore } = projectWindow.host.showPanelBriefly(pluginPanelKey(panel))
     try {
-      return await takePicture(panel, body, deadline, signal)
+      // The panel may still show the page of an earlier package.
+      const isCurrent = () => pluginPages(projectWindow).get(pluginPanelKey(panel))?.panel.url === panel.url
+      const findFrame = () => (isCurrent() && body.querySelector('iframe[data-ready]')) || undefined
+      const frame = await pollFor(findFrame, deadline, signal)
+      if (frame) await new Promise((resolve) => setTimeout(resolve, SETTLE_TIME))
+      if (signal.aborted) return { error: 'Cancelled' }
+      return frame ? await takePicture(panel, body) : { error: "The panel didn't finish loading in time." }
     } catch (error) {
       return { error: `The panel couldn't be captured: ${errorText(error)}` }
     } finally {
@@ -72,12 +100,7 @@ function capturePluginPanel(
   return capture
 }
 
-async function takePicture(panel: PluginPanel, body: HTMLElement, deadline: number, signal: AbortSignal) {
-  const frame = await pollFor(() => body.querySelector('iframe[data-ready]') ?? undefined, deadline, signal)
-  if (frame) await new Promise((resolve) => setTimeout(resolve, SETTLE_TIME))
-  if (signal.aborted) return { error: 'Cancelled' }
-  if (!frame) return { error: "The panel didn't finish loading in time." }
-
+async function takePicture(panel: PluginPanel, body: HTMLElement) {
   const picture = await capturePreviewImage(body, MAX_WIDTH)
   if (!picture) return { error: 'The panel has no size to capture. Ask the person to show it.' }
   const { blob, width, height } = picture

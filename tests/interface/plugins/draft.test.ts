@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { writePlugin } from '../../plugins/plugin-folders.ts'
+import { sharedInterface } from '../../support/browser.ts'
+import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { startTestService } from '../../support/test-service.ts'
+import { NOTES_PLUGIN } from './notes-plugin.ts'
+import { askHost, connectedPage } from './plugin-window.ts'
+
+const app = sharedInterface()
+
+test('a draft runs beside the chat on its playground, from the moment that the agent hands it over', async () => {
+  const model = await startScriptedModelServer({ aside: 'Notes' })
+  onTestFinished(() => model.close())
+  const service = await startTestService({
+    environment: { BRIVALTO_PLUGIN_FRAME_ANCESTORS: new URL(inject('interfaceUrl')).origin },
+  })
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  await service.ask('/settings/models/providers/custom', model.provider)
+  const workspace = await service.call('POST /plugins/setup-sessions', { body: undefined })
+  const { workspacePath } = await service.call('GET /projects/:projectId', {
+    params: { projectId: workspace.projectId },
+  })
+  const manifest = { ...NOTES_PLUGIN.manifest, id: 'personal/notes' }
+  await writePlugin(join(workspacePath, 'notes'), { ...NOTES_PLUGIN, manifest })
+  const { page } = await app.openPage(`#/projects/${workspace.projectId}`, { service })
+
+  const turn = Promise.withResolvers<void>()
+  const prepare = { name: 'plugin_manage', args: { action: 'prepare', input: { path: 'notes' } } }
+  model.reply({ calls: [prepare] }, { text: 'Have a look.', until: turn.promise })
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('Make notes')
+  await prompt.press('Enter')
+  const notes = await connectedPage(page, 'Notes')
+  turn.resolve()
+  await page.getByText('Have a look.').waitFor()
+  await page.getByRole('tab', { name: 'Notes (preview)' }).waitFor()
+
+  await expect.poll(() => askHost(notes, 'files.write', { path: 'a.txt', data: 'x' })).toBe('a.txt')
+  expect(await readFile(join(workspacePath, 'playground/a.txt'), 'utf8')).toBe('x')
+  expect(existsSync(join(workspacePath, 'a.txt'))).toBe(false)
+  expect(await askHost(notes, 'command.run', { command: 'fly' })).toBe(
+    `_draft/${workspace.id} has no command fly`,
+  )
+})
