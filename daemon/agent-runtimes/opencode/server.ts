@@ -162,11 +162,16 @@ export class OpenCodeServer {
   }
 
   async #waitForAgents(needed: readonly string[]) {
-    const deadline = Date.now() + AGENTS_WAIT_MS
+    const began = Date.now()
     for (;;) {
-      const listed = asList(await this.api('GET', '/agent')).map((agent) => asRecord(agent).id)
+      const agents = await this.api('GET', '/agent').catch((error: unknown) => {
+        // On a busy machine OpenCode gives up on its own plugins, which are ready a moment later.
+        const isStarting = error instanceof OpenCodeHttpError && error.status === 503
+        if (!isStarting || Date.now() - began >= START_TIMEOUT_MS) throw error
+      })
+      const listed = asList(agents).map((agent) => asRecord(agent).id)
       if (needed.every((id) => listed.includes(id))) return
-      if (Date.now() >= deadline)
+      if (agents && Date.now() - began >= AGENTS_WAIT_MS)
         throw new AgentRuntimeCompatibilityError(
           'OpenCode did not list its build and plan agents. Check its configuration and plugins, then check again.',
           'build/plan agents',

@@ -110,7 +110,7 @@ export class AgentProcess {
       this.#stderr = (this.#stderr + text).slice(-STDERR_TAIL)
     })
     child.on('error', (error) => this.#reportFailedStart(error))
-    child.once('exit', () => void this.#closeInheritedStreams(child))
+    child.once('exit', () => void this.#endLeftovers(child))
     child.once('close', (code, signal) => this.#report(code, signal))
   }
 
@@ -131,9 +131,12 @@ export class AgentProcess {
     void this.stop()
   }
 
-  async #closeInheritedStreams(child: ChildProcess) {
-    if (await settlesWithin(this.#exit.promise, STREAMS_GRACE)) return
+  /** What the tool started must neither outlive it nor delay its exit report. */
+  async #endLeftovers(child: ChildProcess) {
+    const isReported = await settlesWithin(this.#exit.promise, STREAMS_GRACE)
+    if (isReported && process.platform === 'win32') return // its id may already be another process's
     await this.#endTree()
+    if (isReported) return
     await nextTurn() // what is still in the pipes is read first
     this.#read((lines) => lines.end())
     child.stdout?.destroy()

@@ -117,13 +117,16 @@ test.each([
   expect(exit).toHaveBeenCalledOnce()
 })
 
-test("a child that inherited the streams neither delays the tool's exit nor outlives it", async () => {
-  const tool = connect()
-  const spawn = `require('child_process').spawn('/bin/sleep', ['600'], { stdio: 'inherit' })`
-  const child = (await tool.request('a', `send({ id, result: ${spawn}.pid })`)) as number
-  await expect(tool.request('b', 'process.exit(1)')).rejects.toThrow('Tool exited with code 1')
-  await vi.waitFor(() => expect(isProcessRunning(child)).toBe(false), 10_000)
-})
+test.each(['inherit', 'ignore'])(
+  "a child whose streams are '%s' neither delays the tool's exit nor outlives it",
+  async (stdio) => {
+    const tool = connect()
+    const spawn = `require('child_process').spawn('/bin/sleep', ['600'], { stdio: '${stdio}' })`
+    const child = (await tool.request('a', `send({ id, result: ${spawn}.pid })`)) as number
+    await expect(tool.request('b', 'process.exit(1)')).rejects.toThrow('Tool exited with code 1')
+    await vi.waitFor(() => expect(isProcessRunning(child)).toBe(false), 10_000)
+  },
+)
 
 test("a dead service's tool is killed only under the identity that it has after its launcher", async () => {
   const processDirectory = await temporaryFolder()

@@ -214,6 +214,18 @@ test.each<[string, Answer, RegExp]>([
   expect(await outcome).toEqual({ status: 'failed', error: expect.stringMatching(error) })
 })
 
+test("a server whose plugins aren't ready yet is waited for", async () => {
+  let isReady = false
+  const listAgents: Answer = (response) => {
+    response.writeHead(isReady ? 200 : 503).end('[{"id":"build"},{"id":"plan"}]')
+    isReady = true
+  }
+  const { begin, emit } = await rigWith({}, { 'GET /agent': listAgents })
+  const { outcome } = await begin()
+  emit('session.execution.succeeded')
+  expect(await outcome).toEqual({ status: 'completed' })
+})
+
 test('a process that ends before it has an address fails the turn at once', async () => {
   const { run, launched } = await rigWith()
   const { outcome } = run()
