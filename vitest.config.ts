@@ -1,5 +1,5 @@
 import { configDefaults, defineConfig } from 'vitest/config'
-import { BaseSequencer, type TestSpecification } from 'vitest/node'
+import { slowestFirst } from './tests/support/slowest-first.ts'
 
 const common = {
   testTimeout: 120_000, // a browser scene takes five times as long beside five others
@@ -10,17 +10,7 @@ const common = {
 /** These encode video in real time and lose their frames without a spare core, so they run last and alone. */
 const RECORDING_TESTS = ['tests/agent-plays.test.ts']
 
-/** Slowest first. */
 const SLOW_FILES = [/\/tour[./]/, /\/tests\/(desktop|browser-panel|.*-crash)\.test/, /\/tests\//]
-
-/** A fresh checkout knows no durations, and a slow file that starts last keeps the run waiting for it alone. */
-class SlowFirstSequencer extends BaseSequencer {
-  override async sort(files: TestSpecification[]) {
-    const rank = ({ moduleId }: TestSpecification) =>
-      [...SLOW_FILES, /./].findIndex((pattern) => pattern.test(moduleId))
-    return (await super.sort(files)).toSorted((a, b) => rank(a) - rank(b))
-  }
-}
 
 export default defineConfig({
   test: {
@@ -28,7 +18,7 @@ export default defineConfig({
     reporters: ['default', './tests/support/total-reporter.ts'],
     silent: 'passed-only', // console output is shown only for a test that fails
     maxWorkers: 6,
-    sequence: { sequencer: SlowFirstSequencer },
+    sequence: { sequencer: slowestFirst(...SLOW_FILES) },
     projects: [
       {
         extends: false,

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { slowestFirst } from '../support/slowest-first.ts'
 
 export default defineConfig({
   root: join(import.meta.dirname, '../..'),
@@ -8,7 +9,8 @@ export default defineConfig({
     globalSetup: './tests/support/interface-server.ts',
     reporters: ['default', './tests/support/total-reporter.ts'],
     silent: 'passed-only',
-    maxWorkers: 3, // a tool takes up to 400 MB
+    maxWorkers: 5, // a tool takes up to 400 MB
+    sequence: { sequencer: slowestFirst(/opencode/, /acp/, /codex/, /claude/) },
     testTimeout: 120_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },

@@ -32,7 +32,7 @@ export interface TestService {
 /** The real service in a process of its own on a free port. It ends with the test; `environment` adds variables. */
 export async function startTestService(options: Partial<StartDaemonOptions> = {}): Promise<TestService> {
   const dataDirectory = options.dataDirectory ?? (await temporaryFolder())
-  const daemon = await startDaemon({
+  const settings: StartDaemonOptions = {
     daemonEntry: DAEMON_ENTRY,
     token: 'test-token',
     allowedOrigins: [],
@@ -42,6 +42,11 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     ...options,
     environment: testEnvironment(options.environment),
     dataDirectory,
+  }
+  const daemon = await startDaemon(settings).catch((error: Error) => {
+    // Beside many other tests, one of them may take the free port before the service listens on it.
+    if (error.message.includes('EADDRINUSE')) return startDaemon(settings)
+    throw error
   })
   onTestFinished(() => daemon.stop())
   return { ...serviceClient(daemon.runtime), dataDirectory, stop: () => daemon.stop() }
