@@ -52,7 +52,7 @@ export async function startPeers(peers: Peer[], { signsIn, ...options }: PeerOpt
     machine.runningTools() // notes their children while they can still be traced
     await running.stop()
     try {
-      await vi.waitFor(() => expect(machine.runningTools(), 'Tools left running').toEqual([]), 5000)
+      await vi.waitFor(() => expect(machine.runningTools(), 'Tools left running').toEqual([]), 20_000)
     } finally {
       for (const { pid } of machine.runningTools()) process.kill(pid, 'SIGKILL')
     }

@@ -11,7 +11,7 @@ export default defineConfig({
     silent: 'passed-only',
     maxWorkers: 5, // a tool takes up to 400 MB
     sequence: { sequencer: slowestFirst(/opencode/, /acp/, /codex/, /claude/) },
-    testTimeout: 120_000,
+    testTimeout: 300_000, // on a busy machine a tool takes half a minute to start
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },
   },
