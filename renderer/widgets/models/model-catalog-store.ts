@@ -86,6 +86,15 @@ export function resetModelCatalogs() {
   }
 }
 
+/** Reads every list again while it stays shown, after another model became the default. */
+export function refreshModelCatalogs() {
+  for (const entry of entries.values()) {
+    entry.request = undefined // its answer may be from before the change
+    entry.updatedAt &&= 0
+    if (entry.listeners.size > 0) refreshModelCatalog(entry)
+  }
+}
+
 function watchForChanges() {
   if (watching) return
   watching = true

@@ -109,7 +109,7 @@ test('text is answered by models that answer outside a conversation', () => {
   expect(text.defaultNativeReasoningLevel).toBeUndefined()
 })
 
-test('one list serves the window: it polls while models load, and begins anew when they change', async () => {
+test('one list serves the window: it polls while models load, and follows a change', async () => {
   const answers: Partial<ModelList>[] = []
   const asked: string[] = []
   vi.stubGlobal('window', new EventTarget())
@@ -120,6 +120,7 @@ test('one list serves the window: it polls while models load, and begins anew wh
     return answer ? Response.json({ models: [], ...answer }) : new Response(null, { status: 500 })
   })
   const { getModelCatalog, subscribeModelCatalog } = await import('./model-catalog-store.ts')
+  const { saveDefaultModel } = await import('./make-default-model.ts')
   const { notifyModelsChanged } = await import('../../client/models-changed.ts')
   const status = () => getModelCatalog('all').status
   const listen = () => subscribeModelCatalog('all', { agentRuntimes: true }, () => {})
@@ -146,8 +147,14 @@ test('one list serves the window: it polls while models load, and begins anew wh
   await vi.advanceTimersByTimeAsync(0)
   expect([status(), asked.length]).toEqual(['ready', 4])
 
+  answers.push({}, { models: [opus], defaultModel: opus })
+  await saveDefaultModel({ model: opus, reasoningLevel: 'low' })
+  expect(status()).toBe('ready') // the list stays while the new default is read
+  await vi.advanceTimersByTimeAsync(0)
+  expect([getModelCatalog('all').defaultModel, asked.length]).toEqual([opus, 6])
+
   notifyModelsChanged()
   expect(status()).toBe('loading')
   await vi.advanceTimersByTimeAsync(0)
-  expect([status(), asked.length]).toEqual(['error', 5])
+  expect([status(), asked.length]).toEqual(['error', 7])
 })

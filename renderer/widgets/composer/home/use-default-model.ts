@@ -3,9 +3,10 @@ import { preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { DefaultModel } from '#shared/models/api.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
-import { setDefaultModel, toModelRef } from '../../../client/requests/models.ts'
+import { toModelRef } from '../../../client/requests/models.ts'
 import { useAction } from '../../../client/use-action.ts'
 import type { CatalogModel } from '../../models/catalog-model.ts'
+import { saveDefaultModel } from '../../models/make-default-model.ts'
 import { useModelCatalog } from '../../models/use-model-catalog.ts'
 
 type Levels = Omit<DefaultModel, 'model'>
@@ -33,7 +34,7 @@ export function useDefaultModel(onError: (error: unknown) => void) {
           ),
         }
     const choice = { model: toModelRef(next), ...levels }
-    await run(() => setDefaultModel(choice).then(() => setChosen(choice), onError))
+    await run(() => saveDefaultModel(choice).then(() => setChosen(choice), onError))
   }
   return {
     catalog,
