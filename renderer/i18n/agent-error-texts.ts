@@ -24,8 +24,8 @@ addTexts({
     quota_exceeded: {
       title: ['Quota used up', '额度已用完'],
       message: [
-        'Add credit with the provider or choose another model.',
-        '请在服务商处充值，或选择其他模型。',
+        'Wait until it renews, add credit with the provider, or choose another model.',
+        '请等待额度恢复、在服务商处充值，或选择其他模型。',
       ],
     },
     rate_limited: {

@@ -1,5 +1,8 @@
 // What the agent asks the person during a turn: questions and approvals.
 
+/** How coding agents mark the option that they recommend, in its label. */
+export const RECOMMENDED_MARK = /\((?:recommended|推荐)\)|（推荐）/i
+
 export interface QuestionOption {
   value: string
   label: string

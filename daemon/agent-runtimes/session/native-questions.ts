@@ -1,4 +1,4 @@
-import type { Question, QuestionOption } from '#shared/agent/requests.ts'
+import { RECOMMENDED_MARK, type Question, type QuestionOption } from '#shared/agent/requests.ts'
 import { asRecord } from '#shared/core/record.ts'
 
 /** "codex-async" are questions that Codex posts inside a message, without waiting for the answer. */
@@ -8,7 +8,6 @@ const MAX_QUESTIONS = 4
 const MAX_OPTIONS = 20
 const MAX_ID = 80
 const MAX_LABEL = 2000
-const RECOMMENDED = /\((?:recommended|推荐)\)|（推荐）/i
 
 /** An agent's questions as a questionnaire. Throws a message that the driver passes back to the agent. */
 export function nativeQuestions(value: unknown, runtime: Dialect): { questions: Question[] } {
@@ -53,7 +52,7 @@ function option(offered: unknown, runtime: Dialect): QuestionOption {
     value: label,
     label,
     ...(typeof description === 'string' && description !== '' && { description }),
-    ...(runtime !== 'codex-async' && RECOMMENDED.test(label) && { recommended: true }),
+    ...(runtime !== 'codex-async' && RECOMMENDED_MARK.test(label) && { recommended: true }),
   }
 }
 

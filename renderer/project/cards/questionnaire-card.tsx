@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
+import { RECOMMENDED_MARK } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
@@ -125,7 +126,8 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
             >
               <span className="questionnaire-check">{selected && <CheckIcon size="sm" />}</span>
               <span>
-                <strong>{label}</strong> {recommended && <Badge>{t('providers.recommended')}</Badge>}
+                <strong>{recommended ? label.replace(RECOMMENDED_MARK, '').trim() : label}</strong>{' '}
+                {recommended && <Badge>{t('providers.recommended')}</Badge>}
                 {description && <small>{description}</small>}
               </span>
             </button>

@@ -60,6 +60,7 @@ const TOOL_TABLE = new Map<string, [key: string, icon: Icon]>([
   ['browser_use', ['browser', GlobeIcon]],
   ['web_fetch', ['webFetch', GlobeIcon]],
   ['questionnaire', ['questionnaire', QuestionIcon]],
+  ['spawn_agent', ['subagent', UsersIcon]],
   ['update_plan', ['updatePlan', PlanIcon]],
   ['install_plugin', ['installPlugin', PlugIcon]],
   ['fork_plugin', ['forkPlugin', PlugIcon]],

@@ -170,6 +170,10 @@ addTexts({
         ['Ask questions', 'Asking questions', 'Asked questions', 'Asked questions {{count}} times'],
         ['提问', '正在提问', '提出了问题', '提问了 {{count}} 次'],
       ),
+      subagent: toolTexts(
+        ['Start sub-agent', 'Starting a sub-agent', 'Started a sub-agent', 'Started {{count}} sub-agents'],
+        ['启动子 Agent', '正在启动子 Agent', '启动了子 Agent', '启动了 {{count}} 个子 Agent'],
+      ),
       updatePlan: toolTexts(
         ['Update plan', 'Updating the plan', 'Updated the plan', 'Updated the plan {{count}} times'],
         ['更新计划', '正在更新计划', '更新了计划', '更新了 {{count}} 次计划'],
