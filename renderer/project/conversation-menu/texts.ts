@@ -56,6 +56,6 @@ addTexts({
     chatProfile: ['{{name}} account', '{{name}} 账号'],
     accountList: ['Accounts', '账号'],
     accountManage: ['Manage accounts', '管理账号'],
-    profileSystemShort: ['This computer', '本机'],
+    profileSystemShort: ['System', '系统'],
   },
 })
