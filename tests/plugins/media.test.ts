@@ -1,36 +1,20 @@
-import { cp, readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { glbJson, glbErrors } from '../support/glb.ts'
 import { startMediaAgent } from '../support/media-agent.ts'
 import { probeAudio, probeVideo, solidImage } from '../support/sample-media.ts'
-import { STUDIO_KEY, startStudioVendor } from '../support/studio-vendor.ts'
-import { temporaryFolder } from '../support/temporary-folder.ts'
-import { startTestService } from '../support/test-service.ts'
-import { EXAMPLE_MEDIA_PLUGIN } from './plugin-folders.ts'
+import { startStudioService, startStudioVendor, STUDIO_KEY } from '../support/studio-vendor.ts'
 
 const STUDIO = 'plugin.example.studio.main'
-
-/** The real service with the example plugin on, and its vendor. */
-async function startStudio(studio: Awaited<ReturnType<typeof startStudioVendor>>) {
-  const bundled = await temporaryFolder()
-  await cp(EXAMPLE_MEDIA_PLUGIN, join(bundled, 'studio'), { recursive: true })
-  const { environment, ...options } = await studio.serviceOptions(await temporaryFolder())
-  const service = await startTestService({
-    ...options,
-    environment: { ...environment, BRIVALTO_BUNDLED_PLUGINS_DIR: bundled },
-  })
-  await service.ask('/plugin-store/example/studio/every-project', { on: true }, 'PUT')
-  return service
-}
 
 test(
   'the example plugin waits for its key, then makes every kind of media',
   { timeout: 120_000 },
   async () => {
     await using studio = await startStudioVendor()
-    const service = await startStudio(studio)
+    const service = await startStudioService(studio)
     const waiting = { provider: STUDIO, providerName: 'Studio', state: 'empty', setup: 'api-key' }
     expect((await service.call('GET /image-models/catalog')).providers).toContainEqual(
       expect.objectContaining(waiting),

@@ -1,13 +1,16 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import sharp from 'sharp'
 import { parseJson } from '#shared/core/parse-json.ts'
+import { EXAMPLE_MEDIA_PLUGIN } from '../plugins/plugin-folders.ts'
 import { makeGlb } from './glb.ts'
 import type { Answer } from './media-providers.ts'
 import { ffmpeg, solidImage, writeSampleVideo } from './sample-media.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+import { startTestService } from './test-service.ts'
 import { startHttpsHosts } from './vendor-server/https-hosts.ts'
 
 export const STUDIO_KEY = 'studio/test+key-0123456789'
@@ -84,6 +87,8 @@ export async function startStudioVendor() {
   }
 
   const internet = await startHttpsHosts([HOST], respond)
+  const bundled = await temporaryFolder()
+  await cp(EXAMPLE_MEDIA_PLUGIN, join(bundled, 'studio'), { recursive: true })
   return {
     files,
     requests,
@@ -94,9 +99,26 @@ export async function startStudioVendor() {
     /** Runs when a request has been counted; its answer waits for it. */
     beforeAnswer: (hook: typeof beforeAnswer) => void (beforeAnswer = hook),
     request: internet.request,
-    serviceOptions: internet.serviceOptions,
+    /** The options of a service that reaches this vendor, and has its plugin. */
+    async serviceOptions(dataDirectory: string) {
+      const { environment } = await internet.serviceOptions(dataDirectory)
+      return { dataDirectory, environment: { ...environment, BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } }
+    },
     [Symbol.asyncDispose]: () => internet[Symbol.asyncDispose](),
   }
+}
+
+/** The real service with the example plugin on in every project. `key` is stored as its key. */
+export async function startStudioService(
+  studio: Awaited<ReturnType<typeof startStudioVendor>>,
+  key?: string,
+) {
+  const service = await startTestService(await studio.serviceOptions(await temporaryFolder()))
+  const params = { publisher: 'example', name: 'studio' }
+  await service.call('PUT /plugin-store/:publisher/:name/every-project', { params, body: { on: true } })
+  if (key)
+    await service.call('PUT /plugin-store/:publisher/:name/configuration', { params, body: { apiKey: key } })
+  return service
 }
 
 const LISTS: Record<string, object> = {

@@ -5,10 +5,9 @@ import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import type { DoubaoSample } from '#shared/media/vendors-api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { PluginMediaKind } from '#shared/plugins/manifest/index.ts'
+import type { Model3DEdit } from '#shared/plugins/media-models-api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
 import { request, requestBytes } from '../request.ts'
-import { json, route } from '../route.ts'
 import { changingModels } from './models.ts'
 
 export function getImageModelCatalog() {
@@ -68,37 +67,54 @@ export function getModel3DBalance({ provider, id }: ModelRef) {
   return request('GET /model3d-balance', { query: { provider, id } })
 }
 
-export function getPluginMediaModels(providerId: string, kind: PluginMediaKind): Promise<unknown> {
-  return apiRequest(pluginModels(providerId, kind))
+/** The models of a plugin's provider, and which of them are on. */
+export function getPluginMediaModels(providerId: string, kind: PluginMediaKind) {
+  return request('GET /plugin-media-providers/:providerId/models/:kind', { params: { providerId, kind } })
 }
 
 /** Asks the vendor for its models. */
-export function listPluginMediaModels(providerId: string, kind: PluginMediaKind): Promise<unknown> {
-  return apiRequest(`${pluginModels(providerId, kind)}/list`, { method: 'POST' })
+export function listPluginMediaModels(providerId: string, kind: PluginMediaKind) {
+  return request('POST /plugin-media-providers/:providerId/models/:kind/list', {
+    params: { providerId, kind },
+  })
 }
 
 export function savePluginMediaModel(
   providerId: string,
   kind: PluginMediaKind,
-  ids: readonly string[],
+  ids: string[],
   shown: boolean,
-): Promise<unknown> {
-  return changingModels(apiRequest(pluginModels(providerId, kind), json('PUT', { ids, shown })))
+) {
+  return changingModels(
+    request('PUT /plugin-media-providers/:providerId/models/:kind', {
+      params: { providerId, kind },
+      body: { ids, shown },
+    }),
+  )
 }
 
-export function createPlugin3DDefinition(providerId: string, definition: object): Promise<unknown> {
-  return changingModels(apiRequest(`${pluginModels(providerId, '3d')}/definitions`, json('POST', definition)))
+export function createPlugin3DDefinition(providerId: string, body: Model3DEdit) {
+  return changingModels(
+    request('POST /plugin-media-providers/:providerId/models/3d/definitions', {
+      params: { providerId },
+      body,
+    }),
+  )
 }
 
 /** `reset` takes back the changes of a model that the plugin brings. */
 export function deletePlugin3DDefinition(
   providerId: string,
   modelId: string,
-  revision: unknown,
+  revision: string,
   reset = false,
-): Promise<unknown> {
-  const path = pluginModels(providerId, '3d') + route`/definitions/${modelId}`
-  return changingModels(apiRequest(path, json('DELETE', { revision, reset })))
+) {
+  return changingModels(
+    request('DELETE /plugin-media-providers/:providerId/models/3d/definitions/:modelId', {
+      params: { providerId, modelId },
+      body: { revision, reset },
+    }),
+  )
 }
 
 export function saveSeedanceKey(providerId: string, apiKey: string) {
@@ -150,8 +166,4 @@ export function deleteElevenLabsCredential(): Promise<void> {
 export function listAudioProviderVoices(provider: string, { search, pageToken }: VoiceQuery = {}) {
   const query = { search: search?.trim() || undefined, pageToken }
   return request('GET /audio-providers/:provider/voices', { params: { provider }, query })
-}
-
-function pluginModels(providerId: string, kind: PluginMediaKind) {
-  return route`/plugin-media-providers/${providerId}/models/${kind}`
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writePlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { startStudioService, startStudioVendor, STUDIO_KEY } from '../../support/studio-vendor.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 import { goToSettings, openSettings } from './settings-window.ts'
@@ -58,4 +59,48 @@ test("a plugin's provider takes and loses its key, and its theme replaces the pa
   expect(await accent()).toBe('#1a5c1a')
   await page.getByRole('radio', { name: 'Warm' }).click()
   expect(await accent()).not.toBe('#1a5c1a')
+})
+
+test("a plugin's media models are listed, turned on, edited and restored", async () => {
+  await using studio = await startStudioVendor()
+  const service = await startStudioService(studio, STUDIO_KEY)
+  const { page, errors } = await openSettings(app, 'providers', { service })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const model = (name: string) => page.getByRole('checkbox', { name: `Enable ${name}` })
+  const imageModels = async () => (await service.call('GET /image-models/catalog')).models.map(({ id }) => id)
+
+  await button('Manage Studio').click()
+  await page.getByText('42 credits').waitFor()
+  await button('Load models').click()
+  await page.getByText('1 model was left out because the plugin described it incompletely.').waitFor()
+  await model('Sketcher').click()
+  await model('Flipbook').click()
+  await expect.poll(imageModels).toEqual(['painter', 'sketcher'])
+
+  await button('Edit Sculptor').click()
+  await page.getByLabel('Default face count').fill('700000')
+  await button('Save').last().click()
+  await page.getByRole('alert').getByText('needs min ≤ default and presets ≤ max').waitFor()
+  await page.getByLabel('Default face count').fill('7000')
+  await page.getByLabel('Display name').fill('Carver')
+  expect(await accessibilityProblems(page, 'main')).toEqual([])
+  await button('Save').last().click()
+  await expect
+    .poll(() => button('Edit Carver').evaluate((each) => each === document.activeElement))
+    .toBe(true)
+  expect((await service.call('GET /model3d-models/catalog')).models[0]).toMatchObject({
+    name: 'Carver',
+    polycount: { default: 7000 },
+  })
+  await button('Edit Carver').click()
+  await button('Restore official settings').click()
+  await button('Edit Sculptor').waitFor()
+
+  await button('Add model').click()
+  await page.getByLabel('Model ID').fill('sculptor-2')
+  await button('Add').click()
+  await button('Delete sculptor-2').click()
+  await button('Delete').click()
+  await expect.poll(() => button('Delete sculptor-2').count()).toBe(0)
+  expect(errors).toEqual([])
 })

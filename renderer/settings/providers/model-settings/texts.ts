@@ -40,6 +40,7 @@ addTexts({
     commas: ['Separate values with commas.', '多个值用逗号分隔。'],
     defaultPolycount: ['Default face count', '默认面数'],
     durations: ['Durations in seconds', '时长（秒）'],
+    generates: ['Generates', '生成方式'],
     generationDefaults: ['Generate by default with', '默认生成'],
     imageAspectRatios: ['Image aspect ratios', '图像宽高比'],
     imageOutputFormat: ['Image format', '图像格式'],

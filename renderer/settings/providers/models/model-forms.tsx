@@ -220,7 +220,7 @@ interface ModelFormFooterProps {
   children: ReactNode
 }
 
-function ModelFormFooter({ submit, busy, canSubmit, onCancel, children }: ModelFormFooterProps) {
+export function ModelFormFooter({ submit, busy, canSubmit, onCancel, children }: ModelFormFooterProps) {
   return (
     <div className="provider-form-footer">
       {children}

@@ -63,9 +63,26 @@ addTexts({
     audioModels: ['Audio models', '音频模型'],
     imageModels: ['Image models', '图像模型'],
     loadingModels: ['Loading models', '正在加载模型'],
+    model3DModels: ['3D models', '3D 模型'],
     noAudioModels: ['No audio models are available.', '没有可用的音频模型。'],
     noImageModels: ['No image models are available.', '没有可用的图像模型。'],
     noVideoModels: ['No video models are available.', '没有可用的视频模型。'],
     videoModels: ['Video models', '视频模型'],
+    mediaModels: {
+      hint: [
+        'Models that are on appear in model menus. Load {{name}}’s models to turn on more.',
+        '已启用的模型会出现在模型菜单中。加载 {{name}} 的模型即可启用更多。',
+      ],
+      load: ['Load models', '加载模型'],
+      loadTitle: ['List the models {{name}} offers', '列出 {{name}} 提供的模型'],
+      skipped_one: [
+        '{{count}} model was left out because the plugin described it incompletely.',
+        '{{count}} 个模型因插件描述不完整而未列出。',
+      ],
+      skipped_other: [
+        '{{count}} models were left out because the plugin described them incompletely.',
+        '{{count}} 个模型因插件描述不完整而未列出。',
+      ],
+    },
   },
 })

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
+import { PLUGIN_MEDIA_KINDS } from '#shared/plugins/manifest/index.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
@@ -7,6 +8,7 @@ import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { SettingsGroup, SettingsNote } from '../../settings-layout.tsx'
 import { ValueRow } from '../form-parts.tsx'
+import { MediaModelList } from '../models/media-model-list.tsx'
 import { ProviderModelList } from '../models/provider-model-list.tsx'
 import { savePluginProviderKey, useProviderList } from '../provider-records.ts'
 import {
@@ -90,6 +92,15 @@ export function PluginProviderPage({ provider, onBack }: PluginProviderPageProps
         <ProviderModelList key={revision} providerId={id} />
       )}
       {configured && enabled && model3dBalance && <KeyBalance providerId={id} />}
+      {configured &&
+        PLUGIN_MEDIA_KINDS.filter((kind) => capabilities.includes(kind)).map((kind) => (
+          <MediaModelList
+            key={`${kind} ${revision}`}
+            providerId={id}
+            providerName={provider.name}
+            kind={kind}
+          />
+        ))}
     </>
   )
 }
