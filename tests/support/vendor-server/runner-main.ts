@@ -22,7 +22,15 @@ await activateNetworkProxy(networkSettings.runtime())
 const { log } = createHttpServer()
 const agentDirectory = join(dataDirectory, 'agent')
 const services = createServices(
-  { version: '0', root: dataDirectory, environment, dataDirectory, agentDirectory, networkSettings },
+  {
+    version: '0',
+    root: dataDirectory,
+    environment,
+    dataDirectory,
+    agentDirectory,
+    networkSettings,
+    bundledPluginsDirectory: environment.BRIVALTO_BUNDLED_PLUGINS_DIR,
+  },
   log,
 )
 await loadServices(services, log)
@@ -33,6 +41,10 @@ const project = projects.list()[0] ?? (await projects.create('Fox'))
 const commands = {
   async connect(apiKey: string) {
     for (const vendor of MODEL3D_PROTOCOLS) await services.models.vendorKeys[vendor].update(apiKey)
+  },
+  async connectPlugin(id: string, apiKey: string) {
+    await services.plugins.services.setEveryProject(id, true)
+    await services.plugins.services.configure(id, { apiKey })
   },
   addFile: (name: string, bytes: Uint8Array) => writeFile(join(project.workspacePath, name), bytes),
   /** Generates and saves the asset, as a canvas job does. */

@@ -5,7 +5,10 @@ import type { VendorServer } from './index.ts'
 import type { RunnerCommands } from './runner-main.ts'
 
 /** The tool runner in a process of its own, to kill or to measure. Start it with `await using`. */
-export async function startRunnerProcess(dataDirectory: string, vendors: VendorServer) {
+export async function startRunnerProcess(
+  dataDirectory: string,
+  vendors: Pick<VendorServer, 'serviceOptions'>,
+) {
   const isolated = isolatedEnvironment((await vendors.serviceOptions(dataDirectory)).environment)
   const child = fork(new URL('runner-main.ts', import.meta.url), [dataDirectory], {
     env: isolated.environment,
