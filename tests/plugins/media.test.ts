@@ -78,6 +78,12 @@ test(
       balance: 42,
       frozen: 1,
     })
+    expect(
+      await service.call('GET /audio-providers/:provider/voices', {
+        params: { provider: STUDIO },
+        query: {},
+      }),
+    ).toEqual({ voices: [{ id: 'fox', name: 'Fox' }] })
     await service.stop()
     const entries = await readdir(service.dataDirectory, { recursive: true, withFileTypes: true })
     for (const entry of entries.filter((each) => each.isFile()))

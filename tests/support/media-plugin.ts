@@ -38,9 +38,10 @@ export async function startMediaPlugin({ media, adapter, answer, dataDirectory }
       values: { secret: () => state.key, view: () => ({}) },
     },
     dataDirectory: directory,
-    request: async (url, init = {}) => {
-      requests.push(`${init.method ?? 'GET'} ${new URL(String(url)).pathname}`)
-      return (await answer?.(String(url), init)) ?? new Response(null, { status: 404 })
+    request: async (input, init = {}) => {
+      const { method, url } = new Request(input, { method: init.method })
+      requests.push(`${method} ${new URL(url).pathname}`)
+      return (await answer?.(url, init)) ?? new Response(null, { status: 404 })
     },
     log: { info: (_fields: object, line: string) => void log.push(line) } as never,
     mediaTools: { withMediaTask: (run) => run(), composeGif: () => Promise.reject(new Error('No FFmpeg')) },

@@ -18,7 +18,7 @@ async function setUp(
   const network = new AdapterNetwork(
     { everyProject: async () => [], values: { secret: () => KEY, view: () => ({}) } },
     async (url, init = {}) => {
-      sent.push([String(url), init])
+      sent.push([new Request(url).url, init])
       return answer(init)
     },
   )
