@@ -4,8 +4,8 @@ import { draftEntries, draftKey, keepAside, noteDraftRefused, type DraftPlace } 
 interface DraftFormat<Draft> {
   /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
   parse: (entry: unknown) => Draft | undefined
-  /** What makes an entry replace another: its document, table or writer. The entry may be another window's, and unchecked. */
-  idOf: (entry: unknown) => unknown
+  /** What a draft is of, where only one of several windows' drafts of the same thing can be restored. */
+  idOf?: (draft: Draft) => string
 }
 
 /**
@@ -27,19 +27,25 @@ export class DraftStorage<Draft> {
     this.#format = format
   }
 
-  /** Reads the stored drafts. From now on they are this editor's: `write` drops those that it isn't given again. */
+  /**
+   * Reads the stored drafts, the last written first. From now on they are this editor's: `write` drops those that it
+   * isn't given again. What can't be restored is set aside for the person.
+   */
   takeOver(): Draft[] {
     const stored = draftEntries(readStored(this.#key))
     const drafts: Draft[] = []
+    const ids = new Set<string | undefined>()
     const usable: string[] = []
     const unusable: string[] = []
     for (const entry of stored) {
       const text = JSON.stringify(entry)
       const draft = this.#parse(entry)
-      if (draft === undefined) {
+      const id = draft && (this.#format.idOf?.(draft) ?? text)
+      if (draft === undefined || ids.has(id)) {
         unusable.push(text)
         continue
       }
+      ids.add(id)
       drafts.push(draft)
       usable.push(text)
     }
@@ -54,19 +60,17 @@ export class DraftStorage<Draft> {
 
   /** Replaces this editor's entries. Tells whether storage took them. */
   write(drafts: readonly Draft[]): boolean {
-    const { idOf } = this.#format
     const stored = readStored(this.#key)
-    const ids = new Set(drafts.map(idOf))
+    const own = new Set(drafts.map((draft) => JSON.stringify(draft)))
+    const replaced = own.union(this.#own)
     const foreign = (stored === this.#onlyOwn ? [] : draftEntries(stored))
-      .filter((entry) => !ids.has(idOf(entry)))
       .map((entry) => JSON.stringify(entry))
-      .filter((text) => !this.#own.has(text))
-    const own = drafts.map((draft) => JSON.stringify(draft))
+      .filter((text) => !replaced.has(text))
 
     const text = this.#text([...own, ...foreign])
     const written = text === stored || writeStored(this.#key, text)
     if (written) {
-      this.#own = new Set(own)
+      this.#own = own
       this.#onlyOwn = foreign.length === 0 ? text : undefined
     }
     noteDraftRefused(this.#place, !written && drafts.length > 0)

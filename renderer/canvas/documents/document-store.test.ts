@@ -81,6 +81,16 @@ test('a draft outlives its window, and a window with nothing unsaved leaves it a
   expect((await openWindow()).shown()).toBe('ONE\ntwo\nTHREE\n')
 })
 
+test('two windows closed with unsaved text of one document both keep it: the newer is restored', async () => {
+  const { store, openWindow } = await openDocument()
+  const other = await openWindow()
+  store.type('older')
+  other.type('newer')
+  expect((await openWindow()).shown()).toBe('newer')
+  const setAside = [...stored].filter(([key]) => key.startsWith('canvas-unsaved:'))
+  expect(setAside).toEqual([[expect.any(String), expect.stringContaining('older')]])
+})
+
 test('unsaved text whose file is gone stays until it is discarded', async () => {
   const { store, file } = await openDocument()
   store.type('mine')

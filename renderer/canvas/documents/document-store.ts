@@ -78,7 +78,7 @@ export class CanvasDocumentStore {
     this.#version = getWorkspaceVersion(projectId)
     this.#drafts = new DraftStorage(
       { kind: 'documents', projectId, version: this.#version },
-      { parse: parseDraft, idOf: (entry) => asRecord(asRecord(entry).local).id },
+      { parse: parseDraft, idOf: ({ local }) => local.id },
     )
     this.state = createStore<DocumentState>(() => ({
       saving: false,

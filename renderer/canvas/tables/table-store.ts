@@ -74,7 +74,7 @@ export class CanvasTableStore {
     this.generations = readTableGenerations(this.#generationsKey)
     this.#drafts = new DraftStorage(
       { kind: 'tables', projectId, version: this.#version },
-      { parse: parseDraft, idOf: (entry) => asRecord(asRecord(entry).local).id },
+      { parse: parseDraft, idOf: ({ local }) => local.id },
     )
     this.#pendingDrafts = new Map(this.#drafts.takeOver().map((draft) => [draft.local.id, draft]))
   }

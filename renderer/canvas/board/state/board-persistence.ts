@@ -34,8 +34,6 @@ interface Stored {
 }
 
 interface Draft {
-  /** The editor that wrote it. Two windows with the same board each have their own entry. */
-  writer: unknown
   base: Board
   local: Board
   /** See `#unanswered`. */
@@ -54,7 +52,6 @@ interface BoardPersistenceNeeds {
 export class BoardPersistence {
   readonly version: string
   readonly #needs: BoardPersistenceNeeds
-  readonly #writer = crypto.randomUUID()
   readonly #drafts: DraftStorage<Draft>
   /** What the editor's board descends from. It moves on only when the editor is handed the merged board. */
   #stored: Stored | undefined
@@ -68,7 +65,7 @@ export class BoardPersistence {
     this.version = getWorkspaceVersion(projectId)
     this.#drafts = new DraftStorage(
       { kind: 'board', projectId, boardId, version: this.version },
-      { parse: parseDraft, idOf: (entry) => asRecord(entry).writer },
+      { parse: parseDraft },
     )
   }
 
@@ -98,7 +95,7 @@ export class BoardPersistence {
   keepDraft(local: Board) {
     const base = this.#conflict?.base ?? this.#loaded.board
     const isUnsaved = this.#conflict || this.#unanswered.length > 0 || !sameContent(base, local)
-    this.#drafts.write(isUnsaved ? [{ writer: this.#writer, base, local, sent: this.#unanswered }] : [])
+    this.#drafts.write(isUnsaved ? [{ base, local, sent: this.#unanswered }] : [])
   }
 
   /** Gives the board as stored: the very same object unless someone else's changes were merged in. */
@@ -247,7 +244,7 @@ export class BoardPersistence {
 }
 
 /** Gives `undefined` when both sides changed the same thing. */
-function mergeInto(remote: Board, { base, local, sent }: Omit<Draft, 'writer'>) {
+function mergeInto(remote: Board, { base, local, sent }: Draft) {
   const isOwnSave = sent.length > 0 && sent.includes(changeHash(base, remote))
   return isOwnSave || sameContent(base, remote) ? local : mergeCanvasDocument(base, local, remote)
 }
@@ -266,10 +263,10 @@ function changeHash(base: Board, { nodes, edges, viewport }: Board) {
 }
 
 function parseDraft(entry: unknown): Draft | undefined {
-  const { writer, base, local, sent } = asRecord(entry)
+  const { base, local, sent } = asRecord(entry)
   const [first, second] = [base, local].map(upgrade)
   if (!isAssetCanvasDocument(first) || !isAssetCanvasDocument(second)) return undefined
-  return { writer, base: first, local: second, sent: asList(sent) }
+  return { base: first, local: second, sent: asList(sent) }
 }
 
 /** A draft may be from an older version of the application. Throws on what is no board at all. */
