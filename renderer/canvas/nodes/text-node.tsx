@@ -6,7 +6,7 @@ import type { TextEffort } from '../model/editor-node.ts'
 import type { NodeViewData, NodeViewProps } from '../model/node-views.ts'
 import { effortOf } from '../rules/text-effort.ts'
 import { ImeTextArea } from './chrome/ime-text.tsx'
-import { NodeHeader, NodeSizeButtons } from './chrome/node-header.tsx'
+import { FailureMark, NodeHeader, NodeSizeButtons, unsaidFailure } from './chrome/node-header.tsx'
 import { NodePort } from './chrome/node-port.tsx'
 import { ReferenceChipList } from './chrome/reference-chip.tsx'
 import { TextComposer } from './chrome/text-composer.tsx'
@@ -16,6 +16,7 @@ import './texts.ts'
 
 export function TextNode({ data, selected }: NodeViewProps<'text'>) {
   const { textRuntime: runtime, resizeRuntime } = data
+  const failure = unsaidFailure(data, runtime)
   return (
     <>
       {selected && <NodeResizeHandle selected runtime={resizeRuntime} />}
@@ -24,7 +25,12 @@ export function TextNode({ data, selected }: NodeViewProps<'text'>) {
           icon={runtime.generating ? SpinnerIcon : NODE_ICONS.text}
           label={t('assetCanvas.node.text')}
           details={data.nodeDetails}
-          trailing={<NodeSizeButtons runtime={resizeRuntime} />}
+          trailing={
+            <>
+              <NodeSizeButtons runtime={resizeRuntime} />
+              {failure && <FailureMark error={failure} />}
+            </>
+          }
         />
         <ImeTextArea
           className={classes('canvas-text-output', selected && 'nodrag nowheel')}

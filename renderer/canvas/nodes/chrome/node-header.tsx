@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type ComponentType, type KeyboardEvent, ty
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
+  AlertIcon,
   ChevronLeftIcon,
   ChevronRightIcon,
   EditIcon,
@@ -11,7 +12,7 @@ import {
 } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
-import type { NodeDetails, ResizeRuntime } from '../../model/node-views.ts'
+import type { CommonViewData, NodeDetails, ResizeRuntime, RunState } from '../../model/node-views.ts'
 import './chrome.css'
 import { isComposingKey } from './ime-text.tsx'
 import './texts.ts'
@@ -167,6 +168,20 @@ export function VersionStepper({ index, count, show }: NonNullable<NodeDetails['
       >
         <ChevronRightIcon size="xs" />
       </IconButton>
+    </span>
+  )
+}
+
+/** Why the node's last run failed, while neither its panel nor its status says so. */
+export function unsaidFailure({ panelOpen, nodeDetails }: CommonViewData, { error }: RunState) {
+  return panelOpen || nodeDetails.status ? undefined : error
+}
+
+/** Without it a failed node would look like one that never ran. */
+export function FailureMark({ error }: { error: string }) {
+  return (
+    <span className="canvas-node-failure" title={error}>
+      <AlertIcon size="sm" role="img" aria-hidden={false} aria-label={error} />
     </span>
   )
 }

@@ -1,11 +1,10 @@
 import type { ReactNode } from 'react'
 import { t } from '../../../i18n/translate.ts'
-import { AlertIcon } from '../../../ui/icons/icon-set.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import '../../../widgets/media/texts.ts'
 import type { CommonViewData, RunState } from '../../model/node-views.ts'
 import { ImeTextArea } from '../chrome/ime-text.tsx'
-import { NodeHeader } from '../chrome/node-header.tsx'
+import { FailureMark, NodeHeader, unsaidFailure } from '../chrome/node-header.tsx'
 import { NodePort } from '../chrome/node-port.tsx'
 import { PromptComposer, RunButton } from '../chrome/prompt-composer.tsx'
 import { MEDIA_ICONS } from '../node-icons.ts'
@@ -51,6 +50,7 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
   const ratio = kind === 'audio' ? 16 / 9 : (data.assetAspectRatio ?? aspectRatioValue(props.aspectRatio))
   const aspect = useMediaAspect(preview.url, ratio)
 
+  const failure = unsaidFailure(data, runtime)
   const stage = () => {
     if (preview.url) {
       const mediaLabel = t(MEDIA_LABELS[kind] ?? `assetCanvas.media.${kind}.label`)
@@ -69,11 +69,14 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
     if (assetId) return <AssetPlaceholder icon={icon} preview={preview} />
     return (
       <StageMessage icon={icon} title={t(`assetCanvas.media.${kind}.none`)}>
-        {kind !== 'audio' && <span>{props.emptyHint ?? defaultHint(kind)}</span>}
+        {failure ? (
+          <span className="canvas-stage-failure">{failure}</span>
+        ) : (
+          kind !== 'audio' && <span>{props.emptyHint ?? defaultHint(kind)}</span>
+        )}
       </StageMessage>
     )
   }
-  const failure = !panelOpen && !data.nodeDetails.status && runtime.error
   return (
     <div
       className={classes('canvas-media-node', `is-${type}`, selected && 'is-selected')}
@@ -83,7 +86,7 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
         icon={icon}
         label={label}
         details={data.nodeDetails}
-        trailing={failure && !data.nodeDetails.status && <FailureMark error={failure} />}
+        trailing={failure && <FailureMark error={failure} />}
       />
       <div className="canvas-node-body">
         <div
@@ -104,15 +107,6 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
 
 function defaultHint(kind: GeneratedKind) {
   return t(kind === 'animation' ? 'assetCanvas.hint.humanoid' : `assetCanvas.media.${kind}.describe`)
-}
-
-/** The error itself is in the panel; without this a failed node would look like one that never ran. */
-function FailureMark({ error }: { error: string }) {
-  return (
-    <span className="canvas-node-failure" title={error}>
-      <AlertIcon size="sm" role="img" aria-hidden={false} aria-label={error} />
-    </span>
-  )
 }
 
 function GeneratingStatus({ kind }: { kind: GeneratedKind }) {
