@@ -17,9 +17,8 @@ export function usePanelInView(session: BoardSession) {
     if (nodeId === undefined) return
     const reveal = (panel: Element) => {
       const surface = session.surface!
-      const { menu, portMenu } = session.state
       const box = panel.getBoundingClientRect()
-      if (!box.width || session.isInGesture || menu || portMenu) return
+      if (!box.width || session.isInGesture || session.state.menu) return
       const toolbar = surface.querySelector('.react-flow__panel.canvas-toolbar')!.getBoundingClientRect()
       const shift = shiftIntoView(box, surface.getBoundingClientRect(), toolbar)
       const { x, y, zoom } = flow.getViewport()
@@ -41,9 +40,10 @@ export function usePanelInView(session: BoardSession) {
   }, [session, flow, nodeId])
 }
 
-function nodeWithPanel({ nodes, suppressed }: BoardState) {
+/** Nothing while a port's menu is open, which opened the panel too: the board moves once the menu has closed. */
+function nodeWithPanel({ nodes, suppressed, portMenu }: BoardState) {
   const [only, second] = nodes.filter(({ selected }) => selected)
-  return only?.measured && !second && !suppressed.has(only.id) ? only.id : undefined
+  return only?.measured && !second && !suppressed.has(only.id) && !portMenu ? only.id : undefined
 }
 
 function onGrowth(element: HTMLElement, listener: () => void) {
