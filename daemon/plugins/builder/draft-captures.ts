@@ -30,7 +30,7 @@ export class DraftCaptures {
   async capture(setupId: string, panel: string | undefined, signal?: AbortSignal): Promise<PanelCapture> {
     const { workspaces, runs, publish } = this.#needs
     const { projectId } = await workspaces.load(setupId)
-    const draft = await runs.ofProject(projectId, { fresh: true })
+    const draft = await runs.draftRuntime(projectId, { fresh: true })
     const panels = draft?.entry.manifest.contributes?.panels ?? []
     if (!draft || panels.length === 0)
       throw new Error('The draft has no panel to see. Prepare a valid draft with a panel first')
@@ -65,7 +65,7 @@ export class DraftCaptures {
   }
 
   /** False when no capture of the workspace waits for this answer. */
-  answer(setupId: string, request: string, answer: DraftCaptureAnswer): boolean {
+  answerCapture(setupId: string, request: string, answer: DraftCaptureAnswer): boolean {
     const waiting = this.#waiting.get(request)
     if (waiting?.setupId !== setupId) return false
     this.#waiting.delete(request)

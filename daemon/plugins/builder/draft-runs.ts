@@ -10,7 +10,7 @@ import { isInside } from '../../core/files/contained-path.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { indexPluginPackage } from '../packages/index.ts'
-import { runDraft } from '../runtime/contributions/calls.ts'
+import { runDraft as callDraftCode } from '../runtime/contributions/calls.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { publisherOf } from '../runtime/store/installation.ts'
 import { draftRunKey } from './plugin-draft/draft-summary.ts'
@@ -55,13 +55,13 @@ export class DraftRuns {
   }
 
   /** `undefined` for a workspace that doesn't exist, and for a draft that doesn't pass: its view says why. */
-  async runtimeOf(id: string): Promise<DraftRuntime | undefined> {
+  async draftRuntimeOf(id: string): Promise<DraftRuntime | undefined> {
     const state = await this.#needs.workspaces.load(id).catch(() => undefined)
     return state && this.runtime(state)
   }
 
   /** The draft of the workspace that a project is. `fresh` reads it again even if that was done just now. */
-  async ofProject(projectId: string, { fresh = false } = {}): Promise<DraftRuntime | undefined> {
+  async draftRuntime(projectId: string, { fresh = false } = {}): Promise<DraftRuntime | undefined> {
     const state = await this.#needs.workspaces.ofProject(projectId)
     if (state && fresh) this.forget(state)
     return state && this.runtime(state)
@@ -85,7 +85,7 @@ export class DraftRuns {
   }
 
   /** The person allows the draft's code to run. `key` stands for what they saw it ask for. */
-  async allow(id: string, key: string): Promise<void> {
+  async allowRun(id: string, key: string): Promise<void> {
     const { workspaces, changed } = this.#needs
     const state = await workspaces.load(id)
     const runtime = await this.#fresh(state)
@@ -99,8 +99,8 @@ export class DraftRuns {
   }
 
   /** `undefined` when the draft has no such command. `isCode` is false for one that the application runs. */
-  async command(id: string, command: string) {
-    const runtime = await this.runtimeOf(id)
+  async draftCommand(id: string, command: string) {
+    const runtime = await this.draftRuntimeOf(id)
     const run = runtime?.entry.manifest.contributes?.commands?.find(
       (declared) => declared.id === command,
     )?.run
@@ -113,7 +113,7 @@ export class DraftRuns {
   }
 
   /** Why the draft's code can't run now. Asked before a run is recorded as a change. */
-  async refusal(id: string): Promise<string | undefined> {
+  async runRefusal(id: string): Promise<string | undefined> {
     const runtime = await this.#fresh(await this.#needs.workspaces.load(id))
     if (!runtime) return 'Prepare a valid draft first'
     if (!hasNativeCode(runtime)) return 'The draft has no native code to run'
@@ -123,10 +123,15 @@ export class DraftRuns {
   }
 
   /** One run at a time in a workspace, so that none ends the host of another. A run that can't begin throws. */
-  run(id: string, target: DraftRunTarget, input: unknown, signal?: AbortSignal): Promise<DraftRunOutcome> {
+  runDraft(
+    id: string,
+    target: DraftRunTarget,
+    input: unknown,
+    signal?: AbortSignal,
+  ): Promise<DraftRunOutcome> {
     return this.#queue.run(id, async () => {
       signal?.throwIfAborted()
-      const refusal = await this.refusal(id)
+      const refusal = await this.runRefusal(id)
       if (refusal !== undefined) throw new Error(refusal)
       const { plugins, workspaces } = this.#needs
       const state = await workspaces.load(id)
@@ -148,7 +153,7 @@ export class DraftRuns {
         dataFolder: workspaces.dataFolder(id),
       }
       try {
-        const result = await runDraft(entry, target, { id: plugin, input }, (called, checked) =>
+        const result = await callDraftCode(entry, target, { id: plugin, input }, (called, checked) =>
           plugins.native.callDraft(entry, { ...called, ...place, input: checked, signal }),
         )
         return { ok: true, result, log: log() }

@@ -44,8 +44,8 @@ export function createPluginBuilderServices(needs: Needs) {
 
   return {
     forPages: {
-      draft: (id) => runs.runtimeOf(id),
-      ofProject: (projectId, options) => runs.ofProject(projectId, options),
+      draft: (id) => runs.draftRuntimeOf(id),
+      ofProject: (projectId, options) => runs.draftRuntime(projectId, options),
     } satisfies PageDrafts,
 
     /** Whether a plugin id is that of a workspace's draft, valid or not. */

@@ -269,7 +269,7 @@ export class PluginDrafts {
       const copied: Draft = { ...(await inspectPluginDraft(copy)), root: copy }
       checkReviewed(copied, revision)
       const installed = await plugins.installation.installPersonal(copied.entry, {
-        before: () => this.#checkReplaced(state, copied.plugin.id),
+        before: () => this.#checkReplaced(state, copied.entry),
       })
       plugins.logs.forget(installed.id)
       state.pluginId = installed.id
@@ -282,9 +282,10 @@ export class PluginDrafts {
   }
 
   /** Nobody may lose a plugin that this workspace knows nothing of. */
-  #checkReplaced({ pluginId, baseRevision }: PluginSetupState, id: string) {
+  #checkReplaced({ pluginId, baseRevision }: PluginSetupState, { id, digest }: PluginIndexEntry) {
     const installed = this.#needs.plugins.index.get(id)
-    if (!installed) return
+    // The very same package is there already when the service was killed before the workspace noted its install.
+    if (!installed || installed.digest === digest) return
     if (pluginId !== id) throw new Error('A plugin with this name is already installed. Choose another name')
     if (installed.digest !== baseRevision)
       throw new Error('The installed plugin changed. Start a new editing workspace')

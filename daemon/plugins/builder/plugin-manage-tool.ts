@@ -91,7 +91,8 @@ export function pluginManageTool(services: Services, setupId: string): ToolDefin
     prepare: ({ input }) => prepare(input),
     test: ({ server }) => drafts.testForAgent(setupId, server ?? ''),
     logs,
-    run: async ({ input, signal }) => runs.run(setupId, draftRunInput(input), asRecord(input).input, signal),
+    run: async ({ input, signal }) =>
+      runs.runDraft(setupId, draftRunInput(input), asRecord(input).input, signal),
   }
 
   return defineTool({

@@ -22,6 +22,9 @@ import { copyPackage, removeFolder } from '../runtime/store/package-folders.ts'
 import { inspectPluginFiles, pluginDraftPath, readPluginDraftFile } from './plugin-draft/index.ts'
 import { parseSetupState, type PluginSetupState } from './setup-state.ts'
 
+/** In the name that a workspace's folder has while it is being deleted. */
+const REMOVED = '.removed-'
+
 /** What workspaces need of the projects that they are. */
 export interface BuilderProjects {
   /** Makes a project of type "plugin" on the folder. */
@@ -50,6 +53,7 @@ export class PluginSetupManager {
   #states = new Map<string, PluginSetupState>()
   #loads = new KeyedQueue()
   #writes = new KeyedQueue()
+  #hasCleaned = false
 
   constructor({ dataDirectory, plugins, projects }: Needs) {
     this.#directory = join(dataDirectory, 'plugin-setup')
@@ -116,7 +120,7 @@ export class PluginSetupManager {
         await native.stopScope(draftScope(id)).catch(() => {}) // it could still write into the workspace
         const project = this.#projects.get(state.projectId)
         if (project) await this.#projects.remove(project)
-        const leaving = `${folder}.removed-${randomUUID()}`
+        const leaving = folder + REMOVED + randomUUID()
         // Behind the last save, and in the way of the next: neither may bring the folder back.
         await this.#writes.run(id, async () => {
           await rename(folder, leaving)
@@ -159,6 +163,8 @@ export class PluginSetupManager {
 
   async states(): Promise<PluginSetupState[]> {
     const names = await readdir(this.#directory).catch(ifMissing([]))
+    if (!this.#hasCleaned) void this.#removeLeftovers(names)
+    this.#hasCleaned = true
     const loads = await Promise.allSettled(names.filter(isSetupId).map((id) => this.load(id)))
     return loads.flatMap((load) => (load.status === 'fulfilled' ? [load.value] : []))
   }
@@ -272,6 +278,12 @@ export class PluginSetupManager {
     state.checks = {}
     state.updatedAt = Date.now()
     await this.save(state)
+  }
+
+  /** Ends the removals that an earlier run of the service left half done. */
+  async #removeLeftovers(names: string[]) {
+    const leftovers = names.filter((name) => name.includes(REMOVED))
+    await Promise.allSettled(leftovers.map((name) => removeFolder(join(this.#directory, name))))
   }
 
   #folder(id: string) {

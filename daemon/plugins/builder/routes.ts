@@ -87,7 +87,7 @@ export function builderRoutes(server: HttpServer, services: Services) {
     'POST /plugins/setup-sessions/:id/allow-run',
     { body: AllowRunBody },
     async ({ params, body }) => {
-      await runs.allow(params.id, body.key).catch(alwaysRefusedAs(409))
+      await runs.allowRun(params.id, body.key).catch(alwaysRefusedAs(409))
       return drafts.draft(params.id)
     },
   )
@@ -96,7 +96,7 @@ export function builderRoutes(server: HttpServer, services: Services) {
     'POST /plugins/setup-sessions/:id/captures/:request',
     { body: DraftCaptureAnswer, bodyLimit: CAPTURE_BODY_LIMIT },
     ({ params, body }) => {
-      if (!captures.answer(params.id, params.request, body))
+      if (!captures.answerCapture(params.id, params.request, body))
         throw new RequestError(404, 'No capture is waiting for this answer')
     },
   )

@@ -42,12 +42,12 @@ export function draftRunRoutes(server: HttpServer, { workspaces, runs, writes, p
 
   /** Before anything is recorded, so that a run which can't happen takes no snapshot. */
   async function refuseRun(id: string) {
-    const refusal = await runs.refusal(id).catch(errorMessage)
+    const refusal = await runs.runRefusal(id).catch(errorMessage)
     if (refusal !== undefined) throw new RequestError(409, refusal)
   }
 
   async function run(id: string, target: DraftRunTarget, input: unknown, signal: AbortSignal) {
-    const outcome = await runs.run(id, target, input, signal)
+    const outcome = await runs.runDraft(id, target, input, signal)
     if (!outcome.ok) throw new DraftRunFailure(outcome)
     return { ...outcome, result: outcome.result ?? null }
   }
@@ -58,7 +58,7 @@ export function draftRunRoutes(server: HttpServer, { workspaces, runs, writes, p
     { body: DraftCommandBody },
     async ({ params: { id }, body: { command, input } }, reply) => {
       const project = await projectOf(id)
-      const declared = await runs.command(id, command)
+      const declared = await runs.draftCommand(id, command)
       if (!declared) throw new RequestError(404, `The draft has no command ${command}`)
       if (!declared.isCode) throw new RequestError(409, `${command} runs in the app, not in the draft's code`)
       await refuseRun(id)
