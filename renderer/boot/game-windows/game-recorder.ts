@@ -76,9 +76,10 @@ async function startRecording(settings: RecordingSettings) {
 async function chooseEncoding({ bitrate, maxEdge }: RecordingSettings) {
   const picture = { width: maxEdge, height: maxEdge, quality: new Quality({ bitrate }) }
   for (const encoding of ENCODINGS) {
+    // Sound first: for a picture the browser sets up a whole encoder, which holds up the page.
     const isUsable =
-      (await canEncodeVideo(encoding.video, picture)) &&
-      (await canEncodeAudio(encoding.audio, { quality: new Quality({ bitrate: AUDIO_BITRATE }) }))
+      (await canEncodeAudio(encoding.audio, { quality: new Quality({ bitrate: AUDIO_BITRATE }) })) &&
+      (await canEncodeVideo(encoding.video, picture))
     if (isUsable) return encoding
   }
   throw new Error("This computer can't encode video.")
@@ -93,6 +94,8 @@ async function record(
   const [sound] = capture.getAudioTracks()
   if (!picture) throw new Error('The game could not be captured.')
 
+  // Until the encoder runs, which takes seconds on a busy machine, all but the first frames are dropped.
+  const encoderReady = Promise.withResolvers<void>()
   const file = new WritableStream<StreamTargetChunk>({ write: ({ data }) => brivaltoRecorder.chunk(data) })
   const output = new Output({
     format: encoding.format(),
@@ -105,6 +108,7 @@ async function record(
       quality: new Quality({ bitrate }),
       keyFrameInterval: KEY_FRAME_SECONDS,
       sizeChangeBehavior: 'contain',
+      onEncodedPacket: () => encoderReady.resolve(),
     },
     { frameRate },
   )
@@ -123,6 +127,7 @@ async function record(
   const end = async () => {
     if (finish !== end) return
     finish = undefined
+    encoderReady.resolve()
     const seconds = (performance.now() - startedAt) / 1000
     try {
       await output.finalize()
@@ -135,6 +140,7 @@ async function record(
   const fail = (error: Error) => {
     if (finish !== end) return
     finish = undefined
+    encoderReady.resolve()
     brivaltoRecorder.failed(error.message)
     void output.cancel().catch(() => {}) // what it has written is thrown away anyway
     stopCapture(capture)
@@ -144,6 +150,7 @@ async function record(
   picture.addEventListener('ended', () => void end())
   await output.start()
   startedAt = performance.now()
+  await encoderReady.promise
 }
 
 function stopCapture(capture: MediaStream) {
