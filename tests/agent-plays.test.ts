@@ -19,9 +19,6 @@ import { temporaryFolder } from './support/temporary-folder.ts'
 /** What the interface's page has. */
 declare const brivaltoDesktop: Required<DesktopBridge>
 
-/** A recording is encoded in real time, so a machine without a spare core drops nearly all its frames. */
-const RECORDS = { timeout: 75_000, retry: { count: 2, condition: /^recorded / } }
-
 const IN_WEBGL = `const gl = canvas.getContext('webgl')
   gl.enable(gl.SCISSOR_TEST), gl.scissor(x, 100, 100, 100), gl.clearColor(1, pulse, 0, 1), gl.clear(gl.COLOR_BUFFER_BIT)`
 /** Without a GPU, only the headless browser has WebGL. */
@@ -106,7 +103,7 @@ async function expectMovingPictureWithSound(path: string, size: { width: number;
   expect(last(/mean_volume: (\S+)/g), 'recorded decibels').toBeGreaterThan(-30)
 }
 
-test('beside a plain tab, an agent writes a game, plays it, sees it and records it', RECORDS, async () => {
+test('beside a plain tab, an agent writes a game, plays it, sees it and records it', async () => {
   const [dataDirectory, temporary] = [await temporaryFolder(), await temporaryFolder()]
   await fetch(inject('interfaceUrl')) // waits for the run's one build
   await using application = await startApplication(dataDirectory, undefined, { TMPDIR: temporary })
@@ -144,7 +141,7 @@ test('beside a plain tab, an agent writes a game, plays it, sees it and records 
   expect(await turn([play('inspect')])).toEqual(['Game session does not belong to this conversation'])
 })
 
-test('the person watches the agent play, then plays and records in a window', RECORDS, async () => {
+test('the person watches the agent play, then plays and records in a window', async () => {
   const dataDirectory = await temporaryFolder()
   await fetch(inject('interfaceUrl'))
   using display = await startDisplay()

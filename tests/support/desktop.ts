@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { chromium } from 'playwright-core'
+import { onTestFinished, TestRunner } from 'vitest'
 import { ifMissing } from '../../daemon/core/files/if-missing.ts'
 import { availablePort } from '../../daemon/core/http/loopback.ts'
 import { findBrowser } from '../../desktop/platform/chromium/find-program.ts'
@@ -26,7 +27,7 @@ export async function startDisplay() {
   const env = { PATH: process.env.PATH, DISPLAY: name, HOME: '/nonexistent' }
   const manager = spawn('openbox', ['--startup', 'echo ready'], { env, stdio: ['ignore', 'pipe', 'ignore'] })
   await once(manager.stdout, 'data')
-  return {
+  const display = {
     name,
     xdotool: async (...args: string[]) => (await promisify(execFile)('xdotool', args, { env })).stdout.trim(),
     [Symbol.dispose]() {
@@ -34,6 +35,8 @@ export async function startDisplay() {
       server.kill()
     },
   }
+  endWithTest(() => display[Symbol.dispose]())
+  return display
 }
 
 /**
@@ -72,7 +75,7 @@ export async function startApplication(
     }
     return pattern.exec(output)![1] ?? ''
   }
-  return {
+  const application = {
     shell,
     exited,
     printed,
@@ -94,6 +97,13 @@ export async function startApplication(
       isolated[Symbol.dispose]()
     },
   }
+  endWithTest(() => application[Symbol.asyncDispose]())
+  return application
+}
+
+/** A test that times out never disposes of what it started, which would go on and slow down all later ones. */
+function endWithTest(end: () => Promise<void> | void) {
+  if (TestRunner.getCurrentTest()) onTestFinished(end)
 }
 
 /** Stand-ins for the machine: a browser that a test can look into through a port, and a system browser that keeps a list. */
