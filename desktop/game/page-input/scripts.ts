@@ -41,6 +41,8 @@ export function targetHelpers() {
   const MAX_ELEMENTS = 100
   const MAX_TEXT = 4000
   const MAX_TEXT_PIECE = 1000
+  /** What a target may name. */
+  const MAX_ATTRIBUTE = 200
   const ROLES: Record<string, string> = {
     a: 'link',
     button: 'button',
@@ -120,10 +122,10 @@ export function targetHelpers() {
     return [...visible].map((element, index) => ({
       index,
       tag: element.localName.toLowerCase(),
-      role: roleFor(element) || undefined,
+      role: roleFor(element).slice(0, MAX_ATTRIBUTE) || undefined,
       name: clean(nameFor(element)) || undefined,
       text: clean(textOf(element)) || undefined,
-      testId: element.getAttribute('data-testid') || undefined,
+      testId: element.getAttribute('data-testid')?.slice(0, MAX_ATTRIBUTE) || undefined,
       disabled: ('disabled' in element && element.disabled === true) || element.ariaDisabled === 'true',
       box: boxOf(element),
     }))

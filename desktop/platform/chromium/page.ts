@@ -109,6 +109,10 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     }))
   }
 
+  hasFrame(id: string) {
+    return this.#frames.has(id)
+  }
+
   async forEachSession(prepare: (session: Session) => Promise<unknown>) {
     this.#preparations.push(prepare)
     await prepare(this.devtools)

@@ -8,8 +8,9 @@ import {
   WebContentsView,
   type MenuItemConstructorOptions,
   type Session,
+  type WebContents,
 } from 'electron'
-import { reserveDownloadPath } from '../download-path.ts'
+import { MAX_UNASKED_DOWNLOADS, reserveDownloadPath } from '../download-path.ts'
 import type { MenuItem } from '../index.ts'
 import type { WebTab, WebTabEvents, WebTabRules, WebTabs } from '../web-tab.ts'
 import { ElectronPage, SANDBOXED } from './page.ts'
@@ -39,7 +40,11 @@ function prepareSession() {
   const storage = session.fromPartition(BROWSER_PARTITION)
   // Some sites turn away embedded browsers.
   storage.setUserAgent(storage.getUserAgent().replace(/ (Electron|Brivalto[\w-]*)\/\S+/gi, ''))
-  storage.on('will-download', (_event, item) => {
+  const unasked = new WeakMap<WebContents, number>()
+  storage.on('will-download', (event, item, contents) => {
+    const count = item.hasUserGesture() ? 0 : (unasked.get(contents) ?? 0) + 1
+    unasked.set(contents, count)
+    if (count > MAX_UNASKED_DOWNLOADS) return event.preventDefault()
     try {
       const path = reserveDownloadPath(app.getPath('downloads'), item.getFilename())
       item.setSavePath(path)

@@ -2,17 +2,25 @@ import { copyFile, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
-import type { DevToolsSession } from '../../devtools.ts'
+import { ignoreClosedTarget, type DevToolsSession } from '../../devtools.ts'
 import { reserveDownloadPath } from '../../download-path.ts'
+
+interface DownloadRules {
+  mayStart: (frameId: string) => boolean
+  onEnd: (name: string, isSaved: boolean) => void
+}
 
 /** The browser would overwrite a file of the same name, so it downloads into `staging` and we choose the name. */
 export async function saveDownloads(
   browser: DevToolsSession,
   staging: string,
-  onEnd: (name: string, isSaved: boolean) => void,
+  { mayStart, onEnd }: DownloadRules,
 ) {
   const names = new Map<string, string>()
-  browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => names.set(guid, suggestedFilename))
+  browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
+    if (mayStart(frameId)) names.set(guid, suggestedFilename)
+    else browser.send('Browser.cancelDownload', { guid }).catch(ignoreClosedTarget)
+  })
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
     const name = names.get(guid)
     if (name === undefined || state === 'inProgress') return

@@ -89,9 +89,11 @@ export class ChromiumWebTabs implements WebTabs {
     ])
     browser.on('page', (page, opener) => this.#sort(page, opener))
     await browser.started
-    await saveDownloads(browser.connection.root, join(this.#transfers, 'downloads'), (name, isSaved) =>
-      (this.#shownTab ?? [...this.#tabs][0])?.emit('screen', { type: 'download', name, isSaved }),
-    )
+    await saveDownloads(browser.connection.root, join(this.#transfers, 'downloads'), {
+      mayStart: (frameId) => [...this.#tabs].some((tab) => tab.hasFrame(frameId) && tab.takeDownload()),
+      onEnd: (name, isSaved) =>
+        (this.#shownTab ?? [...this.#tabs][0])?.emit('screen', { type: 'download', name, isSaved }),
+    })
     const frames = await startFrameServer(() => [...this.#tabs].map((tab) => tab.frames))
     void browser.ended.then(frames.close)
     return { browser, framesOrigin: frames.origin }

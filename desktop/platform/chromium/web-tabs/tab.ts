@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { MODIFIER_BITS, type ScreenInput, type ScreenKey } from '#shared/desktop/browser-screen.ts'
 import { ignoreClosedTarget } from '../../devtools.ts'
+import { MAX_UNASKED_DOWNLOADS } from '../../download-path.ts'
 import type { MenuItem } from '../../index.ts'
 import type { WebTab, WebTabEvents, WebTabRules } from '../../web-tab.ts'
 import type { Size } from '../../window.ts'
@@ -36,6 +37,7 @@ export class ChromiumTab extends EventEmitter<WebTabEvents> implements WebTab {
   #isVisible = false
   #isDestroyed = false
   #menu: MenuItem[] = []
+  #unaskedDownloads = 0
 
   constructor(needs: TabNeeds) {
     super()
@@ -137,6 +139,15 @@ export class ChromiumTab extends EventEmitter<WebTabEvents> implements WebTab {
     return this.#casts.some((cast) => cast.page === page)
   }
 
+  hasFrame(id: string) {
+    return this.#casts.some(({ page }) => page.hasFrame(id))
+  }
+
+  /** Counts a download that begins, and says whether it may. */
+  takeDownload() {
+    return ++this.#unaskedDownloads <= MAX_UNASKED_DOWNLOADS
+  }
+
   /** Takes a page that the browser opened for one of this tab's pages: as a popup, or only for its address. */
   adopt(page: ChromiumPage, opener: ChromiumPage) {
     const { rules } = this.#needs
@@ -225,6 +236,7 @@ export class ChromiumTab extends EventEmitter<WebTabEvents> implements WebTab {
 
   #onReport(cast: CastPage, report: PageReport) {
     if (report.type === 'refused') return this.#needs.rules.allowsNavigation(report.url, false)
+    if (report.type === 'pressed') return void (this.#unaskedDownloads = 0)
     const isOwnPage = cast === this.#casts[0]
     if (report.type === 'title') return isOwnPage && this.emit('title', report.title)
     if (report.type === 'icons') return isOwnPage && this.emit('icons', report.urls)

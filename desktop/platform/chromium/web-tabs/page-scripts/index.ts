@@ -4,6 +4,8 @@ export type PageReport =
   | { type: 'context-menu'; linkURL: string; isEditable: boolean; selectionText: string }
   /** The page wanted to go to an address that is no web page, and was stopped. */
   | { type: 'refused'; url: string }
+  /** A click or a key. */
+  | { type: 'pressed' }
   | { type: 'pointing'; cursor: string; title: string }
   | { type: 'caret'; x: number; y: number }
   | { type: 'copy'; text: string }
@@ -14,6 +16,7 @@ type Report = (report: PageReport) => void
 export const WATCHERS = [
   watchHead,
   watchNavigation,
+  watchPresses,
   watchPointer,
   watchCaret,
   watchClipboard,
@@ -57,6 +60,11 @@ function watchNavigation(report: Report) {
     event.preventDefault()
     if (window === top || event.userInitiated) report({ type: 'refused', url })
   })
+}
+
+function watchPresses(report: Report) {
+  for (const name of ['pointerdown', 'keydown'])
+    addEventListener(name, ({ isTrusted }) => isTrusted && report({ type: 'pressed' }), true)
 }
 
 function watchPointer(report: Report) {
