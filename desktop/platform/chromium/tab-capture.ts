@@ -21,14 +21,18 @@ const lendTitle = (title: string) => `{
 const RESTORE_TITLE = '{ const own = document.title; delete document.title; document.title = own }'
 
 /**
- * Holds the recorder's stream back until its frames have the game's shape again, or the time is up: a video keeps
- * the size of its first frame, and the bar slides in only after that.
+ * Tells when the recorder asks for its stream and when it has it, since the game's window shows the lent title meanwhile.
+ * The stream is then held back until its frames have the game's shape again, or the time is up: a video keeps the size
+ * of its first frame, and the bar slides in only after that.
  */
-const awaitShape = (aspectRatio: number, timeout: number) => `{
+const holdCapture = (aspectRatio: number, timeout: number) => `{
   const { mediaDevices } = navigator
-  const ask = mediaDevices.getDisplayMedia.bind(mediaDevices)
+  const getDisplayMedia = mediaDevices.getDisplayMedia.bind(mediaDevices)
+  for (const name of ['captureAsked', 'captureAllowed', 'captureEnded']) globalThis[name] = Promise.withResolvers()
   mediaDevices.getDisplayMedia = async (options) => {
-    const stream = await ask(options)
+    captureAsked.resolve()
+    await captureAllowed.promise
+    const stream = await getDisplayMedia(options).finally(captureEnded.resolve)
     const track = stream.getVideoTracks()[0].clone()
     const timer = setTimeout(() => track.stop(), ${timeout})
     for await (const frame of new MediaStreamTrackProcessor({ track }).readable) {
@@ -53,12 +57,16 @@ export function tabCapture(): PageCapture {
       const recorder = await browser.openPage({ newWindow: true, background: true, windowState: 'minimized' })
       return {
         page: recorder,
-        allowCapture: (ask) => starts.run(browser.captureTitle, () => capture(target, recorder, ask)),
+        async allowCapture(ask) {
+          const { answer } = await starts.run(browser.captureTitle, () => capture(target, recorder, ask))
+          return await answer
+        },
       }
     },
   }
 }
 
+/** Resolves once the recorder has its stream. What it does with that is `answer`. */
 async function capture<Result>(target: ChromiumPage, recorder: ChromiumPage, ask: () => Promise<Result>) {
   const inTarget = (script: string) =>
     untilAborted(target.run(script), AbortSignal.timeout(SCRIPT_TIMEOUT)).catch((cause: unknown) => {
@@ -68,9 +76,12 @@ async function capture<Result>(target: ChromiumPage, recorder: ChromiumPage, ask
     const aspectRatio = Number(await inTarget('innerWidth / innerHeight'))
     const hasGrown = await growWindow(target, SHARING_BAR_HEIGHT)
     if (hasGrown) recorder.once('closed', () => void growWindow(target, -SHARING_BAR_HEIGHT))
-    await recorder.run(awaitShape(aspectRatio, hasGrown ? SHAPE_TIMEOUT : SHARING_BAR_SLIDE))
+    await recorder.run(holdCapture(aspectRatio, hasGrown ? SHAPE_TIMEOUT : SHARING_BAR_SLIDE))
+    const answer = ask()
+    await Promise.race([answer, recorder.run('captureAsked.promise')])
     await inTarget(lendTitle(target.browser.captureTitle))
-    return await ask()
+    await Promise.race([answer, recorder.run('captureAllowed.resolve(), captureEnded.promise')])
+    return { answer }
   } finally {
     await inTarget(RESTORE_TITLE).catch(ignoreClosedTarget)
   }

@@ -32,6 +32,7 @@ interface RecordingSettings {
 const AUDIO_BITRATE = 128_000
 const KEY_FRAME_SECONDS = 2
 const CHUNK_BYTES = 1_048_576
+const CHECKED_EDGE = 320
 
 /** Both formats are append-only, so the file is playable at every moment. */
 const ENCODINGS = [
@@ -73,10 +74,10 @@ async function startRecording(settings: RecordingSettings) {
   }
 }
 
-async function chooseEncoding({ bitrate, maxEdge }: RecordingSettings) {
-  const picture = { width: maxEdge, height: maxEdge, quality: new Quality({ bitrate }) }
+/** Sound is asked about first, and a small picture: to answer for one, the browser sets up a whole encoder. */
+async function chooseEncoding({ bitrate }: RecordingSettings) {
+  const picture = { width: CHECKED_EDGE, height: CHECKED_EDGE, quality: new Quality({ bitrate }) }
   for (const encoding of ENCODINGS) {
-    // Sound first: for a picture the browser sets up a whole encoder, which holds up the page.
     const isUsable =
       (await canEncodeAudio(encoding.audio, { quality: new Quality({ bitrate: AUDIO_BITRATE }) })) &&
       (await canEncodeVideo(encoding.video, picture))

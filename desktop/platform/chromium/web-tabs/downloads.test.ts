@@ -41,7 +41,7 @@ test('a page that floods the person with downloads is stopped, until it is click
     popupOpened: () => {},
     openLink: () => {},
   })
-  tab.setBounds({ x: 0, y: 0, width: 800, height: 600 })
+  tab.setBounds(screen)
   tab.setVisible(true)
   const titles: string[] = []
   tab.on('title', (title) => titles.push(title))
