@@ -50,7 +50,7 @@ type ManagerHooks = Required<
   >
 >
 
-interface Needs extends ManagerHooks, AwaitedHooks {
+interface Needs extends ManagerHooks {
   dataDirectory: string
   agentDirectory: string
   events: RuntimeEventBus
@@ -73,14 +73,11 @@ interface Needs extends ManagerHooks, AwaitedHooks {
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: NonNullable<MessageIntakeServices['nameProject']>
   startPreview: NonNullable<MessageIntakeServices['startPreview']>
-  warn: (message: string, error?: unknown) => void
-}
-
-/** Hooks of subsystems that don't exist yet. Each moves to `Needs`, as required, when its subsystem arrives. */
-interface AwaitedHooks {
   designContext: NonNullable<AgentManagerOptions['designContext']>
   designDocuments: MessageIntakeServices['designDocuments']
-  pluginCreatorSkill?: () => Promise<SkillFiles>
+  /** Asked once, before the first session. */
+  pluginCreatorSkill: () => Promise<SkillFiles>
+  warn: (message: string, error?: unknown) => void
 }
 
 export type AgentServices = ReturnType<typeof createAgentServices>

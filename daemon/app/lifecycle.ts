@@ -23,7 +23,6 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),
-    agent.prepareFolder().catch(warn("Could not prepare the agent's folder")),
   ])
   await history.loadVersions()
   await services.pageFiles.load()
@@ -44,6 +43,9 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
 export function warmUp({ history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
   const prepare = async () => {
     await agent.warmUp()
+    await agent
+      .prepareFolder()
+      .catch((err: unknown) => log.warn({ err }, "Could not prepare the agent's folder"))
     await models.getModelRuntime()
     await history.checkpoints.warmUp()
     await canvas.warmUp()

@@ -191,6 +191,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins: plugins.services,
     configuration: pluginMcp.configuration,
     gitHub: options.gitHub,
+    pluginUiDirectory: options.pluginUiDirectory,
   })
 
   const multiplayer = createMultiplayerServices({ log })
@@ -327,6 +328,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
     designContext: canvas.designContext,
     designDocuments: canvas.designDocuments,
+    pluginCreatorSkill: pluginAuthoring.creatorSkill,
     historyCleared: (project) => history.checkpoints.cleared(project),
     startPreview: (project) => preview.manager.automatic(project),
     nameProject: (project, prompt, model) => projects.naming.start(project, prompt, model),

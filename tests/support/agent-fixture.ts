@@ -36,7 +36,7 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
   events.subscribeAll((event) => published.push(event))
   const images = new ConversationImageStore(join(folder, 'images'))
   const conversations = new ConversationManager(images)
-  const agentFolder = new AgentFolder(join(folder, 'agent'))
+  const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))
 
   const agents = new AgentManager(events, {
     createSession: async (record, conversation) =>

@@ -28,7 +28,7 @@ export async function startBuiltInSession(options: Options) {
     apiKey = 'test',
     ...setup
   } = options
-  const agentFolder = new AgentFolder(join(folder, 'agent'))
+  const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))
   await writeFileAtomic(join(agentFolder.path, 'settings.json'), JSON.stringify(SETTINGS))
   const modelRuntime = await ModelRuntime.create({
     authPath: join(agentFolder.path, 'auth.json'),

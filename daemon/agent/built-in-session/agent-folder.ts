@@ -12,11 +12,11 @@ export type SkillFiles = Record<string, string>
 /** The built-in agent's own folder, with the skill that agents follow to make plugins. */
 export class AgentFolder {
   readonly path: string
-  readonly #loadSkill?: () => Promise<SkillFiles>
+  readonly #loadSkill: () => Promise<SkillFiles>
   readonly #preparations = new KeyedQueue()
   #skill?: SkillFiles
 
-  constructor(path: string, pluginCreatorSkill?: () => Promise<SkillFiles>) {
+  constructor(path: string, pluginCreatorSkill: () => Promise<SkillFiles>) {
     this.path = path
     this.#loadSkill = pluginCreatorSkill
   }
@@ -25,7 +25,6 @@ export class AgentFolder {
   async prepare(): Promise<void> {
     await this.#preparations.run(this.path, async () => {
       await mkdir(this.path, { recursive: true })
-      if (!this.#loadSkill) return
       const files = (this.#skill ??= await this.#loadSkill())
       const folder = join(this.path, 'skills', SKILL)
       for (const [path, text] of Object.entries(files)) await writeChanged(join(folder, path), text)

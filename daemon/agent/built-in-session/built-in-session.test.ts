@@ -66,7 +66,7 @@ test('the agent is told of its project, and a game folder runs nothing in the se
 
 test('skills name the plugin that brings them, and a plugin goes before the agent folder', async () => {
   const folder = await temporaryFolder()
-  const agentFolder = new AgentFolder(join(folder, 'agent'))
+  const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))
   const path = join(folder, 'plugin/tiles/SKILL.md')
   await write(path, skill('tiles', 'Plugin.'))
   await write(join(folder, 'agent/skills/tiles/SKILL.md'), skill('tiles'))

@@ -71,6 +71,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     errorDiagnostics: () => ({}),
     designContext: async () => undefined,
     designDocuments: { snapshot: async () => undefined },
+    pluginCreatorSkill: async () => ({}),
     onActivityChange: () => {},
     onRunFinished: async () => {},
     onRunCompleted: () => {},

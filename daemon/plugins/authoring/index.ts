@@ -3,6 +3,7 @@ import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import type { PluginConfigurationStore } from '../mcp/plugin-configuration.ts'
+import { SDK } from '../pages/server/sdk-folder.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { pluginIdOf } from '../runtime/routes/store-routes.ts'
 import { exportPlugin } from './export.ts'
@@ -14,10 +15,13 @@ interface Needs {
   /** Keeps the GitHub account. */
   configuration: PluginConfigurationStore
   gitHub: Partial<GitHubOptions> | undefined
+  /** The page SDK's folder; by default this checkout's own. */
+  pluginUiDirectory: string | undefined
 }
 
-/** Export and publishing of the plugins that the person made. */
-export function createPluginAuthoringServices({ plugins, configuration, gitHub }: Needs) {
+/** For people and agents who write plugins: the agents' guide, and export and publishing of what the person made. */
+export function createPluginAuthoringServices(needs: Needs) {
+  const { plugins, configuration, gitHub, pluginUiDirectory = SDK } = needs
   const account = new GitHubAccount(configuration, gitHub)
 
   async function installed(params: { publisher: string; name: string }) {
@@ -27,6 +31,12 @@ export function createPluginAuthoringServices({ plugins, configuration, gitHub }
   }
 
   return {
+    /** It builds the manifest's schema, so it is loaded at first use. */
+    async creatorSkill(this: void) {
+      const { pluginCreatorSkill } = await import('./skill/index.ts')
+      return pluginCreatorSkill(pluginUiDirectory)
+    },
+
     close: () => account.close(),
 
     routes(server: HttpServer) {

@@ -5,7 +5,8 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { ifMissing } from '../../../core/files/if-missing.ts'
 
-const SDK = fileURLToPath(new URL('../../../../packages/plugin-ui', import.meta.url))
+/** The page SDK of this checkout. Its scripts may not be built yet. */
+export const SDK = fileURLToPath(new URL('../../../../packages/plugin-ui', import.meta.url))
 /** The build writes this file last. */
 const BUILT = 'ui/1/index.js'
 
