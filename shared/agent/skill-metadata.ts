@@ -8,7 +8,8 @@ export interface SkillMetadata {
   projectTypes?: string[]
 }
 
-const FRONT_MATTER = /^---[ \t]*\r?\n((?:[^]*?\n)??)---[ \t]*(?:\r?\n|$)/
+/** The block at the start of a `SKILL.md`; its YAML is the first group. */
+export const FRONT_MATTER = /^---[ \t]*\r?\n((?:[^]*?\n)??)---[ \t]*(?:\r?\n|$)/
 const PROJECT_KIND = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 
 /**

@@ -195,7 +195,9 @@ test('what a plugin adds to the application follows its switch, its key and its 
     ...(await service.call('GET /plugin-themes')).map(({ id }) => id),
     ...(await service.call('GET /agent-runtimes')).map(({ id }) => id).filter((id) => id.includes('acme')),
     ...(await service.call('GET /models')).models.map(({ provider, id }) => `${provider}/${id}`),
-    ...(await service.call('GET /composer/capabilities')).skills.map(({ name }) => name),
+    ...(await service.call('GET /composer/capabilities')).skills
+      .map(({ name }) => name)
+      .filter((name) => name !== 'plugin-creator'), // the application's own
   ]
   expect(await added()).toEqual([])
 

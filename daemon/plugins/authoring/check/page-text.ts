@@ -1,3 +1,5 @@
+import { forwardSearch } from '../forward-search.ts'
+
 // Reads pages without parsing them: scripts hold markup in strings, which no HTML parser sees. Packages may hold
 // megabytes that only look like markup, so every search goes forward once.
 
@@ -132,17 +134,5 @@ function tagReader(text: string) {
       else if (name === undefined) at++
     }
     return { attributes, end: at + 1 }
-  }
-}
-
-/** `indexOf` for ever later starts. It remembers what it found, so that all searches together read the text once. */
-function forwardSearch(text: string) {
-  const found = new Map<string, number>()
-  return (part: string, from: number) => {
-    const known = found.get(part)
-    if (known !== undefined && (known < 0 || known >= from)) return known
-    const index = text.indexOf(part, from)
-    found.set(part, index)
-    return index
   }
 }
