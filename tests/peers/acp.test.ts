@@ -1,4 +1,5 @@
-import { peerScenes } from './scenes.ts'
+import { sessionScenes, turnScenes } from './scenes.ts'
 import { OPENCODE_ACP } from './tools.ts'
 
-peerScenes(OPENCODE_ACP)
+turnScenes(OPENCODE_ACP)
+sessionScenes(OPENCODE_ACP)

@@ -2,10 +2,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf, itemsOf } from '../outside-agents/conversation.ts'
 import { startPeers } from './harness.ts'
-import { peerScenes } from './scenes.ts'
+import { sessionScenes, turnScenes } from './scenes.ts'
 import { CLAUDE_CODE } from './tools.ts'
 
-peerScenes(CLAUDE_CODE)
+turnScenes(CLAUDE_CODE)
+sessionScenes(CLAUDE_CODE)
 
 async function begin() {
   const peers = await startPeers([CLAUDE_CODE])

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { endOf, itemsOf } from '../outside-agents/conversation.ts'
 import { startPeers } from './harness.ts'
-import { peerScenes } from './scenes.ts'
+import { turnScenes } from './scenes.ts'
 import { CODEX } from './tools.ts'
 
-peerScenes(CODEX)
+turnScenes(CODEX)
 
 test('a changed permission mode holds for a thread that stayed loaded in a shared server', async () => {
   const peers = await startPeers([CODEX])

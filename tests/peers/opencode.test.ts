@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { endOf } from '../outside-agents/conversation.ts'
 import { startPeers } from './harness.ts'
-import { peerScenes } from './scenes.ts'
+import { turnScenes } from './scenes.ts'
 import { OPENCODE } from './tools.ts'
 
-peerScenes(OPENCODE)
+turnScenes(OPENCODE)
 
 test("OpenCode's own question, which nobody could answer, doesn't hold up the turn", async () => {
   const peers = await startPeers([OPENCODE])

@@ -10,17 +10,20 @@ const HANDOFF = '<conversation-handoff>'
 const PLAN = [{ step: 'Draw the fox', status: 'in_progress' }]
 const completed = (text: string) => ({ status: 'completed', text })
 
-/** Declares the tests of what every coding agent must do, through the real service and the real tool. */
-export function peerScenes(peer: Peer) {
+// What every coding agent must do, through the real service and the real tool. In two halves, so that the slower tools'
+// tests can run side by side in two files.
+
+async function begin(peer: Peer) {
+  const peers = await startPeers([peer])
+  return { peers, chat: await peers.converse(peer) }
+}
+
+/** Declares the tests of single turns. */
+export function turnScenes(peer: Peer) {
   const afterRefusal = peer.stopsOnRefusal ? 'cancelled' : 'completed'
 
-  async function begin() {
-    const peers = await startPeers([peer])
-    return { peers, chat: await peers.converse(peer) }
-  }
-
   test('a prompt becomes a file, with the card of its command and a plan, and is undone', async () => {
-    const { peers, chat } = await begin()
+    const { peers, chat } = await begin(peer)
     peers.script(
       { calls: [peer.ourTool('update_plan', { plan: PLAN })] },
       { calls: [peer.shell('echo fox > fox.txt')] },
@@ -41,7 +44,7 @@ export function peerScenes(peer: Peer) {
   })
 
   test('an approval is allowed and one denied', async () => {
-    const { peers, chat } = await begin()
+    const { peers, chat } = await begin(peer)
     await peers.setPermissionMode(peer, peer.askingMode)
     for (const decision of ['allow', 'deny'] as const) {
       const command = `touch ${decision}.txt`
@@ -56,7 +59,7 @@ export function peerScenes(peer: Peer) {
   })
 
   test('a planning turn changes nothing, and the next turn works', async () => {
-    const { peers, chat } = await begin()
+    const { peers, chat } = await begin(peer)
     peers.script({ calls: [peer.shell('touch early.txt')] }, { text: 'I would draw a fox.' })
     expect(endOf(await chat.turn('Plan a fox', { mode: 'planning' }))).toMatchObject({ status: afterRefusal })
     expect(chat.hasFile('early.txt')).toBe(false)
@@ -73,7 +76,7 @@ export function peerScenes(peer: Peer) {
   })
 
   test('a turn is stopped, and the next one is told so', async () => {
-    const { peers, chat } = await begin()
+    const { peers, chat } = await begin(peer)
     peers.script({ text: 'I am thinking about the fox, at length.\n\n', until: new Promise(() => {}) })
     const { turnId } = await chat.send('Make a fox')
     await chat.next('item.agentMessage.delta')
@@ -84,9 +87,12 @@ export function peerScenes(peer: Peer) {
     expect(endOf(await chat.turn('Make a hare'))).toEqual(completed('A hare, then.'))
     expect(peers.lastRequest()).toContain('The user stopped the')
   })
+}
 
+/** Declares the tests of the agent's session, from turn to turn, and of turns outside a conversation. */
+export function sessionScenes(peer: Peer) {
   test('after a restart the same native session goes on, and after its loss a new one with the handoff', async () => {
-    const { peers, chat: first } = await begin()
+    const { peers, chat: first } = await begin(peer)
     peers.script({ text: 'The fox is red.' }, { text: 'Still red.' }, { text: 'As ever.' })
     expect(endOf(await first.turn('Choose a colour'))).toEqual(completed('The fox is red.'))
 
@@ -103,7 +109,7 @@ export function peerScenes(peer: Peer) {
 
   if (peer.canCompact)
     test('the context is compacted', async () => {
-      const { peers, chat } = await begin()
+      const { peers, chat } = await begin(peer)
       peers.script({ text: 'The fox is red.' }, { text: SUMMARY })
       await chat.turn('Choose a colour')
       await chat.compact()

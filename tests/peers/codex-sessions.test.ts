@@ -1,0 +1,4 @@
+import { sessionScenes } from './scenes.ts'
+import { CODEX } from './tools.ts'
+
+sessionScenes(CODEX)

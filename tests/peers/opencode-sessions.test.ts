@@ -1,0 +1,4 @@
+import { sessionScenes } from './scenes.ts'
+import { OPENCODE } from './tools.ts'
+
+sessionScenes(OPENCODE)
