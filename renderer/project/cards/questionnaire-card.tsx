@@ -126,7 +126,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
             >
               <span className="questionnaire-check">{selected && <CheckIcon size="sm" />}</span>
               <span>
-                <strong>{recommended ? label.replace(RECOMMENDED_MARK, '').trim() : label}</strong>{' '}
+                <strong>{(recommended && label.replace(RECOMMENDED_MARK, '').trim()) || label}</strong>{' '}
                 {recommended && <Badge>{t('providers.recommended')}</Badge>}
                 {description && <small>{description}</small>}
               </span>
