@@ -1,9 +1,9 @@
-import { errorMessage } from '#shared/core/error-message.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { decodeAudioBase64, MAX_AUDIO_BYTES } from '../../../media/audio/audio-media.ts'
 import { AudioGenerationError } from '../../../media/media-error.ts'
+import { eachLine, upTo } from '../../../media/requests/body-lines.ts'
 
 const ENVELOPE_BYTES = 8 * 1024 * 1024
 const METADATA_BYTES = 8 * 1024
@@ -125,30 +125,10 @@ export async function readEncodedAudio(
   if (!body) throw failure('Empty encoded audio response')
 
   const audio = new AudioLines(encoding, maxBytes)
-  const decoder = new TextDecoder('utf-8', { fatal: true })
-  /** The unfinished line. Joined once, since a line may be the whole answer. */
-  let line: string[] = []
-  let received = 0
-  for await (const chunk of body) {
-    received += chunk.length
-    if (received > limit) throw tooLarge()
-    const pieces = encoding.format === 'jsonl' ? decode(decoder, chunk).split('\n') : [decode(decoder, chunk)]
-    line.push(pieces.shift()!)
-    for (const piece of pieces) {
-      audio.add(line.join(''))
-      line = [piece]
-    }
-  }
-  audio.add(line.join('') + decode(decoder))
+  const chunks = upTo(limit, body, tooLarge)
+  if (encoding.format === 'jsonl') await eachLine(chunks, (line) => audio.add(line))
+  else audio.add(Buffer.concat(await Array.fromAsync(chunks)).toString())
   return audio.finish()
-}
-
-function decode(decoder: InstanceType<typeof TextDecoder>, chunk?: Uint8Array) {
-  try {
-    return decoder.decode(chunk, { stream: chunk !== undefined })
-  } catch (error) {
-    throw failure(errorMessage(error))
-  }
 }
 
 class AudioLines {
@@ -165,7 +145,6 @@ class AudioLines {
   }
 
   add(line: string) {
-    if (/^\s*$/.test(line)) return
     const value = parseJson(line)
     if (value === undefined) throw failure('Invalid encoded audio JSON')
     const { audioField } = this.#encoding
