@@ -8,7 +8,7 @@ import { readEncodedAudio } from '../daemon/plugins/media/network/audio-response
 import { runMediaAdapter } from '../daemon/plugins/media/sandbox/index.ts'
 import { EXAMPLE_MEDIA_PLUGIN } from '../tests/plugins/plugin-folders.ts'
 import type { Bench, Measurement } from './run.ts'
-import { median, timed } from './support/timing.ts'
+import { timed } from './support/timing.ts'
 
 const STEPS = 40
 const RUNS = 5
@@ -43,8 +43,8 @@ async function adapterStep(): Promise<Measurement> {
   }
   return {
     what: "A step of a plugin's media adapter",
-    ours: median(ours),
-    reference: median(bare),
+    ours: Math.min(...ours),
+    reference: Math.min(...bare),
     referenceName: 'the bare engine evaluating the same module',
     limit: 2,
   }
@@ -96,8 +96,8 @@ async function encodedAudio(form: string, pieceBytes: number): Promise<Measureme
   }
   return {
     what: `64 MiB of encoded audio ${form}`,
-    ours: median(ours),
-    reference: median(reference),
+    ours: Math.min(...ours),
+    reference: Math.min(...reference),
     referenceName: 'parsing and decoding it',
     limit: 1.5,
   }

@@ -94,9 +94,8 @@ test('a 3D model is edited, copied, restored and removed, each from the newest l
     ['sculptor', false, true],
     ['mine', true, true],
   ])
-  const [{ models, processing }] = (await providers.models3D.model3DProviders()) as [never] &
-    { models: object[]; processing: object }[]
-  expect([models, processing]).toMatchObject([
+  const [listed] = await providers.models3D.model3DProviders()
+  expect([listed!.models, listed!.processing]).toMatchObject([
     [
       { name: 'Carver', polycount: { default: 700, presets: [700] } },
       { id: 'mine', maxReferenceImages: 1 },
