@@ -133,7 +133,7 @@ class Recording {
   }
 
   async start(options: RecorderOptions, maxSeconds: number): Promise<Container> {
-    this.#setTimer(START_TIMEOUT, () => this.#fail('The recording could not be started.'))
+    this.#limitStart()
     const starting = this.#startPage(options)
     const container = await Promise.race([starting, this.#finished.promise.then(() => starting)])
     this.#isStarted = true
@@ -188,9 +188,16 @@ class Recording {
       finished: (seconds) => this.#finish(seconds),
       failed: (message) => this.#fail(message ?? 'The recording failed.'),
     })
-    return (await recorder.allowCapture(() =>
+    const container = await recorder.allowCapture(() =>
       page.run(`startRecording(${JSON.stringify(SETTINGS)})`),
-    )) as Container
+    )
+    this.#limitStart()
+    await page.run('awaitEncoder()')
+    return container as Container
+  }
+
+  #limitStart() {
+    this.#setTimer(START_TIMEOUT, () => this.#fail('The recording could not be started.'))
   }
 
   async #write(bytes: Uint8Array) {

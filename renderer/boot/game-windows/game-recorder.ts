@@ -56,6 +56,8 @@ declare global {
 
 /** Ends the recording in progress. */
 let finish: (() => Promise<void>) | undefined
+/** Settles once the encoder runs. Until then, seconds on a busy machine, all but the first frames are dropped. */
+const encoderReady = Promise.withResolvers<void>()
 
 async function startRecording(settings: RecordingSettings) {
   const encoding = await chooseEncoding(settings)
@@ -95,8 +97,6 @@ async function record(
   const [sound] = capture.getAudioTracks()
   if (!picture) throw new Error('The game could not be captured.')
 
-  // Until the encoder runs, which takes seconds on a busy machine, all but the first frames are dropped.
-  const encoderReady = Promise.withResolvers<void>()
   const file = new WritableStream<StreamTargetChunk>({ write: ({ data }) => brivaltoRecorder.chunk(data) })
   const output = new Output({
     format: encoding.format(),
@@ -151,11 +151,14 @@ async function record(
   picture.addEventListener('ended', () => void end())
   await output.start()
   startedAt = performance.now()
-  await encoderReady.promise
 }
 
 function stopCapture(capture: MediaStream) {
   for (const track of capture.getTracks()) track.stop()
 }
 
-Object.assign(window, { startRecording, stopRecording: async () => finish?.() })
+Object.assign(window, {
+  startRecording,
+  awaitEncoder: () => encoderReady.promise,
+  stopRecording: async () => finish?.(),
+})
