@@ -7,7 +7,7 @@ const common = {
   expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
 }
 
-/** These encode video in real time and lose their frames without a spare core, so they run last and alone. */
+/** These encode video in real time and take several times as long without a spare core, so they run last and alone. */
 const RECORDING_TESTS = ['tests/agent-plays.test.ts']
 
 const SLOW_FILES = [/\/tour[./]/, /\/tests\/(desktop|browser-panel|.*-crash)\.test/, /\/tests\//]

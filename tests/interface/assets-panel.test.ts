@@ -57,6 +57,9 @@ test(
       await page.keyboard.press('Escape')
     }
     await page.getByRole('tab', { name: 'All' }).click()
+    await tile(page, 'broken.png').click()
+    await dialog.getByText('The file is damaged').waitFor()
+    await page.keyboard.press('Escape')
     await page.getByRole('searchbox', { name: 'Search assets' }).fill('INTRO')
     await showsTiles(page, ['intro.webm'])
 

@@ -6,6 +6,7 @@ import { useAssetLookupById } from '../../../ui/images/project-assets.tsx'
 import { useProjectFileImage } from '../../../ui/images/use-project-file.ts'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
+import '../../../widgets/media/assets/texts.ts'
 import { isSmallImage } from '../../../widgets/media/media-assets.ts'
 import { ModelPreview } from '../../../widgets/media/models3d/model-preview.tsx'
 import { useInView } from '../../../widgets/media/use-near-viewport.ts'
@@ -50,7 +51,7 @@ export function useNodeMediaPreview(assetId: string | undefined, isModel: boolea
   const isDamaged = file.url !== undefined && file.url === damagedUrl
   const preview: NodePreview = {
     url: isDamaged ? undefined : file.url,
-    error: isDamaged ? t('assetCanvas.assetDamaged') : isLost ? t('assetCanvas.assetUnknown') : file.error,
+    error: isDamaged ? t('assets.damaged') : isLost ? t('assetCanvas.assetUnknown') : file.error,
     loading: file.loading,
     retry: () => {
       setDamagedUrl(undefined)

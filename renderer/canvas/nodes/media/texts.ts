@@ -6,10 +6,6 @@ addTexts({
     addReferences: ['Add reference images', '添加参考图'],
     addSlot: ['Add image: {{slot}}', '添加图像：{{slot}}'],
     animated3d: ['Animated 3D model', '带动画的 3D 模型'],
-    assetDamaged: [
-      'The file is damaged or in a format that can’t be shown.',
-      '文件已损坏，或其格式无法显示。',
-    ],
     assetUnavailable: ['Asset unavailable', '素材不可用'],
     assetUnknown: ['This project doesn’t have the file.', '此项目中没有该文件。'],
     backgroundRemovalHint: ['Connect or add one image', '连接或添加一张图像'],

@@ -4,6 +4,7 @@ addTexts({
   assets: {
     actions: ['Actions for {{name}}', '{{name}} 的操作'],
     closePreview: ['Close preview', '关闭预览'],
+    damaged: ['The file is damaged or in a format that can’t be shown.', '文件已损坏，或其格式无法显示。'],
     loading: ['Loading…', '正在加载…'],
     mediaType: {
       audio: ['Audio', '音频'],
