@@ -7,7 +7,7 @@ import { sharedInterface } from '../../support/browser.ts'
 import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { startTestService } from '../../support/test-service.ts'
 import { NOTES_PLUGIN } from './notes-plugin.ts'
-import { askHost, connectedPage } from './plugin-window.ts'
+import { askHost, connectedPage, openPluginWindow } from './plugin-window.ts'
 
 const app = sharedInterface()
 
@@ -44,4 +44,24 @@ test('a draft runs beside the chat on its playground, from the moment that the a
   expect(await askHost(notes, 'command.run', { command: 'fly' })).toBe(
     `_draft/${workspace.id} has no command fly`,
   )
+})
+
+test("the person makes a project's own plugin one for every project", async () => {
+  const { manifest, files } = NOTES_PLUGIN
+  const { page, service, workspacePath } = await openPluginWindow(app, {})
+  await writePlugin(join(workspacePath, '.brivalto/plugins/project/notes'), {
+    manifest: {
+      icon: manifest.icon,
+      id: 'project/notes',
+      contributes: { panels: manifest.contributes.panels },
+    },
+    files,
+  })
+  await page.reload()
+  await page.getByRole('tab', { name: 'Notes' }).waitFor()
+  await page.getByRole('button', { name: 'Make a plugin for every project' }).click()
+  await page.waitForURL(/#\/plugins\/builder\//)
+  const [workspace] = await service.call('GET /plugins/setup-sessions')
+  expect(page.url()).toContain(workspace!.id)
+  expect(workspace).toMatchObject({ status: 'ready', title: 'Kit' })
 })
