@@ -1,5 +1,5 @@
-import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { DRAFT_ICON_MAX_LENGTH, type DraftIconChange } from '#shared/plugins/builder/api.ts'
 import { isPluginIcon, PLUGIN_ICON_MEDIA_TYPES, type PluginIcon } from '#shared/plugins/plugin-icon.ts'
 import { PLUGIN_ICON_MAX_BYTES, PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
@@ -11,19 +11,22 @@ import { readPluginIconAsset, validatePluginIconImage } from '../packages/plugin
 /** The agent's other tools must be able to read the files, so they get the usual rights. */
 const SHARED_FILE = { mode: 0o666 }
 
-/** Sets or removes a draft's icon; `manifest` is the draft's, which keeps its other fields. */
-export async function writeDraftIcon(
-  root: string,
-  manifest: Record<string, unknown>,
-  change: DraftIconChange,
-): Promise<void> {
+/** Sets or removes a draft's icon. The manifest keeps its other fields. */
+export async function writeDraftIcon(root: string, change: DraftIconChange): Promise<void> {
   const icon = 'image' in change ? await addIconFile(root, change.image) : change.icon
   if (icon !== null) {
     if (!isPluginIcon(icon)) throw new Error('Choose a PNG/WebP/SVG path inside the plugin')
     await readPluginIconAsset(root, icon)
   }
-  const { icon: _, ...others } = manifest
-  await writeManifest(root, icon === null ? others : { ...manifest, icon: icon.path })
+  const manifest = await readManifest(root)
+  if (icon === null) delete manifest.icon
+  else manifest.icon = icon.path
+  await writeManifest(root, manifest)
+}
+
+/** Fails for a manifest that is half written: it must not be replaced. */
+export async function readManifest(root: string): Promise<Record<string, unknown>> {
+  return JSON.parse(await readFile(join(root, PLUGIN_MANIFEST_PATH), 'utf8')) as Record<string, unknown>
 }
 
 export function writeManifest(root: string, manifest: object): Promise<void> {
@@ -51,7 +54,6 @@ async function addIconFile(
   const present = await readFileBounded(file, PLUGIN_ICON_MAX_BYTES).catch(ifMissing(undefined))
   if (present && !present.equals(bytes))
     throw new Error('The plugin icon file already exists with different content')
-  await mkdir(dirname(file), { recursive: true })
   if (!present) await writeFileAtomic(file, bytes, SHARED_FILE)
   return { type: 'asset', path }
 }

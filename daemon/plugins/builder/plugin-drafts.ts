@@ -102,7 +102,7 @@ export class PluginDrafts {
       if (!isValid(draft)) throw new Error('Prepare a valid draft before changing its icon')
       if (draft.revision !== change.revision)
         throw new Error('The draft changed. Refresh the preview before changing its icon')
-      await writeDraftIcon(draft.root, await workspaces.draftManifest(state), change)
+      await writeDraftIcon(draft.root, change)
       state.checks = {} // they were for the revision before
       state.updatedAt = Date.now()
       return this.#view(state, await this.#inspect(state))

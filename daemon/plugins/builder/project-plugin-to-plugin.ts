@@ -1,8 +1,7 @@
-import { cp, lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { cp, lstat, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
-import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
-import { writeManifest } from './draft-icon.ts'
+import { readManifest, writeManifest } from './draft-icon.ts'
 
 /** No package that had an icon uses this name. */
 const DEFAULT_ICON = './assets/plugin-icon.svg'
@@ -24,7 +23,7 @@ export async function writeProjectPluginCopy(target: string, source: string, id:
     // A link that was made after the package was read could lead out of the workspace.
     filter: async (path) => !(await lstat(path)).isSymbolicLink(),
   })
-  const manifest = JSON.parse(await readFile(join(target, PLUGIN_MANIFEST_PATH), 'utf8')) as object
+  const manifest = await readManifest(target)
   if ('icon' in manifest) return writeManifest(target, { ...manifest, id })
 
   await mkdir(join(target, 'assets'), { recursive: true })
