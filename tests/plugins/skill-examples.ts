@@ -31,6 +31,7 @@ export async function skillExamples(): Promise<Record<string, SkillExample>> {
     contributes: { panels: [{ id: 'main', title: 'Assistant', area: 'right', entry: './ui/index.html' }] },
   }
   return {
+    theme: plugin(skills!.example, Object.fromEntries(filesIn(skill['SKILL.md']!))),
     skills: plugin(skills!.example),
     panel: plugin(panels!.example),
     palette: plugin(panels!.example, Object.fromEntries(panels!.notes)),

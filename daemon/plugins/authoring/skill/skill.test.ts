@@ -3,6 +3,7 @@ import { join, posix } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { expect, onTestFinished, test } from 'vitest'
+import { THEME_TOKENS } from '#shared/plugins/theme-tokens.ts'
 import { writePlugin } from '../../../../tests/plugins/plugin-folders.ts'
 import { pluginRuntime } from '../../../../tests/plugins/plugin-runtime.ts'
 import { PAGE_SDK, skillExamples } from '../../../../tests/plugins/skill-examples.ts'
@@ -23,6 +24,8 @@ test('the files, and what is left out without the page SDK', async () => {
   ])
   expect(Object.keys(await pluginCreatorSkill(await temporaryFolder()))).toEqual(files)
   expect(skill['SKILL.md']).toContain('"brivalto-api": "^2.39.0"')
+  const tokens = THEME_TOKENS.filter((token) => !/^--gray-\d/.test(token))
+  expect(tokens.filter((token) => !skill['SKILL.md']!.includes(`\`${token}\``))).toEqual([])
   const headings = skill['references/manifest.md']!.match(/^## .*/gm)!
   expect([headings.length, headings.at(0), headings.at(-1)]).toEqual([
     39,
