@@ -2,6 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
+import { pluginPackageFiles } from '#shared/plugins/template/index.ts'
+import { PLUGIN_TEMPLATE_PARTS } from '#shared/plugins/template/parts.ts'
 import { skillExamples } from '../../plugins/skill-examples.ts'
 import { sharedInterface } from '../../support/browser.ts'
 import { showPanel } from '../../support/project-window.ts'
@@ -14,27 +17,48 @@ function panelPage(page: Page, title: string) {
   return page.frameLocator(`.plugin-frame[title="${title}"]`).frameLocator('iframe')
 }
 
-test('the panels that the Skill for making plugins shows work in a project', async () => {
+test('the panels of the template and of the Skill for making plugins work in a project', async () => {
   const { panel, palette, assistant } = await skillExamples()
   const titled = (example: typeof panel, title: string) => ({
     ...example!,
     files: { ...example!.files, 'locales/en.json': JSON.stringify({ ...texts, 'panel.title': title }) },
   })
   const texts = JSON.parse(panel!.files['locales/en.json']!)
-  const { page, errors, model, say, workspacePath } = await openPluginWindow(
+  const wholeTemplate = pluginPackageFiles({
+    publisher: 'personal',
+    name: 'whole',
+    displayName: 'Whole',
+    description: 'Every part.',
+    parts: PLUGIN_TEMPLATE_PARTS,
+  })
+  const whole = { manifest: JSON.parse(wholeTemplate[PLUGIN_MANIFEST_PATH]!), files: { ...wholeTemplate } }
+  delete whole.files[PLUGIN_MANIFEST_PATH] // the window's own helper writes it
+  const { page, errors, prompt, model, say, workspacePath } = await openPluginWindow(
     app,
     {
       'personal/example': panel!,
       'personal/palette': titled(palette, 'Palette'),
       'personal/assistant': assistant!,
+      'personal/whole': whole,
     },
     { files: { 'index.html': '<h1>Leap</h1>' } },
   )
   await page.locator('.plugin-frame[title="Example"]').waitFor({ state: 'attached' })
-  await showPanel(page, 'Example')
+  const show = async (panel: string) => {
+    await prompt.focus() // the window doesn't hear the keys that are pressed in a panel
+    await showPanel(page, panel)
+  }
+  await show('Example')
   await panelPage(page, 'Example').getByText('(web-game)').waitFor()
 
-  await showPanel(page, 'Palette')
+  await show('Whole')
+  const answered = page.waitForResponse(
+    (response) => response.url().endsWith('/plugin-commands') && response.request().method() === 'POST',
+  )
+  await panelPage(page, 'Whole').getByRole('button', { name: 'Say hello' }).click()
+  expect(await (await answered).json()).toEqual({ result: `Hello from ${workspacePath}` })
+
+  await show('Palette')
   const colours = panelPage(page, 'Palette')
   await colours.getByRole('textbox', { name: 'New colour' }).fill('red')
   await colours.getByRole('textbox', { name: 'New colour' }).press('Enter')
@@ -54,7 +78,7 @@ test('the panels that the Skill for making plugins shows work in a project', asy
     '#112233',
   ])
 
-  await showPanel(page, 'Assistant')
+  await show('Assistant')
   const chat = panelPage(page, 'Assistant')
   await chat.getByRole('textbox', { name: 'Message' }).fill('Hello')
   await chat.getByRole('button', { name: 'Send' }).click()
