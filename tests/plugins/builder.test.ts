@@ -7,6 +7,7 @@ import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
+import { EVERYTHING_SERVER } from './mcp-servers.ts'
 import { panelPlugin } from './panel-plugin.ts'
 import { writePlugin } from './plugin-folders.ts'
 
@@ -168,10 +169,16 @@ test('a plugin from the first draft, which the agent mends, to the installed ver
 test('workspaces outlive their project, a damaged neighbour and the plugin that they installed', async () => {
   const service = await startTestService()
   const [first, damaged] = [await newWorkspace(service), await newWorkspace(service)]
-  await writePlugin(join(first.folder, 'kit'), { manifest: DICE })
+  const server = { id: 'all', title: 'All', command: 'node', args: [EVERYTHING_SERVER], tools: ['echo'] }
+  await writePlugin(join(first.folder, 'kit'), {
+    manifest: { ...DICE, capabilities: { processes: ['node'] }, contributes: { mcpServers: [server] } },
+  })
   const agent = await first.openAgent()
   await agent.manage({ action: 'prepare', input: { path: 'kit' } })
-  await first.send('/install', { revision: (await first.draft()).revision })
+  const { revision } = await first.draft()
+  expect(await first.send('/test/all', { revision })).toMatchObject([200, { status: 'connected' }])
+  expect((await first.draft()).checks).toMatchObject({ all: { revision, result: { toolCount: 1 } } })
+  await first.send('/install', { revision })
   const edited = await service.call('POST /plugins/setup-sessions', { body: { pluginId: DICE.id } })
   expect(edited).toMatchObject({ title: 'Dice', mode: 'edit', status: 'installed' })
   await service.ask(`/plugin-store/${DICE.id}/1.0.0`, undefined, 'DELETE')

@@ -74,6 +74,9 @@ test('a draft has no runtime where it could change its own files or get at other
   await writePlugin(workspace, { ...panel, manifest: { ...panel.manifest, id: 'personal/kit' }, files })
   expect(await drafts.prepare(id, '.')).toMatchObject({ path: '.' })
   expect(await runs.draftRuntimeOf(id)).toBeUndefined()
+  await drafts.prepare(id, 'kit')
+  await rm(join(workspace, 'kit'), { recursive: true }) // as an undo does
+  expect(await drafts.draft(id)).toEqual({ files: [], errors: [] })
   await expect(drafts.prepare(id, '../..')).rejects.toThrow(
     "Plugin draft must be inside this builder's workspace",
   )
