@@ -40,7 +40,6 @@ export function createPluginMediaProviders({ plugins, dataDirectory, request, lo
     network,
     models,
     prerequisites,
-    dataDirectory,
     mediaTools,
     log: logLine,
   }

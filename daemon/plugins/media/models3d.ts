@@ -1,23 +1,25 @@
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import { MAX_ANIMATION_ACTIONS } from '#shared/media/generation-config.ts'
-import type { ForwardAxis, Model3DBalance, Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DBalance, Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
 import { remeshPolycountFor } from '#shared/media/model3d-operations.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { PluginModel3D, PluginProcessingModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import { Model3DGenerationError } from '../../media/media-error.ts'
-import { inspectModel3D, mergeAnimationClips, modelFacingPositiveZ } from '../../media/model3d/glb/index.ts'
-import {
-  MAX_MODEL_BYTES,
-  type Model3DAnimationInput,
-  type Model3DGenerationInput,
-} from '../../media/model3d/model3d.ts'
+import { MAX_MODEL_BYTES, type Model3DGenerationInput } from '../../media/model3d/model3d.ts'
 import type { Model3DPlugins } from '../../media/model3d/provider-models3d.ts'
-import { animationLibrary, isActionId } from './animation-library.ts'
+import { animationLibrary } from './animation-library.ts'
 import { produce } from './generation/index.ts'
-import { outputBytes } from './generation/outputs.ts'
-import type { AdapterOutput } from './generation/step-answer.ts'
 import { listProviders } from './listings.ts'
+import { animateModel3D } from './model3d-animation.ts'
+import {
+  downloadModel3D,
+  GLB,
+  isAxis,
+  isGlb,
+  model3DGeneration,
+  model3DResult,
+  requestIdOf,
+} from './model3d-results.ts'
 import { model3DCatalogEntry } from './models/catalog-models.ts'
 import type { ProviderNeeds } from './needs.ts'
 import { MediaInputFiles } from './network/input-files.ts'
@@ -29,15 +31,9 @@ import {
   type MediaProviderItem,
 } from './provider-items.ts'
 
-const MODEL3D_LIMIT_MS = 15 * 60_000
-const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 const BALANCE_TIMEOUT_MS = 30_000
-/** All animation batches of one run together. */
-const MAX_BATCH_BYTES = 200 * 1024 * 1024
 const REFERENCE_MAX_BYTES = 20 * 1024 * 1024
 const REFERENCE_MAX_BASE64 = Math.ceil(REFERENCE_MAX_BYTES / 3) * 4
-const MESHY_MAX_TRIANGLES = 300_000
-const GLB = 'model/gltf-binary'
 
 type DeclaredModel = PluginModel3D | PluginProcessingModel3D
 
@@ -67,17 +63,6 @@ export function pluginModels3D(needs: ProviderNeeds): Model3DPlugins {
     return declared
   }
 
-  function generation(item: MediaProviderItem) {
-    const { maxMinutes } = item.media['3d']!
-    const limitMs = maxMinutes ? maxMinutes * 60_000 : MODEL3D_LIMIT_MS
-    return { item, kind: '3d', limitMs, Failure: Model3DGenerationError } as const
-  }
-
-  function download(item: MediaProviderItem, output: AdapterOutput, maxBytes: number, signal: AbortSignal) {
-    const limits = { maxBytes, timeoutMs: DOWNLOAD_TIMEOUT_MS }
-    return outputBytes(network, item, output, { ...limits, Failure: Model3DGenerationError, signal })
-  }
-
   return {
     async model3DProviders() {
       const providers = await listProviders(needs, '3d', model3DCatalogEntry)
@@ -103,15 +88,18 @@ export function pluginModels3D(needs: ProviderNeeds): Model3DPlugins {
       const start = await startInput({ item, declared, model, files }, { ...input, operation })
       return produce(
         needs,
-        { ...generation(item), input: start, signal, journal: input.journal, files },
+        { ...model3DGeneration(item), input: start, signal, journal: input.journal, files },
         async ([output], stopped) => {
-          const bytes = await download(item, output!, MAX_MODEL_BYTES, stopped)
+          const bytes = await downloadModel3D(network, item, output!, {
+            maxBytes: MAX_MODEL_BYTES,
+            signal: stopped,
+          })
           if (!isGlb(bytes))
             throw new Model3DGenerationError(`${providerName(item)} returned a file that isn't a GLB model`)
           const { forwardAxis } = output!
           if (forwardAxis !== undefined && !isAxis(forwardAxis))
             throw new Model3DGenerationError('The plugin returned an invalid model axis')
-          return result(bytes, forwardAxis, requestIdOf(output!))
+          return model3DResult(bytes, forwardAxis, requestIdOf(output!))
         },
       )
     },
@@ -119,54 +107,7 @@ export function pluginModels3D(needs: ProviderNeeds): Model3DPlugins {
     async animate3D(model, input, signal) {
       const found = await animator(model)
       if (!found?.item.media['3d']!.inputFiles) throw refusal('The selected plugin cannot animate this model')
-      const { item, processing } = found
-      const { actionIds, heightMeters, options, journal } = input
-      const source = await animationSource(processing, input)
-      const files = new MediaInputFiles()
-      const start = definedOnly({
-        model: processing.id,
-        operation: 'animate',
-        source: await files.add(source.bytes, GLB, 'source.glb'),
-        actionIds,
-        heightMeters,
-        options,
-        forwardAxis: source.forwardAxis,
-        ...modelData(processing),
-      })
-      return produce(
-        needs,
-        { ...generation(item), input: start, signal, journal, files, outputLimit: MAX_ANIMATION_ACTIONS },
-        async (outputs, stopped) => {
-          const axisOf = ({ forwardAxis = source.forwardAxis }: AdapterOutput) => forwardAxis
-          const axis = axisOf(outputs[0]!)
-          const batches: Buffer[] = []
-          const requestIds: string[] = []
-          let left = MAX_BATCH_BYTES
-          for (const output of outputs) {
-            if ((axis !== undefined && !isAxis(axis)) || axisOf(output) !== axis)
-              throw new Model3DGenerationError('The plugin returned inconsistent animation axes')
-            requestIds.push(requestIdOf(output) ?? '')
-            if (left === 0) throw new Model3DGenerationError('Animation results exceed 200 MB', 413)
-            const batch = await download(item, output, Math.min(MAX_MODEL_BYTES, left), stopped)
-            left -= batch.length
-            const { rigged, animations } = await inspectModel3D(batch)
-            if (!rigged || animations.length === 0)
-              throw new Model3DGenerationError('The plugin returned a model without rigged animation clips')
-            batches.push(batch)
-          }
-          stopped.throwIfAborted()
-          const merged = await mergeAnimationClips(batches)
-          if (merged.length > MAX_MODEL_BYTES)
-            throw new Model3DGenerationError('Merged animation exceeds 100 MB', 413)
-          if ((await inspectModel3D(merged)).animations.length < actionIds.length)
-            throw new Model3DGenerationError('The plugin returned fewer animation clips than requested')
-          return result(
-            merged,
-            axis as ForwardAxis | undefined,
-            requestIds.filter(Boolean).join(',') || undefined,
-          )
-        },
-      )
+      return animateModel3D(needs, found, input, signal)
     },
 
     async animationActions(model, rig, signal) {
@@ -281,63 +222,14 @@ function referenceFile(
   { mediaType, data }: Model3DGenerationInput['images'][number],
   index: number,
 ) {
-  if (data.length > REFERENCE_MAX_BASE64 || !/^[A-Za-z\d+/]*={0,2}$/.test(data))
+  const bytes = Buffer.from(data.length > REFERENCE_MAX_BASE64 ? '' : data, 'base64')
+  // Node's decoder skips what it doesn't know, so the proof is to encode again.
+  if (bytes.length === 0 || bytes.toString('base64') !== data)
     throw refusal('Invalid 3D reference image (maximum 20 MB)')
-  const bytes = Buffer.from(data, 'base64')
   if (bytes.length > REFERENCE_MAX_BYTES || sniffImageType(bytes) !== mediaType)
     throw refusal('3D reference must be a PNG, JPEG or WebP image up to 20 MB')
   const extension = mediaType === 'image/jpeg' ? 'jpg' : mediaType.slice('image/'.length)
   return files.add(bytes, mediaType, `reference-${index}.${extension}`)
-}
-
-/** The model to animate, facing the way that the vendor expects. */
-async function animationSource(processing: PluginProcessingModel3D, input: Model3DAnimationInput) {
-  const { model, actionIds, heightMeters = 1, forwardAxis } = input
-  if (model.length === 0 || model.length > MAX_MODEL_BYTES)
-    throw new Model3DGenerationError('The source GLB must be between 1 byte and 100 MB', 413)
-  const isChoice =
-    actionIds.length >= 1 &&
-    actionIds.length <= MAX_ANIMATION_ACTIONS &&
-    new Set(actionIds).size === actionIds.length &&
-    actionIds.every(isActionId)
-  if (!isChoice) throw refusal('Choose 1 to 30 different animations')
-  if (!(heightMeters > 0 && heightMeters <= 100))
-    throw refusal('Character height must be between 0 and 100 meters')
-  const { textured, triangles } = await inspectModel3D(model)
-  if (processing.optionProfile === 'meshy' && (!textured || triangles > MESHY_MAX_TRIANGLES))
-    throw refusal(`Meshy rigging requires a textured model with at most ${MESHY_MAX_TRIANGLES} triangles`)
-
-  const { animationSourceAxis } = processing
-  if (!animationSourceAxis) return { bytes: model, forwardAxis }
-  const bytes = await modelFacingPositiveZ(model, forwardAxis)
-  if (bytes.length > MAX_MODEL_BYTES)
-    throw new Model3DGenerationError('The normalized source GLB exceeds 100 MB', 413)
-  return { bytes, forwardAxis: animationSourceAxis }
-}
-
-function requestIdOf({ requestId }: AdapterOutput): string | undefined {
-  if (requestId === undefined) return undefined
-  if (typeof requestId === 'string' && requestId !== '' && requestId.length <= 512) return requestId
-  throw new Model3DGenerationError('The plugin returned an invalid request ID')
-}
-
-function result(bytes: Uint8Array, forwardAxis: ForwardAxis | undefined, requestId: string | undefined) {
-  return {
-    bytes,
-    mediaType: GLB,
-    ...(forwardAxis && { metadata: { forwardAxis } }),
-    ...(requestId && { requestId }),
-  } as const
-}
-
-function isAxis(axis: unknown): axis is ForwardAxis {
-  return axis === '+X' || axis === '+Z'
-}
-
-function isGlb(bytes: Uint8Array): boolean {
-  if (bytes.length < 12) return false
-  const header = Buffer.from(bytes.buffer, bytes.byteOffset, 12)
-  return header.toString('latin1', 0, 4) === 'glTF' && header.readUInt32LE(4) === 2
 }
 
 function isBalance(answer: unknown): answer is Model3DBalance {

@@ -8,7 +8,5 @@ export interface ProviderNeeds extends GenerationNeeds {
   adapters: MediaAdapters
   models: PluginMediaModels
   log: (pluginId: string, line: string) => void
-  /** Holds temporary folders. */
-  dataDirectory: string
   mediaTools: Pick<MediaTools, 'withMediaTask' | 'composeGif'>
 }

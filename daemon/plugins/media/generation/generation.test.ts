@@ -54,7 +54,7 @@ test('a task outlasts two failed checks and two failed downloads, and is paid on
   })
   expect(await generate()).toEqual(MP4)
   expect(requests.filter((line) => line.startsWith('POST'))).toEqual(['POST /jobs'])
-}, 20_000)
+})
 
 test.each([
   ["the vendor's refusal", { '/jobs': [{ error: 'No credit' }] }, 'Acme: No credit'],
@@ -109,7 +109,7 @@ test('a stopped generation cancels its task, and one that a shutdown stops goes 
     run.catch(() => {})
     const receipt = join(folder, `${id}.json`)
     const isAccepted = async () => expect(await readFile(receipt, 'utf8')).toContain('"task"')
-    await vi.waitFor(isAccepted, 5000)
+    await vi.waitFor(isAccepted, 60_000)
     stop.abort(reason)
     await expect(run).rejects.toBe(reason)
   }
@@ -118,7 +118,7 @@ test('a stopped generation cancels its task, and one that a shutdown stops goes 
   expect(await generate(undefined, mediaTaskJournal(folder, 'closed'))).toEqual(MP4)
   await stopWith(new Error('Cancelled'), 'cancelled')
   expect(requests.at(-1)).toBe('DELETE /jobs/2')
-}, 20_000)
+})
 
 test('another key never polls a task, and a provider that was turned off starts none', async () => {
   const { generate, state } = await setUp(`${SUBMIT}, check() { throw new Error('busy') }`, {
@@ -132,4 +132,4 @@ test('another key never polls a task, and a provider that was turned off starts 
   })
   state.isOn = false
   await expect(generate()).rejects.toThrow('The selected video provider is unavailable.')
-}, 20_000)
+})

@@ -35,22 +35,21 @@ test.each([
   expect(await run(body)).toEqual(result)
 })
 
+const OVERTIME = './adapter.js ran for more than 0.2 seconds'
+
 test.each([
-  ['for (;;);', './adapter.js ran for more than 0.2 seconds'],
+  ['for (;;);', { cpuMs: 200 }, OVERTIME],
   // The engine's own check stops neither of these two.
-  ['for (;;) new Promise(() => { for (;;); })', './adapter.js ran for more than 0.2 seconds'],
-  [
-    'const text = "a".repeat(2e7); for (;;) text.indexOf("a".repeat(1e7) + "b")',
-    './adapter.js ran for more than 0.2 seconds',
-  ],
-  ['await new Promise(() => {})', './adapter.js took longer than 2 seconds'],
-  ['return () => {}', "./adapter.js image.start returned what isn't data"],
-  ['throw 7', './adapter.js image.start failed: an error'],
-  ['throw "x".repeat(2000)', `./adapter.js image.start failed: ${'x'.repeat(1000)}`],
-  ['const deep = { toString: () => deep + "" }; return deep + ""', /Maximum call stack size exceeded/],
-])('%s ends one call', async (body, message) => {
+  ['for (;;) new Promise(() => { for (;;); })', { cpuMs: 200 }, OVERTIME],
+  ['const text = "a".repeat(2e7); for (;;) text.indexOf(text.slice(1e7) + "b")', { cpuMs: 200 }, OVERTIME],
+  ['await new Promise(() => {})', { callMs: 1000 }, './adapter.js took longer than 1 seconds'],
+  ['return () => {}', {}, "./adapter.js image.start returned what isn't data"],
+  ['throw 7', {}, './adapter.js image.start failed: an error'],
+  ['throw "x".repeat(2000)', {}, `./adapter.js image.start failed: ${'x'.repeat(1000)}`],
+  ['const deep = { toString: () => deep + "" }; return deep + ""', {}, /Maximum call stack size exceeded/],
+])('%s ends one call', async (body, limits, message) => {
   const other = run('await host.fetch("https://a.example"); return 1')
-  await expect(run(body, { cpuMs: 200, callMs: 2000 })).rejects.toThrow(message)
+  await expect(run(body, limits)).rejects.toThrow(message)
   expect(await other).toBe(1)
 })
 

@@ -1,0 +1,57 @@
+import type { ForwardAxis } from '#shared/media/model3d-catalog.ts'
+import { Model3DGenerationError } from '../../media/media-error.ts'
+import { outputBytes } from './generation/outputs.ts'
+import type { AdapterOutput } from './generation/step-answer.ts'
+import type { AdapterNetwork } from './network/index.ts'
+import type { MediaProviderItem } from './provider-items.ts'
+
+const MODEL3D_LIMIT_MS = 15 * 60_000
+const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
+
+export const GLB = 'model/gltf-binary'
+
+/** What every generation of a provider's 3D models has in common. */
+export function model3DGeneration(item: MediaProviderItem) {
+  const { maxMinutes } = item.media['3d']!
+  const limitMs = maxMinutes ? maxMinutes * 60_000 : MODEL3D_LIMIT_MS
+  return { item, kind: '3d', limitMs, Failure: Model3DGenerationError } as const
+}
+
+export function downloadModel3D(
+  network: AdapterNetwork,
+  item: MediaProviderItem,
+  output: AdapterOutput,
+  limits: { maxBytes: number; signal: AbortSignal },
+): Promise<Buffer> {
+  const request = { ...limits, timeoutMs: DOWNLOAD_TIMEOUT_MS, Failure: Model3DGenerationError }
+  return outputBytes(network, item, output, request)
+}
+
+export function model3DResult(
+  bytes: Uint8Array,
+  forwardAxis: ForwardAxis | undefined,
+  requestId: string | undefined,
+) {
+  return {
+    bytes,
+    mediaType: GLB,
+    ...(forwardAxis && { metadata: { forwardAxis } }),
+    ...(requestId && { requestId }),
+  } as const
+}
+
+export function requestIdOf({ requestId }: AdapterOutput): string | undefined {
+  if (requestId === undefined) return undefined
+  if (typeof requestId === 'string' && requestId !== '' && requestId.length <= 512) return requestId
+  throw new Model3DGenerationError('The plugin returned an invalid request ID')
+}
+
+export function isAxis(axis: unknown): axis is ForwardAxis {
+  return axis === '+X' || axis === '+Z'
+}
+
+export function isGlb(bytes: Uint8Array): boolean {
+  if (bytes.length < 12) return false
+  const header = Buffer.from(bytes.buffer, bytes.byteOffset, 12)
+  return header.toString('latin1', 0, 4) === 'glTF' && header.readUInt32LE(4) === 2
+}
