@@ -9,7 +9,7 @@ import {
 import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
 import { namesOf, type ComponentDeclaration, type ComponentsContract } from './components.ts'
 import type { PluginCheckFinding } from './index.ts'
-import { isPage, majorsIn, markupOf, scriptsIn, tagsIn, withoutComments } from './page-text.ts'
+import { isPage, loadedMajor, majorsIn, markupOf, scriptsIn, tagsIn, withoutComments } from './page-text.ts'
 import { styleFindings } from './style-findings.ts'
 
 /** Every element takes these, so no component lists them. */
@@ -128,7 +128,7 @@ function* markupFindings({ file, text }: PageFile): Generator<PluginCheckFinding
   for (const attributes of scriptsIn(text)) {
     const [src, type = ''] = [attributes.get('src'), attributes.get('type')?.trim().toLowerCase()]
     if (src === undefined && !RUNS.test(type)) continue
-    if (src !== undefined && type !== 'module' && loadsComponents(src))
+    if (src !== undefined && type !== 'module' && loadedMajor(src))
       yield error(file, `${src} is a module, so it loads only with type="module"`)
     if (src === undefined)
       yield error(file, "The page's policy allows no inline scripts; put the script in a file next to it")
@@ -138,10 +138,6 @@ function* markupFindings({ file, text }: PageFile): Generator<PluginCheckFinding
     for (const name of attributes.keys())
       if (/^on[a-z]+$/.test(name))
         yield error(file, `The page's policy allows no inline event handlers: ${name}`)
-}
-
-function loadsComponents(src: string) {
-  return majorsIn('.html', `<script src="${src}">`).length > 0
 }
 
 function remoteImports({ file, text }: PageFile): PluginCheckFinding[] {

@@ -14,15 +14,20 @@ const LOADER_ADDRESS = new RegExp(`^${LOADER}`)
 const LOADER_STRING = new RegExp(String.raw`(['"\x60])(?:\$\{[^}'"\x60]*\})?${LOADER}[^\s'"\x60]*\1`, 'g')
 
 const ATTRIBUTE_NAME = /[A-Za-z_:@][\w:.-]*/y
-/** Matches nothing after "=" when a quoted value or an interpolation comes next. */
-const BARE_VALUE = /\s*=\s*(?:((?!\$\{)[^\s"'>]+)|(?=["']|\$\{))/y
+/** Ends after "=" when a quoted value or an interpolation comes next. */
+const VALUE = /\s*=\s*(?:((?!\$\{)[^\s"'>]+)|(?=["']|\$\{))/y
 
 /** The majors of the page components that a file loads. Mentioning one isn't loading it. */
 export function majorsIn(file: string, text: string): string[] {
   const majors = isPage(file)
-    ? scriptsIn(text).map((attributes) => LOADER_ADDRESS.exec(attributes.get('src') ?? '')?.[1])
+    ? scriptsIn(text).map((attributes) => loadedMajor(attributes.get('src') ?? ''))
     : Array.from(text.matchAll(LOADER_STRING), (match) => match[2])
   return [...new Set(majors)].filter((major) => major !== undefined)
+}
+
+/** The major that a script's address loads, if it is one of the components'. */
+export function loadedMajor(src: string): string | undefined {
+  return LOADER_ADDRESS.exec(src)?.[1]
 }
 
 export function isPage(file: string): boolean {
@@ -93,11 +98,6 @@ export function tagsIn(text: string, names = 'brv-[a-z0-9-]+'): Tag[] {
   return tags
 }
 
-/** The attributes of a tag whose text begins after its name. */
-export function attributesOf(text: string): Tag['attributes'] {
-  return tagReader(text)(0).attributes
-}
-
 /** Reads a text's tags in their order. In a script, a value may be an interpolation, or hold some. */
 function tagReader(text: string) {
   const find = forwardSearch(text)
@@ -116,23 +116,34 @@ function tagReader(text: string) {
     }
   }
 
+  function valueFrom(start: number): { value: string; end: number } {
+    const [written = '', bare] = matchAt(VALUE, text, start) ?? []
+    const from = start + written.length
+    if (written === '' || bare !== undefined) return { value: bare ?? '', end: from }
+    const end = endOfValue(from)
+    if (end < 0) return { value: '', end: from + 1 }
+    return { value: text.slice(from, end + 1).replace(/^["']|["']$/g, ''), end: end + 1 }
+  }
+
   return (start: number) => {
     const attributes: Tag['attributes'] = new Map()
     let at = start
     while (at < text.length && text[at] !== '>') {
-      ATTRIBUTE_NAME.lastIndex = at
-      const name = ATTRIBUTE_NAME.exec(text)?.[0]
-      at += name?.length ?? 0
-      BARE_VALUE.lastIndex = at
-      const value = name && BARE_VALUE.exec(text)
-      if (value) at = BARE_VALUE.lastIndex
-      const end = value && value[1] !== undefined ? -1 : endOfValue(at)
-      const quoted = value && end >= 0 ? text.slice(at, end + 1).replace(/^["']|["']$/g, '') : ''
-      const key = name?.toLowerCase()
-      if (key !== undefined && !attributes.has(key)) attributes.set(key, (value && value[1]) || quoted)
-      if (end >= 0) at = end + 1
-      else if (name === undefined) at++
+      const name = matchAt(ATTRIBUTE_NAME, text, at)?.[0]
+      if (name === undefined) {
+        at = Math.max(at, endOfValue(at)) + 1 // also past an interpolation that stands for attributes
+        continue
+      }
+      const { value, end } = valueFrom(at + name.length)
+      if (!attributes.has(name.toLowerCase())) attributes.set(name.toLowerCase(), value)
+      at = end
     }
     return { attributes, end: at + 1 }
   }
+}
+
+/** `pattern` is sticky. */
+function matchAt(pattern: RegExp, text: string, position: number) {
+  pattern.lastIndex = position
+  return pattern.exec(text)
 }
