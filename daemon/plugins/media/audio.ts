@@ -24,7 +24,6 @@ import type { ProviderNeeds } from './needs.ts'
 import { MediaInputFiles } from './network/input-files.ts'
 import { modelData, providerName, type MediaProviderItem } from './provider-items.ts'
 
-const AUDIO_LIMIT_MS = 10 * 60_000
 const AUDIO_MAX_BYTES = 100 * 1024 * 1024
 const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 const TRANSCRIPT_MAX_CHARACTERS = 1_000_000
@@ -84,16 +83,14 @@ async function generate(
   checkRequest(model, request, format)
   const voiceId = resolveVoice(needs, item, model, request.voiceId)
 
-  const section = item.media.audio!
   const generation = {
     item,
     kind: 'audio',
     input: startInput(model, { ...request, voiceId }, format),
-    limitMs: section.maxMinutes ? section.maxMinutes * 60_000 : AUDIO_LIMIT_MS,
     Failure: AudioGenerationError,
     signal,
     journal,
-    configuration: section.configuration,
+    configuration: item.media.audio!.configuration,
   } as const
   return produce(needs, generation, async ([output], stopped) => {
     const details = outputDetails(output!)

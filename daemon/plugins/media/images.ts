@@ -35,7 +35,7 @@ import {
   type MediaProviderItem,
 } from './provider-items.ts'
 
-const IMAGE_LIMIT_MS = 10 * 60_000
+const REMOVAL_LIMIT_MINUTES = 10
 const DOWNLOAD_TIMEOUT_MS = 60_000
 const MAX_MEDIA_FRAMES = 100
 const FRAMES_PER_SECOND = 12
@@ -112,7 +112,6 @@ export function pluginImages(needs: ProviderNeeds): PluginImages {
           item,
           kind: 'image',
           input: await startInput(model, modelId, input, settings),
-          limitMs: section.maxMinutes ? section.maxMinutes * 60_000 : IMAGE_LIMIT_MS,
           Failure: ImageGenerationError,
           signal,
           outputLimit: model?.animationFrames && MAX_MEDIA_FRAMES,
@@ -145,7 +144,7 @@ export function pluginImages(needs: ProviderNeeds): PluginImages {
           item,
           kind: 'image',
           input: { operation: 'remove-background', model: model.id, image, ...modelData(declared) },
-          limitMs: IMAGE_LIMIT_MS,
+          limitMinutes: REMOVAL_LIMIT_MINUTES,
           Failure: ImageGenerationError,
           signal,
           journal,

@@ -12,14 +12,7 @@ import {
 import { isActionId } from './animation-library.ts'
 import { produce } from './generation/index.ts'
 import type { AdapterOutput } from './generation/step-answer.ts'
-import {
-  downloadModel3D,
-  GLB,
-  isAxis,
-  model3DGeneration,
-  model3DResult,
-  requestIdOf,
-} from './model3d-results.ts'
+import { downloadModel3D, GLB, isAxis, model3DResult, requestIdOf } from './model3d-results.ts'
 import type { ProviderNeeds } from './needs.ts'
 import type { AdapterNetwork } from './network/index.ts'
 import { MediaInputFiles } from './network/input-files.ts'
@@ -54,8 +47,17 @@ export async function animateModel3D(
     forwardAxis: source.forwardAxis,
     ...modelData(processing),
   })
-  const generation = { ...model3DGeneration(item), input: start, outputLimit: MAX_ANIMATION_ACTIONS }
-  return produce(needs, { ...generation, signal, journal, files }, async (outputs, stopped) => {
+  const generation = {
+    item,
+    kind: '3d',
+    Failure: Model3DGenerationError,
+    input: start,
+    signal,
+    journal,
+    files,
+    outputLimit: MAX_ANIMATION_ACTIONS,
+  } as const
+  return produce(needs, generation, async (outputs, stopped) => {
     const axis = commonAxis(outputs, source.forwardAxis)
     const requestIds = outputs.flatMap((output) => requestIdOf(output) ?? [])
     const batches = await downloadBatches(needs.network, item, outputs, stopped)

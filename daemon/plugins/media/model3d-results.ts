@@ -5,17 +5,9 @@ import type { AdapterOutput } from './generation/step-answer.ts'
 import type { AdapterNetwork } from './network/index.ts'
 import type { MediaProviderItem } from './provider-items.ts'
 
-const MODEL3D_LIMIT_MS = 15 * 60_000
 const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 
 export const GLB = 'model/gltf-binary'
-
-/** What every generation of a provider's 3D models has in common. */
-export function model3DGeneration(item: MediaProviderItem) {
-  const { maxMinutes } = item.media['3d']!
-  const limitMs = maxMinutes ? maxMinutes * 60_000 : MODEL3D_LIMIT_MS
-  return { item, kind: '3d', limitMs, Failure: Model3DGenerationError } as const
-}
 
 export function downloadModel3D(
   network: AdapterNetwork,

@@ -11,15 +11,7 @@ import { animationLibrary } from './animation-library.ts'
 import { produce } from './generation/index.ts'
 import { listProviders } from './listings.ts'
 import { animateModel3D } from './model3d-animation.ts'
-import {
-  downloadModel3D,
-  GLB,
-  isAxis,
-  isGlb,
-  model3DGeneration,
-  model3DResult,
-  requestIdOf,
-} from './model3d-results.ts'
+import { downloadModel3D, GLB, isAxis, isGlb, model3DResult, requestIdOf } from './model3d-results.ts'
 import { model3DCatalogEntry } from './models/catalog-models.ts'
 import type { ProviderNeeds } from './needs.ts'
 import { MediaInputFiles } from './network/input-files.ts'
@@ -88,7 +80,15 @@ export function pluginModels3D(needs: ProviderNeeds): Model3DPlugins {
       const start = await startInput({ item, declared, model, files }, { ...input, operation })
       return produce(
         needs,
-        { ...model3DGeneration(item), input: start, signal, journal: input.journal, files },
+        {
+          item,
+          kind: '3d',
+          Failure: Model3DGenerationError,
+          input: start,
+          signal,
+          journal: input.journal,
+          files,
+        },
         async ([output], stopped) => {
           const bytes = await downloadModel3D(network, item, output!, {
             maxBytes: MAX_MODEL_BYTES,

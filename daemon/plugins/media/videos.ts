@@ -12,7 +12,6 @@ import type { ProviderNeeds } from './needs.ts'
 import { modelData, offeredProviders, providerName, providersWaitingForKey } from './provider-items.ts'
 
 const VIDEO_MAX_BYTES = 500 * 1024 * 1024
-const VIDEO_LIMIT_MS = 15 * 60_000
 const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 
 export function pluginVideos(needs: ProviderNeeds): PluginVideos {
@@ -23,8 +22,7 @@ export function pluginVideos(needs: ProviderNeeds): PluginVideos {
 
     async generateVideo(model, request, signal, journal) {
       const item = (await offeredProviders(plugins)).find(({ id }) => id === model.provider)
-      const section = item?.media.video
-      if (!item || !section)
+      if (!item?.media.video)
         throw new VideoGenerationError(
           'The selected video provider is unavailable. Check its plugin and key.',
           503,
@@ -64,8 +62,7 @@ export function pluginVideos(needs: ProviderNeeds): PluginVideos {
         references: await Promise.all(references.map(readReference)),
         ...modelData(declared),
       })
-      const limitMs = section.maxMinutes ? section.maxMinutes * 60_000 : VIDEO_LIMIT_MS
-      const generation = { item, kind: 'video', input, limitMs, Failure: VideoGenerationError } as const
+      const generation = { item, kind: 'video', input, Failure: VideoGenerationError } as const
       return produce(needs, { ...generation, signal, journal }, async ([output], stopped) => {
         const bytes = await outputBytes(network, item, output!, {
           maxBytes: VIDEO_MAX_BYTES,

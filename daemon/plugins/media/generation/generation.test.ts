@@ -10,9 +10,13 @@ const MP4 = Buffer.from('\0\0\0\x10ftypisom\0\0\0\0', 'latin1')
 const ACCEPTED = ' The provider accepted this task; check it there before generating again.'
 
 /** A provider whose vendor answers with the next of these, by path. A number is a status. */
-async function setUp(steps: string, answers: Record<string, (Buffer | object | number | 'lost')[]> = {}) {
+async function setUp(
+  steps: string,
+  answers: Record<string, (Buffer | object | number | 'lost')[]> = {},
+  limits: { maxMinutes?: number } = {},
+) {
   const plugin = await startMediaPlugin({
-    media: { video: { models: [{ ...VIDEO }] } } as never,
+    media: { video: { models: [{ ...VIDEO }], ...limits } } as never,
     adapter: `{ video: { ${steps} } }`,
     answer(url) {
       const next = answers[new URL(url).pathname]?.shift()
@@ -44,6 +48,7 @@ const CHECK = `async check(task, host) {
   if (!response.ok) throw new Error('busy')
   return response.json()
 }`
+const CANCEL = `async cancel(task, host) { await host.fetch('https://api.acme.test/jobs/' + task, { method: 'DELETE' }) }`
 const DONE = { outputs: [{ url: 'https://api.acme.test/video' }] }
 
 test('a task outlasts two failed checks and two failed downloads, and is paid once', async () => {
@@ -96,8 +101,7 @@ test('a paid result whose download failed is downloaded again, without another s
 })
 
 test('a stopped generation cancels its task, and one that a shutdown stops goes on later', async () => {
-  const cancel = `async cancel(task, host) { await host.fetch('https://api.acme.test/jobs/' + task, { method: 'DELETE' }) }`
-  const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}, ${cancel}`, {
+  const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}, ${CANCEL}`, {
     '/jobs': [{ task: 1 }, { task: 2 }],
     '/jobs/1': [DONE],
     '/video': [MP4],
@@ -118,6 +122,16 @@ test('a stopped generation cancels its task, and one that a shutdown stops goes 
   expect(await generate(undefined, mediaTaskJournal(folder, 'closed'))).toEqual(MP4)
   await stopWith(new Error('Cancelled'), 'cancelled')
   expect(requests.at(-1)).toBe('DELETE /jobs/2')
+})
+
+test('a task that takes too long is cancelled, and the person is told to look for it', async () => {
+  const answers = { '/jobs': [{ task: 1 }] }
+  const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}, ${CANCEL}`, answers, { maxMinutes: 0.1 })
+  await expect(generate()).rejects.toMatchObject({
+    statusCode: 504,
+    message: `Acme took longer than 0.1 minutes.${ACCEPTED}`,
+  })
+  expect(requests.at(-1)).toBe('DELETE /jobs/1')
 })
 
 test('another key never polls a task, and a provider that was turned off starts none', async () => {

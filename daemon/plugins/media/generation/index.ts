@@ -28,6 +28,9 @@ const CHECK_RETRIES = 2
 const FIRST_WAIT = 2
 const LONGEST_WAIT = 15
 
+/** For a whole generation, its checks and downloads included. A provider may declare its own. */
+const LIMIT_MINUTES = { image: 10, video: 15, audio: 10, '3d': 15 }
+
 type Step = 'start' | 'check' | 'cancel'
 
 export interface GenerationNeeds {
@@ -42,7 +45,8 @@ export interface GenerationRequest {
   kind: PluginMediaKind
   /** For the adapter's `start`. */
   input: object
-  limitMs: number
+  /** The time limit, where the provider's own doesn't apply. */
+  limitMinutes?: number
   Failure: FailureClass
   signal?: AbortSignal
   /** With it, a second run takes up the paid task instead of starting another. */
@@ -74,6 +78,7 @@ class Generation {
   #request: GenerationRequest
   #name: string
   #settings: string[]
+  #limitMinutes: number
   #limit: AbortSignal
   /** The caller's signal and the time limit. */
   #stopped: AbortSignal
@@ -85,12 +90,13 @@ class Generation {
   #isReady = false
 
   constructor(needs: GenerationNeeds, request: GenerationRequest) {
-    const { item, signal, limitMs, configuration = [] } = request
+    const { item, kind, signal, configuration = [] } = request
     this.#needs = needs
     this.#request = request
     this.#name = providerName(item)
     this.#settings = [...configuration].sort()
-    this.#limit = AbortSignal.timeout(limitMs)
+    this.#limitMinutes = request.limitMinutes ?? item.media[kind]!.maxMinutes ?? LIMIT_MINUTES[kind]
+    this.#limit = AbortSignal.timeout(this.#limitMinutes * 60_000)
     this.#stopped = signal ? AbortSignal.any([signal, this.#limit]) : this.#limit
   }
 
@@ -249,8 +255,8 @@ class Generation {
     } catch (error) {
       if (!this.#stopped.aborted) throw error
       if (this.#stopped.reason !== this.#limit.reason) throw this.#stopped.reason
-      const minutes = Math.round(this.#request.limitMs / 60_000)
-      throw new this.#request.Failure(`${this.#name} took longer than ${minutes} minutes`, 504)
+      const sentence = `${this.#name} took longer than ${this.#limitMinutes} minutes`
+      throw new this.#request.Failure(sentence, 504)
     }
   }
 

@@ -54,7 +54,7 @@ test.each([
 })
 
 test.each([
-  [{ source: 'const all = []; for (;;) all.push(new Uint8Array(1e7))' }, /out of memory/],
+  [{ source: 'const all = []; for (;;) all.push(new Uint8Array(1e7))', cpuMs: 60_000 }, /out of memory/],
   [{ step: 'balance' }, './adapter.js image.balance failed: it has no image.balance'],
   [{ source: 'export default {' }, /^\.\/adapter\.js failed to load: /],
   [{ source: 'throw new Error("no")' }, './adapter.js failed to load: no'],
@@ -73,6 +73,9 @@ test('a read-only step sends no other request, and a refused request takes no pl
 
 test('logging in a loop reaches the log a bounded number of times', async () => {
   const lines: string[] = []
-  await run('for (let i = 0; i < 1e4; i++) host.log("x".repeat(3000))', { log: (line) => lines.push(line) })
+  await run('for (let i = 0; i < 1e4; i++) host.log("x".repeat(3000))', {
+    log: (line) => lines.push(line),
+    cpuMs: 60_000,
+  })
   expect([lines.length, lines[0]!.length]).toEqual([200, 2000])
 })
