@@ -10,6 +10,8 @@ import { NOTES_PLUGIN } from './notes-plugin.ts'
 import { askHost, connectedPage, openPluginWindow } from './plugin-window.ts'
 
 const app = sharedInterface()
+/** A page loads again, from another address, once its code may run. */
+const PAGE_ADDRESS = `document.querySelector('.plugin-frame').contentDocument.querySelector('iframe').src`
 
 test('a draft runs beside the chat on its playground, from the moment that the agent hands it over', async () => {
   const model = await startScriptedModelServer({ aside: 'Notes' })
@@ -41,9 +43,22 @@ test('a draft runs beside the chat on its playground, from the moment that the a
   await expect.poll(() => askHost(notes, 'files.write', { path: 'a.txt', data: 'x' })).toBe('a.txt')
   expect(await readFile(join(workspacePath, 'playground/a.txt'), 'utf8')).toBe('x')
   expect(existsSync(join(workspacePath, 'a.txt'))).toBe(false)
-  expect(await askHost(notes, 'command.run', { command: 'fly' })).toBe(
-    `_draft/${workspace.id} has no command fly`,
+  const run = (command: string) => askHost(notes, 'command.run', { command })
+  expect(await run('fly')).toBe(`_draft/${workspace.id} has no command fly`)
+  expect(await run('stamp')).toMatch(/^The person hasn't allowed this draft's code to run/)
+  const { plugin } = await service.call('GET /plugins/setup-sessions/:id/draft', { params: workspace })
+  await service.ask(`/plugins/setup-sessions/${workspace.id}/allow-run`, { key: plugin!.native!.key })
+  await expect.poll(() => page.evaluate(PAGE_ADDRESS).catch(() => ''), { timeout: 20_000 }).toContain('-run')
+  const allowed = await connectedPage(page, 'Notes')
+  expect(await askHost(allowed, 'command.run', { command: 'stamp' })).toEqual({ stamped: true })
+  expect(await readFile(join(workspacePath, 'playground/stamp.txt'), 'utf8')).toBe('stamped')
+  const adding = `host.request('assets.add', { name: 'a.txt', data: new Blob(['x']) })`
+  expect(await allowed.evaluate(`${adding}.catch(({ message }) => message)`)).toBe(
+    "This page can't add to the project's assets here",
   )
+  expect(await askHost(allowed, 'assistant.history')).toMatch(/^This panel has no assistant/)
+  expect(await askHost(allowed, 'command.run', { command: 'ideas' })).toBeNull()
+  await expect.poll(() => prompt.textContent()).toBe('Three ideas.')
 })
 
 test("the person makes a project's own plugin one for every project", async () => {
