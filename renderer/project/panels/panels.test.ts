@@ -66,6 +66,7 @@ test.each([
   { text: 'Failed to resolve import "x" from "./src/main.ts"', file: 'src/main.ts' },
   { text: 'ReferenceError\n/games/one/src/light.js:4:2', file: 'src/light.js' },
   { text: 'C:\\elsewhere\\a.js:1', file: undefined },
+  { text: 'Error: Boom\n    at jump (http://127.0.0.1:4000/src/game.js:3:7)', file: 'src/game.js' },
   { text: '/etc/a.js:1', file: undefined },
   { text: '../other/a.js:1', file: undefined },
 ])('"$text" names $file', ({ text, file }) => {

@@ -30,7 +30,11 @@ export function logSourceReference(
 ): string | undefined {
   const named = IMPORTED_FILE.exec(text)?.[1] ?? FILE_WITH_LINE.exec(text)?.[1]
   if (named === undefined) return undefined
-  const path = named.trim().replaceAll('\\', '/')
+  // A page's error names the address that its script was loaded from.
+  const path = named
+    .replace(/^.*https?:\/\/[^/]+\//, '')
+    .trim()
+    .replaceAll('\\', '/')
   const workspace = `${workspacePath.replaceAll('\\', '/')}/`
   const relative = path.startsWith(workspace) ? path.slice(workspace.length) : path.replace(/^\.\//, '')
   const isOutside = /^(?:\/|[a-z]:)/i.test(relative) || relative.split('/').includes('..')
