@@ -1,8 +1,10 @@
 import Type from 'typebox'
 import { asRecord } from '#shared/core/record.ts'
 import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
+import type { PluginDraftView } from '#shared/plugins/builder/draft.ts'
 import { DRAFT_PLAYGROUND, draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import { defineTool, textResult, type ToolDefinition } from '../../tools/tool-definition.ts'
+import { cutToolText } from '../runtime/contributions/agent-tools.ts'
 import { displayNameOf } from '../runtime/contributions/views.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import type { DraftCaptures } from './draft-captures.ts'
@@ -86,9 +88,9 @@ export function pluginManageTool(services: Services, setupId: string): ToolDefin
   /** Each answers with a value that the agent reads as JSON. */
   const actions: Record<string, ((call: Call) => Promise<unknown>) | undefined> = {
     list: installed,
-    read: () => drafts.draft(setupId),
+    read: async () => filesLast(await drafts.draft(setupId)),
     'read-skill': ({ server }) => skill(server),
-    prepare: ({ input }) => prepare(input),
+    prepare: async ({ input }) => filesLast(await prepare(input)),
     test: ({ server }) => drafts.testForAgent(setupId, server ?? ''),
     logs,
     run: async ({ input, signal }) =>
@@ -111,9 +113,14 @@ export function pluginManageTool(services: Services, setupId: string): ToolDefin
       if (action === 'preview') return preview(call)
       const act = actions[action]
       if (!act) throw new Error(`Unknown action: ${action}`)
-      return textResult(JSON.stringify(await act(call)), {})
+      return textResult(cutToolText(JSON.stringify(await act(call))), {})
     },
   })
+}
+
+/** A long answer is cut, and the errors matter more than the thousandth file. */
+function filesLast({ files, ...view }: PluginDraftView) {
+  return { ...view, files }
 }
 
 /** Exactly one of the three names says what to run. */

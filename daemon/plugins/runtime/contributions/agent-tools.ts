@@ -82,7 +82,10 @@ function unavailable({ id }: PluginIndexEntry, { name }: ManifestTool, reason: s
 }
 
 function resultText(result: unknown) {
-  const text = typeof result === 'string' ? result : JSON.stringify(result ?? null, null, 2)
+  return cutToolText(typeof result === 'string' ? result : JSON.stringify(result ?? null, null, 2))
+}
+
+export function cutToolText(text: string): string {
   if (text.length <= TOOL_TEXT_MAX_CHARS) return text
   return `${textStart(text, TOOL_TEXT_MAX_CHARS)}\n… (cut at ${TOOL_TEXT_MAX_CHARS} characters)`
 }
