@@ -21,10 +21,10 @@ export interface FilledShelf extends FilledSection {
 
 /** Every shelf with the plugins that the query finds on it, by name. `query` is trimmed and in lower case. */
 export function shelvesFor(plugins: readonly ListedPlugin[], query: string): FilledShelf[] {
-  const { shelves, searchTexts } = shelve(plugins)
+  const shelves = shelve(plugins)
   if (!query) return shelves
 
-  const found = new Set(plugins.filter((plugin) => searchTexts.get(plugin)!.includes(query)))
+  const found = new Set(plugins.filter((plugin) => searchTextOf(plugin).includes(query)))
   return PLUGIN_SHELVES.map((shelf, at) => {
     const full = shelves[at]!
     if (matchesWords(query, shelf.words)) return full
@@ -86,22 +86,26 @@ export function pluginFactLine({ id, categories, providerKinds = [] }: ListedPlu
   return parts.join(' · ') || undefined
 }
 
-interface Shelved {
-  shelves: FilledShelf[]
-  searchTexts: Map<ListedPlugin, string>
+const searchTexts = new WeakMap<ListedPlugin, string>()
+
+function searchTextOf(plugin: ListedPlugin): string {
+  const text = searchTexts.get(plugin) ?? pluginSearchText(plugin)
+  searchTexts.set(plugin, text)
+  return text
 }
 
 /** A listing is sorted and shelved once, so that a keystroke only filters. */
-const shelved = new WeakMap<readonly ListedPlugin[], Shelved>()
+const shelved = new WeakMap<readonly ListedPlugin[], FilledShelf[]>()
 
-function shelve(plugins: readonly ListedPlugin[]): Shelved {
+function shelve(plugins: readonly ListedPlugin[]): FilledShelf[] {
   const known = shelved.get(plugins)
   if (known) return known
 
   const { compare } = new Intl.Collator(currentLanguage)
   const sorted = plugins.toSorted((a, b) => compare(a.displayName, b.displayName))
-  const places = new Map(sorted.map((plugin) => [plugin, placesOf(plugin)]))
-  const at = (id: string) => sorted.filter((plugin) => places.get(plugin)!.includes(id))
+  const placed = sorted.flatMap((plugin) => placesOf(plugin).map((place) => ({ place, plugin })))
+  const byPlace = Map.groupBy(placed, ({ place }) => place)
+  const at = (id: string) => (byPlace.get(id) ?? []).map(({ plugin }) => plugin)
   const gatewaysLast = (a: ListedPlugin, b: ListedPlugin) =>
     Number(isGatewayPlugin(a.categories)) - Number(isGatewayPlugin(b.categories))
   const shelves = PLUGIN_SHELVES.map(({ id, sections }) => ({
@@ -112,9 +116,8 @@ function shelve(plugins: readonly ListedPlugin[]): Shelved {
       plugins: 'kind' in holds ? at(id).sort(gatewaysLast) : at(id),
     })),
   }))
-  const result = { shelves, searchTexts: new Map(sorted.map((plugin) => [plugin, pluginSearchText(plugin)])) }
-  shelved.set(plugins, result)
-  return result
+  shelved.set(plugins, shelves)
+  return shelves
 }
 
 /** The ids of the shelves and sections that hold a plugin. */
