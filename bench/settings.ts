@@ -89,7 +89,7 @@ async function measureCatalogue(page: Page): Promise<Measurement> {
     )
   }
   return {
-    what: 'The catalogue after the provider list’s answer, while the coding agents never answer',
+    what: 'The catalogue after the provider list’s answer, while the market and the coding agents never answer',
     ours: Math.min(...times),
     unit: 'ms',
     limit: 100,

@@ -2,9 +2,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writePlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { startMediaAgent } from '../../support/media-agent.ts'
 import { startStudioService, startStudioVendor, STUDIO_KEY } from '../../support/studio-vendor.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
+import { listedPlugin } from '../plugins/sample-listing.ts'
 import { goToSettings, openSettings } from './settings-window.ts'
 
 const app = sharedInterface()
@@ -27,13 +29,20 @@ const manifest = {
   },
 }
 
-test("a plugin's provider takes and loses its key, and its theme replaces the palette", async () => {
+test("a plugin's provider is offered, takes and loses its key, and its theme replaces the palette", async () => {
   const bundled = await temporaryFolder()
   await writePlugin(join(bundled, 'kit'), { manifest })
   const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
   await service.ask('/plugin-store/acme/kit/every-project', { on: true }, 'PUT')
-  const { page } = await openSettings(app, 'providers', { service })
+  const { page } = await openSettings(app, 'general', { service })
+  const painter = listedPlugin('acme/painter', { adds: { providers: 1 }, providerKinds: ['image'] })
+  const listing = { status: 'ready', plugins: [painter], blocked: [] }
+  await page.route('**/plugin-market?*', (route) => route.fulfill({ json: listing }))
+  await goToSettings(page, 'providers?kind=image')
+  await page.getByRole('button', { name: 'Connect acme/painter' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Get' }).waitFor()
 
+  await goToSettings(page, 'providers')
   await page.getByRole('button', { name: 'Connect Acme Cloud' }).click()
   await page.getByLabel('API key', { exact: true }).fill('made-up-key')
   await page.getByRole('button', { name: 'Save' }).click()
@@ -61,21 +70,27 @@ test("a plugin's provider takes and loses its key, and its theme replaces the pa
   expect(await accent()).not.toBe('#1a5c1a')
 })
 
-test("a plugin's media models are listed, turned on, edited and restored", async () => {
+test("a plugin's media models are listed, turned on, used, edited and restored", async () => {
   await using studio = await startStudioVendor()
-  const service = await startStudioService(studio, STUDIO_KEY)
+  const service = await startStudioService(studio)
   const { page, errors } = await openSettings(app, 'providers', { service })
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const model = (name: string) => page.getByRole('checkbox', { name: `Enable ${name}` })
   const imageModels = async () => (await service.call('GET /image-models/catalog')).models.map(({ id }) => id)
 
-  await button('Manage Studio').click()
+  await button('Connect Studio').click()
+  await page.getByLabel('API key', { exact: true }).fill(STUDIO_KEY)
+  await button('Save').click()
   await page.getByText('42 credits').waitFor()
   await button('Load models').click()
   await page.getByText('1 model was left out because the plugin described it incompletely.').waitFor()
   await model('Sketcher').click()
   await model('Flipbook').click()
   await expect.poll(imageModels).toEqual(['painter', 'sketcher'])
+  const agent = await startMediaAgent(service)
+  const imageModel = { provider: 'plugin.example.studio.main', id: 'sketcher' }
+  const asset = await agent.saved(await agent.call('generate_image', { prompt: 'A fox', imageModel }))
+  expect(asset.bytes).toEqual(studio.files.picture)
 
   await button('Edit Sculptor').click()
   await page.getByLabel('Default face count').fill('700000')

@@ -5,8 +5,8 @@ import { Chip } from '../../../ui/kit/marks.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { usePublisherAvatar } from '../../../widgets/plugins/market-pictures.ts'
 import './catalog.css'
-import { plainText } from '../../../widgets/plugins/plain-text.ts'
-import { pluginName, publisherHandle } from './plugin-facts.ts'
+import { plainText, pluginName } from '../../../widgets/plugins/plain-text.ts'
+import { publisherHandle } from './plugin-facts.ts'
 import './texts.ts'
 
 interface PluginPageHeaderProps {

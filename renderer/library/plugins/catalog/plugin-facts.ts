@@ -1,4 +1,4 @@
-import { PLUGIN_CATEGORIES, PLUGIN_DISPLAY_NAME_MAX } from '#shared/plugins/manifest/index.ts'
+import { PLUGIN_CATEGORIES } from '#shared/plugins/manifest/index.ts'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { BRIVALTO_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
@@ -6,10 +6,6 @@ import { t } from '../../../i18n/translate.ts'
 import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { isBuiltInProjectType, projectTypeLabel } from '../../../widgets/project-list/project-types.ts'
 import './texts.ts'
-
-export function pluginName({ displayName }: { displayName: string }): string {
-  return plainText(displayName, PLUGIN_DISPLAY_NAME_MAX)
-}
 
 export function isOfficialPlugin(id: string): boolean {
   return id.startsWith(`${BRIVALTO_PUBLISHER}/`)

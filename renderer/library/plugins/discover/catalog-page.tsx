@@ -4,6 +4,7 @@ import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
 import { PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { CatalogPluginTile } from '../../../widgets/plugins/catalog-plugin-tile.tsx'
 import { usePluginMarketImages } from '../../../widgets/plugins/market-pictures.ts'
 import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { catalogAddsRows, PluginAddsList } from '../catalog/adds.tsx'
@@ -17,7 +18,6 @@ import {
   PublisherLabel,
   RepositoryLink,
 } from '../catalog/page-parts.tsx'
-import { CatalogPluginTile } from '../catalog/plugin-card.tsx'
 import { appliesToLabels, knownPluginCategories, pluginCategoryLabel } from '../catalog/plugin-facts.ts'
 import '../catalog/texts.ts'
 import './discover.css'
@@ -43,7 +43,7 @@ export function PluginCatalogPage({ plugin, getDisabled, onGet, onSearch }: Plug
   return (
     <article className="plugin-catalog-page">
       <PluginPageHeader
-        tile={<CatalogPluginTile plugin={plugin} large />}
+        tile={<CatalogPluginTile plugin={plugin} size={40} />}
         title={plugin.displayName}
         badges={<PluginCatalogBadges plugin={plugin} />}
         description={plugin.description}

@@ -2,9 +2,10 @@ import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { useContextMenu, type MenuItem } from '../../../ui/overlays/menu.tsx'
+import { pluginName } from '../../../widgets/plugins/plain-text.ts'
 import { PluginIcon } from '../../../widgets/plugins/plugin-icon.tsx'
 import { PluginBadges } from '../catalog/badges.tsx'
-import { pluginName, publisherHandle } from '../catalog/plugin-facts.ts'
+import { publisherHandle } from '../catalog/plugin-facts.ts'
 import {
   isOfficialInstalledPlugin,
   isPersonalPlugin,

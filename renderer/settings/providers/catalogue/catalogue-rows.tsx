@@ -1,5 +1,4 @@
 import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
-import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { updateAgentRuntime } from '../../../client/requests/agent-runtimes.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -11,14 +10,16 @@ import { Switch } from '../../../ui/kit/choices.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
 import { cloudQuotaText } from '../../../widgets/media/cloud-quota-view.tsx'
+import { CatalogPluginTile } from '../../../widgets/plugins/catalog-plugin-tile.tsx'
 import { AgentMark } from '../../../widgets/providers/agent-mark.tsx'
 import { AgentEnableSwitch } from '../../agents/coding-agents/agent-enable-switch.tsx'
 import { agentStatusSummary } from '../../agents/coding-agents/agent-status.ts'
 import { SettingsGroup, SettingsRow } from '../../settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { isLocalProviderPreset } from '../provider-groups.ts'
-import { isDeletableProvider, providerDescription } from '../provider-records.ts'
+import { isDeletableProvider } from '../provider-records.ts'
 import { ProviderSettingsMark } from '../provider-settings-mark.tsx'
+import { entryDescription, type CatalogueEntry } from './catalogue-entries.ts'
 import './texts.ts'
 import '../custom-provider/texts.ts'
 import '../texts.ts'
@@ -28,7 +29,7 @@ import '../../agents/coding-agents/texts.ts'
 import '../../../widgets/providers/texts.ts'
 
 interface ProviderRowProps {
-  entry: ProviderSummary
+  entry: CatalogueEntry
   /** Labels it as a gateway, where no group title says so. */
   gateway: boolean
   mayRecommend: boolean
@@ -62,7 +63,13 @@ export function ProviderRow(props: ProviderRowProps) {
   return (
     <SettingsRow
       className="provider-row"
-      icon={<ProviderSettingsMark provider={entry} />}
+      icon={
+        entry.listing ? (
+          <CatalogPluginTile plugin={entry.listing} size={20} />
+        ) : (
+          <ProviderSettingsMark provider={entry} />
+        )
+      }
       title={
         <>
           <span title={name}>{name}</span>
@@ -73,7 +80,7 @@ export function ProviderRow(props: ProviderRowProps) {
       }
       description={
         <RowDescription
-          text={entry.managed ? cloudQuotaText(entry.cloud) : providerDescription(entry, hasAccounts)}
+          text={entry.managed ? cloudQuotaText(entry.cloud) : entryDescription(entry, hasAccounts)}
           labels={labels}
         />
       }

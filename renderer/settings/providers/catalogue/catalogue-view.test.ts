@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
+import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { catalogueView } from './catalogue-view.ts'
 
 function provider(id: string, fields: Partial<ProviderSummary> = {}): ProviderSummary {
@@ -12,6 +13,23 @@ function provider(id: string, fields: Partial<ProviderSummary> = {}): ProviderSu
     methods: [],
     capabilities: ['language'],
     ...unconnected,
+    ...fields,
+  }
+}
+
+function listed(id: string, fields: Partial<ListedPlugin> = {}): ListedPlugin {
+  return {
+    id,
+    version: '1.0.0',
+    displayName: id,
+    description: 'Makes pictures',
+    asks: [],
+    adds: { providers: 1 },
+    providerKinds: ['image'],
+    size: 1,
+    repository: '',
+    sourceVerified: true,
+    featured: false,
     ...fields,
   }
 }
@@ -46,6 +64,31 @@ test.each([
     groups:
       'popular: openai anthropic; gateways: openrouter opencode; local: mine lmstudio; more: zai groq hyper3d',
   },
+  {
+    input: {
+      providers: [
+        provider('elevenlabs'),
+        provider('meshy', connected),
+        provider('minimax-video-cn'),
+        provider('minimax-video-global'),
+        provider('tripo'),
+        provider('plugin.eleven', { plugin: { id: 'brivalto/elevenlabs', name: 'ElevenLabs' } }),
+      ],
+      market: [
+        listed('brivalto/elevenlabs'),
+        listed('brivalto/meshy'),
+        listed('brivalto/minimax'),
+        listed('acme/paint'),
+        listed('acme/router', { categories: ['gateway'] }),
+      ],
+    },
+    groups:
+      'popular: meshy tripo; gateways: plugin:acme/router; local: ollama lmstudio; more: plugin.eleven plugin:acme/paint minimax-video-cn',
+  },
+  {
+    input: { market: [listed('acme/paint')], search: 'makes pictures' },
+    groups: 'providers: plugin:acme/paint',
+  },
   { input: { filter: 'added' }, groups: 'added: cloud-chat mine zai' },
   { input: { filter: 'added', userId: 'another' }, groups: 'added: mine zai' },
   { input: { filter: 'added', providers: [] }, groups: 'local: ollama lmstudio' },
@@ -55,6 +98,7 @@ test.each([
 ] as const)('$input lists $groups', ({ input, groups }) => {
   const view = catalogueView({
     providers,
+    market: [],
     agents: [],
     filter: 'all',
     search: '',

@@ -1,6 +1,8 @@
 import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { HYPER3D_CONNECTION_ID } from '#shared/media/cloud-models.ts'
 import type { ProviderCapability, ProviderSummary } from '#shared/models/provider-views.ts'
+import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
+import { isGatewayPlugin } from '#shared/plugins/plugin-roles.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { cloudConnectionForAccount } from '../../../widgets/media/cloud-quota.ts'
@@ -10,8 +12,8 @@ import {
   LOCAL_PROVIDER_PRESETS,
   withLocalProviderPresets,
 } from '../provider-groups.ts'
-import { providerDescription } from '../provider-records.ts'
 import '../texts.ts'
+import { catalogueEntries, entryDescription, type CatalogueEntry } from './catalogue-entries.ts'
 
 export type CatalogueFilter = 'all' | 'added' | ProviderCapability
 
@@ -24,8 +26,12 @@ const GATEWAY_PROVIDER_IDS = [
   'opencode-go',
 ]
 
+const collator = new Intl.Collator(currentLanguage)
+
 interface CatalogueInput {
   providers: readonly ProviderSummary[]
+  /** The listed plugins that bring providers. */
+  market: readonly ListedPlugin[]
   agents: readonly AgentRuntimeStatus[]
   filter: CatalogueFilter
   search: string
@@ -38,13 +44,13 @@ interface CatalogueInput {
 export interface CatalogueGroup {
   /** Its title is the text `providers.group.<name>`. */
   name: 'added' | 'providers' | 'free' | 'popular' | 'gateways' | 'local' | 'more'
-  entries: ProviderSummary[]
+  entries: CatalogueEntry[]
 }
 
 /** What the catalogue shows for a filter and a search text. Empty groups are left out. */
 export function catalogueView(input: CatalogueInput) {
-  const { agents, hasAccounts } = input
-  const entries = offeredProviders(input)
+  const { agents, market, hasAccounts } = input
+  const entries = catalogueEntries(offeredProviders(input), market)
   const addedCount = entries.filter(isAdded).length + agents.filter(isUsableAgent).length
   const filter = input.filter === 'added' && addedCount === 0 ? 'all' : input.filter
   const search = input.search.trim().toLowerCase()
@@ -81,8 +87,13 @@ export function isAdded(entry: ProviderSummary): boolean {
   return isConnected(entry) || entry.plugin !== undefined
 }
 
-export function isGateway({ id, preset, plugin }: ProviderSummary): boolean {
-  return GATEWAY_PROVIDER_IDS.includes(id) || preset === 'gateway' || plugin?.gateway === true
+export function isGateway({ id, preset, plugin, listing }: CatalogueEntry): boolean {
+  return (
+    GATEWAY_PROVIDER_IDS.includes(id) ||
+    preset === 'gateway' ||
+    plugin?.gateway === true ||
+    isGatewayPlugin(listing?.categories)
+  )
 }
 
 function isUsableAgent({ installed, enabled, auth }: AgentRuntimeStatus) {
@@ -108,16 +119,16 @@ function passesFilter(entry: ProviderSummary, filter: CatalogueFilter) {
   return filter === 'added' ? isAdded(entry) : entry.capabilities.includes(filter)
 }
 
-function searchTexts(entry: ProviderSummary, hasAccounts: boolean) {
+function searchTexts(entry: CatalogueEntry, hasAccounts: boolean) {
   return [
     entry.name,
     isLocalProviderPreset(entry) ? LOCAL_PROVIDER_PRESETS[entry.preset].name : '',
-    providerDescription(entry, hasAccounts),
+    entryDescription(entry, hasAccounts),
     ...entry.capabilities.map((kind) => t(`capability.${kind}`)),
   ]
 }
 
-function themedGroups(entries: ProviderSummary[], hasAccounts: boolean): CatalogueGroup[] {
+function themedGroups(entries: CatalogueEntry[], hasAccounts: boolean): CatalogueGroup[] {
   const { free, popular, local, more } = groupProviders(
     entries.filter((entry) => !isGateway(entry)),
     {
@@ -133,11 +144,11 @@ function themedGroups(entries: ProviderSummary[], hasAccounts: boolean): Catalog
     { name: 'popular', entries: popular },
     { name: 'gateways', entries: entries.filter(isGateway).sort((one, other) => place(one) - place(other)) },
     { name: 'local', entries: local },
-    { name: 'more', entries: more.sort((one, other) => one.name.localeCompare(other.name, currentLanguage)) },
+    { name: 'more', entries: more.sort((one, other) => collator.compare(one.name, other.name)) },
   ]
 }
 
-function addedFirst(entries: ProviderSummary[]) {
+function addedFirst(entries: CatalogueEntry[]) {
   const rank = (entry: ProviderSummary) =>
     isConnected(entry) ? (entry.plugin ? 1 : 0) : entry.plugin ? 2 : 3
   return entries.toSorted((one, other) => rank(one) - rank(other))

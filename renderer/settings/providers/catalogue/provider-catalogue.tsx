@@ -3,8 +3,9 @@ import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { listProviderSettings } from '../../../client/requests/providers.ts'
 import { useAction } from '../../../client/use-action.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import { pluginsSectionRoute } from '../../../navigation/hash-routes.ts'
+import { pluginRoute, pluginsSectionRoute } from '../../../navigation/hash-routes.ts'
 import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { ChevronDownIcon, PlusIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -29,6 +30,7 @@ import {
   useProviderList,
 } from '../provider-records.ts'
 import { useProviderSwitches } from '../use-provider-switches.ts'
+import { listProviderPlugins, type CatalogueEntry } from './catalogue-entries.ts'
 import { CatalogueAgentGroup, ProviderRow } from './catalogue-rows.tsx'
 import {
   catalogueView,
@@ -54,6 +56,7 @@ interface ProviderCatalogueProps {
 export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent }: ProviderCatalogueProps) {
   const { list, userId, hasAccounts } = useProviderList()
   const { agents = [], changed: agentChanged } = useAgentRuntimes()
+  const market = useRead(['provider-plugins'], listProviderPlugins).data ?? []
   const [search, setSearch] = useState('')
   const [adding, setAdding] = useState<{ preset?: ProviderConnection }>()
   const [doomed, setDoomed] = useState<ProviderSummary>()
@@ -62,11 +65,13 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
 
   const providers = list.data ?? []
   const loading = !list.data && !list.error
-  const view = catalogueView({ providers, agents, filter, search, hasAccounts, userId })
+  const view = catalogueView({ providers, market, agents, filter, search, hasAccounts, userId })
   const isStart = list.data !== undefined && !providers.some(isConnected)
 
-  const open = (entry: ProviderSummary) => {
-    if (!entry.custom && isLocalProviderPreset(entry))
+  const open = (entry: CatalogueEntry) => {
+    // The plugin's page says what the plugin asks for, and adds it or turns it on.
+    if (entry.installs) location.assign(pluginRoute(entry.installs))
+    else if (!entry.custom && isLocalProviderPreset(entry))
       setAdding({ preset: LOCAL_PROVIDER_PRESETS[entry.preset] })
     else onOpen(entry)
   }
@@ -77,7 +82,7 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
     const added = (await listProviderSettings()).find((provider) => provider.id === id)
     if (added) onOpen(added)
   }
-  const row = (entry: ProviderSummary, group: CatalogueGroup) => (
+  const row = (entry: CatalogueEntry, group: CatalogueGroup) => (
     <ProviderRow
       key={entry.id}
       entry={{ ...entry, enabled: switches.pending.get(entry.id) ?? entry.enabled }}
@@ -186,7 +191,7 @@ function filterTabs(addedCount: number): { value: CatalogueFilter; label: string
 
 interface ProviderGroupProps {
   group: CatalogueGroup
-  row: (entry: ProviderSummary) => ReactNode
+  row: (entry: CatalogueEntry) => ReactNode
 }
 
 /** "More providers" starts collapsed, and then shows only what is connected. */
