@@ -27,6 +27,7 @@ test('the Plugins sheet turns a plugin on, allows the copy that a folder from el
 
   await page.locator('.project-name').click()
   await page.getByRole('menuitem', { name: 'Plugins' }).click()
+  await page.getByRole('group', { name: /Level/ }).getByText('This plugin can do all that you can').waitFor()
   await page.getByRole('switch', { name: /Level/ }).click()
   await page.getByRole('switch', { name: /Level/, checked: true }).waitFor()
   const allow = page.getByRole('button', { name: /^Allow/ })

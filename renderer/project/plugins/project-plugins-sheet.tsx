@@ -153,8 +153,8 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
   const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
   const needsInstall =
     status === 'not-installed' || status === 'incompatible' || (providesType && status === 'not-applicable')
-  // Switching a copy on allows it too.
-  const asksForRights = isOn ? status === 'needs-consent' : plugin.copy && plugin.capabilities.length > 0
+  // Switching a plugin on allows it too.
+  const asksForRights = isOn ? status === 'needs-consent' : !plugin.consented
   const text = pluginStatusText(plugin)
   const actions = copyActions(projectId, plugin, onChange)
   return (
@@ -224,7 +224,7 @@ interface ConsentRequestProps {
   onAllow: () => void
 }
 
-/** A copy that came with the project was never reviewed, so what it asks for stands above the button that allows it. */
+/** What nobody has allowed yet stands above the button that allows it, such as the rights of a copy from elsewhere. */
 function ConsentRequest({ plugin: { displayName, capabilities }, disabled, onAllow }: ConsentRequestProps) {
   return (
     <div className="project-plugin-consent" role="group" aria-label={displayName}>
