@@ -12,6 +12,7 @@ import { Disclosure } from '../../../../ui/kit/folding.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
 import { Select } from '../../../../ui/kit/select.tsx'
 import { ExternalLink } from '../external-link.tsx'
+import '../plugin-page.css'
 import './texts.ts'
 
 /** `null` clears the saved value, so that the default applies again. */
