@@ -17,7 +17,11 @@ addTexts({
     updatesFailed_one: ['{{count}} update failed.', '{{count}} 个更新失败。'],
     updatesFailed_other: ['{{count}} updates failed.', '{{count}} 个更新失败。'],
     noneMine: ['No plugins of your own yet', '还没有你自己的插件'],
-    noneMineHint: ['Plugins that you develop from a folder appear here.', '从文件夹开发的插件会显示在这里。'],
+    noneMineHint: [
+      'Plugins that you make with AI or develop from a folder appear here.',
+      '用 AI 制作或从文件夹开发的插件会显示在这里。',
+    ],
+    editWithAi: ['Edit with AI', '用 AI 编辑'],
     about: ['About', '关于'],
     source: ['Source', '来源'],
     includedWithBrivalto: ['Included with Brivalto', 'Brivalto 自带'],
