@@ -12,6 +12,7 @@ import { t } from '../../i18n/translate.ts'
 import { FolderIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
@@ -35,6 +36,11 @@ import '../../settings/texts.ts'
 import './texts.ts'
 
 const MAX_NAME_LENGTH = 120
+
+// Rarely needed, and this dialog is part of the first load.
+const PluginCapabilityList = lazyPart(
+  async () => (await import('../../widgets/plugins/capabilities.tsx')).PluginCapabilityList,
+)
 
 interface CreateProjectDialogProps {
   initialType?: string
@@ -75,6 +81,9 @@ export function CreateProjectDialog({
   const desired = chosen ?? requested
   const choice = chooseProjectType({ chosen, requested, mentioned, pluginTypes: pluginTypes.types })
 
+  // Creating the project turns these on, which allows what they ask for.
+  const asking = mentioned.filter(({ id, asks }) => asks && choice.turnOn.includes(id))
+
   const folderReady = !folder.path || handChoiceForFolder !== undefined || folder.detected
   const typesReady = isBuiltInProjectType(desired) || pluginTypes.types !== undefined
   const ready = plugins.list !== undefined && folderReady && typesReady
@@ -96,7 +105,8 @@ export function CreateProjectDialog({
     })
   }
 
-  const hasQuestion = showsError || choice.unavailable || (ready && choice.type !== requested)
+  const hasQuestion =
+    showsError || choice.unavailable || (ready && (choice.type !== requested || asking.length > 0))
   const [visible, setVisible] = useState(!direct)
   if (!visible && (hasQuestion || creation.error !== undefined)) setVisible(true)
   const createAtOnce = useEffectEvent(create)
@@ -177,6 +187,12 @@ export function CreateProjectDialog({
           )}
         </Field>
         <WorkspaceField folder={folder} location={location} disabled={creation.running} />
+        {asking.map(({ id, displayName, asks = [] }) => (
+          <section key={id} className="create-project-rights">
+            <strong>{t('createDialog.allows', { name: displayName })}</strong>
+            <PluginCapabilityList capabilities={asks} />
+          </section>
+        ))}
       </form>
       {(plugins.failed || typesFailed) && (
         <RetryAlert

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { writePlugin, type TestPlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 
@@ -52,4 +53,28 @@ test("a plugin's starter fills the prompt, and a project of its type outlasts it
   await page.reload()
   await page.locator('main').getByText(project!.name).click()
   await page.getByRole('textbox').first().waitFor()
+})
+
+test('a mentioned plugin that was never allowed says what it asks for before the project is made', async () => {
+  const bundled = await temporaryFolder()
+  await writePlugin(join(bundled, 'kit'), { manifest: { capabilities: { composer: true } } })
+  const model = await startScriptedModelServer({ steps: [{ text: 'Hi there' }], aside: 'Leap' })
+  onTestFinished(() => model.close())
+  const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  await service.ask('/settings/models/providers/custom', model.provider)
+  const { page } = await app.openPage('', { service })
+  await page.getByRole('button', { name: 'Web game' }).first().click()
+  await page.locator('.prompt-editor:focus').waitFor()
+  await page.keyboard.type('Hello @Kit')
+  await page.getByRole('option', { name: 'Kit' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+
+  const dialog = page.getByRole('dialog', { name: 'New project' })
+  await dialog.getByText('Fill in the chat box').waitFor()
+  expect(await accessibilityProblems(page, '.ui-dialog')).toEqual([])
+  expect(await service.call('GET /projects')).toEqual([])
+  await dialog.getByRole('button', { name: 'Create and start' }).click()
+  await page.getByText('Hi there').waitFor()
 })
