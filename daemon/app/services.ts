@@ -9,6 +9,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createGameServices } from '../game/index.ts'
 import { createHistoryServices } from '../history/index.ts'
+import { createMcpServices, type McpServices } from '../mcp/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
@@ -169,6 +170,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     environment: options.environment,
     plugins: plugins.services,
+    connections: ({ type, pluginType }) => mcp.connections.effective(pluginType?.id ?? type),
   })
 
   const pluginBuilder: PluginBuilderServices = createPluginBuilderServices({
@@ -399,6 +401,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
   })
 
+  const mcp: McpServices = createMcpServices({
+    dataDirectory,
+    agentDirectory,
+    pluginMcp,
+    invalidateSessions,
+  })
+
   /** Whether the project is being published or generates something. */
   function isWorking(projectId: string): boolean {
     return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
@@ -434,6 +443,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginAuthoring,
     pluginPages,
     pageFiles,
+    mcp,
     agent,
     agentRuntimes,
     publish,
