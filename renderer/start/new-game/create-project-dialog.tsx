@@ -12,7 +12,6 @@ import { t } from '../../i18n/translate.ts'
 import { FolderIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
@@ -28,6 +27,7 @@ import {
   untitledProjectName,
 } from '../../widgets/project-list/project-types.ts'
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
+import { NewProjectRights } from './new-project-rights.tsx'
 import { ProjectCreation, type StartedConversation } from './project-creation.ts'
 import { pickProjectFolder } from './project-folder.ts'
 import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'
@@ -36,11 +36,6 @@ import '../../settings/texts.ts'
 import './texts.ts'
 
 const MAX_NAME_LENGTH = 120
-
-// Rarely needed, and this dialog is part of the first load.
-const PluginCapabilityList = lazyPart(
-  async () => (await import('../../widgets/plugins/capabilities.tsx')).PluginCapabilityList,
-)
 
 interface CreateProjectDialogProps {
   initialType?: string
@@ -81,7 +76,7 @@ export function CreateProjectDialog({
   const desired = chosen ?? requested
   const choice = chooseProjectType({ chosen, requested, mentioned, pluginTypes: pluginTypes.types })
 
-  // Creating the project turns these on, which allows what they ask for.
+  const type = choice.pluginTypes.find(({ id }) => id === choice.type)
   const asking = mentioned.filter(({ id, asks }) => asks && choice.turnOn.includes(id))
 
   const folderReady = !folder.path || handChoiceForFolder !== undefined || folder.detected
@@ -187,11 +182,9 @@ export function CreateProjectDialog({
           )}
         </Field>
         <WorkspaceField folder={folder} location={location} disabled={creation.running} />
+        {type?.asks && <NewProjectRights name={type.title} asks={type.asks} />}
         {asking.map(({ id, displayName, asks = [] }) => (
-          <section key={id} className="create-project-rights">
-            <strong>{t('createDialog.allows', { name: displayName })}</strong>
-            <PluginCapabilityList capabilities={asks} />
-          </section>
+          <NewProjectRights key={id} name={displayName} asks={asks} />
         ))}
       </form>
       {(plugins.failed || typesFailed) && (

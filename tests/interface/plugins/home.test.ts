@@ -15,11 +15,12 @@ const starter = (id: string, when: string) => ({
   run: { prompt: `Draw a ${id}` },
   slots: [{ slot: 'home.starters', when }],
 })
+const NOVEL = { id: 'novel', title: 'Visual novel', template: './template', preview: 'web' }
 const PLUGIN: TestPlugin = {
   manifest: {
     contributes: {
       commands: [starter('map', "project.plugin('acme/kit')"), starter('cave', "platform == 'win32'")],
-      projectTypes: [{ id: 'novel', title: 'Visual novel', template: './template', preview: 'web' }],
+      projectTypes: [NOVEL],
     },
   },
   files: { 'template/index.html': '<h1>Chapter one</h1>' },
@@ -55,17 +56,24 @@ test("a plugin's starter fills the prompt, and a project of its type outlasts it
   await page.getByRole('textbox').first().waitFor()
 })
 
-test('a mentioned plugin that was never allowed says what it asks for before the project is made', async () => {
+test('plugins that were never allowed say what they ask for before a project uses them', async () => {
   const bundled = await temporaryFolder()
   await writePlugin(join(bundled, 'kit'), { manifest: { capabilities: { composer: true } } })
+  const contributes = { projectTypes: [NOVEL] }
+  await writePlugin(join(bundled, 'novels'), {
+    ...PLUGIN,
+    manifest: { id: 'acme/novels', capabilities: { 'project.files': 'read' }, contributes },
+  })
   const model = await startScriptedModelServer({ steps: [{ text: 'Hi there' }], aside: 'Leap' })
   onTestFinished(() => model.close())
   const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
   await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
   await service.ask('/settings/models/providers/custom', model.provider)
   const { page } = await app.openPage('', { service })
-  await page.getByRole('button', { name: 'Web game' }).first().click()
-  await page.locator('.prompt-editor:focus').waitFor()
+  await page.getByRole('button', { name: 'Visual novel' }).click()
+  await page.getByText('Read the project’s files').waitFor()
+  await page.getByRole('radio', { name: 'Web game' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
   await page.keyboard.type('Hello @Kit')
   await page.getByRole('option', { name: 'Kit' }).waitFor()
   await page.keyboard.press('Enter')
