@@ -1,4 +1,15 @@
 import { NO_TEXT_MODEL } from '#shared/core/contracts.ts'
+import {
+  DOUBAO_RETIRED_PROVIDER,
+  DOUBAO_RETIRED_RETRY,
+  ELEVENLABS_RETIRED_PROVIDER,
+  ELEVENLABS_RETIRED_RETRY,
+  MINIMAX_RETIRED_PROVIDER,
+  MINIMAX_RETIRED_RETRY,
+  MODEL3D_RETIRED_PROVIDER,
+  SEEDANCE_RETIRED_PROVIDER,
+  SEEDANCE_RETIRED_RETRY,
+} from '#shared/media/media-migration-errors.ts'
 import { agentErrorInline } from '../i18n/agent-error.ts'
 import { t } from '../i18n/translate.ts'
 import './texts.ts'
@@ -76,40 +87,13 @@ export function retiredProviderMessage(text: string): string {
 }
 
 const RETIRED_PROVIDER_KEYS = new Map([
-  [
-    'Doubao audio now runs through its plugin. Choose a Doubao plugin model; the built-in provider is no longer available.',
-    'doubaoRetiredProvider',
-  ],
-  [
-    'This built-in Doubao audio task cannot be resumed. Check its result and billing in Volcengine before starting a new generation with the plugin.',
-    'doubaoRetiredRetry',
-  ],
-  [
-    'ElevenLabs now runs through its plugin. Choose an ElevenLabs plugin model; the built-in provider is no longer available.',
-    'elevenlabsRetiredProvider',
-  ],
-  [
-    'This built-in ElevenLabs task cannot be resumed. Check its result and billing in ElevenLabs before starting a new generation with the plugin.',
-    'elevenlabsRetiredRetry',
-  ],
-  [
-    'MiniMax now runs through its plugin. Choose a MiniMax plugin model; the built-in provider is no longer available.',
-    'minimaxRetiredProvider',
-  ],
-  [
-    'This built-in MiniMax task cannot be resumed. Check its status in MiniMax before starting a new generation with the MiniMax plugin.',
-    'minimaxRetiredRetry',
-  ],
-  [
-    'Seedream and Seedance now run through their plugin. Choose a Seedream or Seedance plugin model; the built-in provider is no longer available.',
-    'seedanceRetiredProvider',
-  ],
-  [
-    'This built-in Seedream or Seedance task cannot be resumed. Check its result and billing in Ark or BytePlus before starting a new generation with the plugin.',
-    'seedanceRetiredRetry',
-  ],
-  [
-    'This 3D provider now runs through its plugin. Choose a plugin model; the built-in provider is no longer available.',
-    'model3DRetiredProvider',
-  ],
+  [DOUBAO_RETIRED_PROVIDER, 'doubaoRetiredProvider'],
+  [DOUBAO_RETIRED_RETRY, 'doubaoRetiredRetry'],
+  [ELEVENLABS_RETIRED_PROVIDER, 'elevenlabsRetiredProvider'],
+  [ELEVENLABS_RETIRED_RETRY, 'elevenlabsRetiredRetry'],
+  [MINIMAX_RETIRED_PROVIDER, 'minimaxRetiredProvider'],
+  [MINIMAX_RETIRED_RETRY, 'minimaxRetiredRetry'],
+  [SEEDANCE_RETIRED_PROVIDER, 'seedanceRetiredProvider'],
+  [SEEDANCE_RETIRED_RETRY, 'seedanceRetiredRetry'],
+  [MODEL3D_RETIRED_PROVIDER, 'model3DRetiredProvider'],
 ])

@@ -136,6 +136,7 @@ function ShellWindow({
   const chatVisible = layout?.visible.has('chat') ?? true
   const previewPaused = usePreviewLease(projectWindow)
   const menu = useProjectMenu(projectWindow)
+  const [topSlot, setTopSlot] = useState<HTMLElement | null>(null)
   const [playSlot, setPlaySlot] = useState<HTMLElement | null>(null)
   const [settingsSlot, setSettingsSlot] = useState<HTMLElement | null>(null)
   const [settingsBusy, setSettingsBusy] = useState(false)
@@ -208,9 +209,7 @@ function ShellWindow({
         }
         top={
           workspace ? (
-            <ErrorBoundary label={t('errorBoundary.label.workspace')} resetKey={workspaceVersion}>
-              <HostedPane workspace={workspace} nodes={nodes.plugin} />
-            </ErrorBoundary>
+            <div ref={setTopSlot} className="project-top-slot" />
           ) : (
             <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
               <TopBarActions onPlaySlot={setPlaySlot} />
@@ -245,6 +244,11 @@ function ShellWindow({
         />
       )}
       {layout && pluginPanels.length > 0 && <PluginPanels layout={layout} nodes={nodes} />}
+      {workspace && topSlot && (
+        <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>
+          <HostedPane workspace={workspace} topSlot={topSlot} nodes={nodes.plugin} />
+        </ErrorBoundary>
+      )}
       {project && layout && !workspaceLayout && (
         <StandaloneFilePanels
           key={`files ${workspaceVersion}`}
@@ -281,17 +285,17 @@ function ShellWindow({
   )
 }
 
-interface HostedPaneProps extends Pick<HostedView, 'nodes'> {
+interface HostedPaneProps extends Pick<HostedView, 'topSlot' | 'nodes'> {
   workspace: HostedWorkspace
 }
 
-function HostedPane({ workspace, nodes }: HostedPaneProps) {
+function HostedPane({ workspace, topSlot, nodes }: HostedPaneProps) {
   const projectWindow = useProjectWindow()
   const busy = useWindowState(isBusy)
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const ask = (text: string) => askAgent(projectWindow, text)
   const openFile = (path: string) => openWorkspaceFile(projectWindow, path)
-  return workspace.render({ busy, workspaceRevision, ask, openFile, nodes })
+  return workspace.render({ busy, workspaceRevision, ask, openFile, topSlot, nodes })
 }
 
 interface ViewedMarkProps {

@@ -3,6 +3,7 @@ import { createContext, memo, use, type ComponentType } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { retiredProviderMessage } from '../../client/api-error.ts'
 import { useAssetLookupById } from '../../ui/images/project-assets.tsx'
 import { DocumentNode } from '../documents/document-node.tsx'
 import type { EditorNode } from '../model/editor-node.ts'
@@ -102,7 +103,8 @@ function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<Nod
   const job = jobs.get(id)
   const running = job?.status === 'running'
 
-  const jobError = job?.status === 'failed' || job?.status === 'cancelled' ? job.error : undefined
+  const hasFailed = job?.status === 'failed' || job?.status === 'cancelled'
+  const jobError = hasFailed && job.error ? retiredProviderMessage(job.error) : undefined
   const onNode = () => {} // the commands show their failures on the node
   return {
     boardId: session.boardId,

@@ -1,7 +1,9 @@
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import type { PluginCommandView, PluginPreview } from '#shared/plugins/plugin-views.ts'
+import { addTexts } from '../../i18n/dictionaries.ts'
 import { t } from '../../i18n/translate.ts'
-import './texts.ts'
+
+addTexts({ pluginBuilder: { previewPanel: ['{{title}} (preview)', '{{title}}（预览）'] } })
 
 /** A panel whose page has an address. */
 export type PluginPanel = PluginPanelEntry & { url: string }

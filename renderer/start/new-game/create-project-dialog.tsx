@@ -27,7 +27,6 @@ import {
   untitledProjectName,
 } from '../../widgets/project-list/project-types.ts'
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
-import { NewProjectRights } from './new-project-rights.tsx'
 import { ProjectCreation, type StartedConversation } from './project-creation.ts'
 import { pickProjectFolder } from './project-folder.ts'
 import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'
@@ -76,9 +75,6 @@ export function CreateProjectDialog({
   const desired = chosen ?? requested
   const choice = chooseProjectType({ chosen, requested, mentioned, pluginTypes: pluginTypes.types })
 
-  const type = choice.pluginTypes.find(({ id }) => id === choice.type)
-  const asking = mentioned.filter(({ id, asks }) => asks && choice.turnOn.includes(id))
-
   const folderReady = !folder.path || handChoiceForFolder !== undefined || folder.detected
   const typesReady = isBuiltInProjectType(desired) || pluginTypes.types !== undefined
   const ready = plugins.list !== undefined && folderReady && typesReady
@@ -100,8 +96,7 @@ export function CreateProjectDialog({
     })
   }
 
-  const hasQuestion =
-    showsError || choice.unavailable || (ready && (choice.type !== requested || asking.length > 0))
+  const hasQuestion = showsError || choice.unavailable || (ready && choice.type !== requested)
   const [visible, setVisible] = useState(!direct)
   if (!visible && (hasQuestion || creation.error !== undefined)) setVisible(true)
   const createAtOnce = useEffectEvent(create)
@@ -182,10 +177,6 @@ export function CreateProjectDialog({
           )}
         </Field>
         <WorkspaceField folder={folder} location={location} disabled={creation.running} />
-        {type?.asks && <NewProjectRights name={type.title} asks={type.asks} />}
-        {asking.map(({ id, displayName, asks = [] }) => (
-          <NewProjectRights key={id} name={displayName} asks={asks} />
-        ))}
       </form>
       {(plugins.failed || typesFailed) && (
         <RetryAlert

@@ -16,7 +16,6 @@ import {
 } from '../../widgets/project-list/project-types.ts'
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
 import { NewGameArt, NewGameGlyph } from './new-game-card.tsx'
-import { NewProjectRights } from './new-project-rights.tsx'
 import './new-game.css'
 import './texts.ts'
 
@@ -49,8 +48,7 @@ export function NewGameDialog({
 }: NewGameDialogProps) {
   const { types: loadedTypes, failed, retry } = usePluginProjectTypes()
   const types = loadedTypes ?? []
-  const pluginType = types.find(({ id }) => id === type)
-  const pending = !isBuiltInProjectType(type) && !pluginType
+  const pending = !isBuiltInProjectType(type) && !types.some(({ id }) => id === type)
   useNewGameOpenAnimation(from)
   const connectModel = () => {
     onClose()
@@ -110,7 +108,6 @@ export function NewGameDialog({
           />
         </Suspense>
       )}
-      {pluginType?.asks && <NewProjectRights name={pluginType.title} asks={pluginType.asks} />}
       {failed && (
         <Alert
           tone="danger"

@@ -16,7 +16,6 @@ import {
   ChevronRight,
   CircleAlert,
   CircleCheck,
-  CirclePlus,
   CircleQuestionMark,
   CircleUserRound,
   Clapperboard,
@@ -131,7 +130,6 @@ export const BookIcon = withIconSize(BookOpen)
 export const BoxIcon = withIconSize(Box)
 export const CameraIcon = withIconSize(Camera)
 export const ChatIcon = withIconSize(MessageSquare)
-export const PlusCircleIcon = withIconSize(CirclePlus)
 export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
 export const ChevronDownIcon = withIconSize(ChevronDown)

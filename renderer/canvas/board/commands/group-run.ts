@@ -2,6 +2,7 @@ import { canvasNodeRuns } from '#shared/canvas/canvas-chains.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import '../../nodes/media/texts.ts'
 import { errorText } from '../../../client/api-error.ts'
+import { retiredProviderMessage } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { isWindowClosing } from '../../../shell/window/close-guard.ts'
 import { orderByDependencies, type OrderedNode } from '../../model/board-layout.ts'
@@ -88,7 +89,8 @@ async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, sig
 
   await generateNode(session, id, signal)
   const job = await jobEnd(session, id, signal)
-  if (job?.status !== 'succeeded') throw new Error(job?.error ?? t('assetCanvas.groupGenerationFailed'))
+  if (job?.status !== 'succeeded')
+    throw new Error(retiredProviderMessage(job?.error ?? t('assetCanvas.groupGenerationFailed')))
   await session.sync.refresh() // brings its output in before the nodes that read it are saved
 }
 

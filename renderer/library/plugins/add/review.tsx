@@ -35,7 +35,9 @@ export function AddPluginReview({ review, listed }: { review: Review; listed?: L
           </PluginFact>
         )}
       </dl>
-      <p className="plugin-note">{whereItIsOn(preview)}</p>
+      <p className="plugin-note">
+        {t(preview.appWide ? 'pluginAdd.appliesByItself' : 'pluginAdd.turnedOnEverywhere')}
+      </p>
       {asks.length > 0 && (
         <PluginSection title={t('pluginStore.asksFor')}>
           <PluginCapabilityList capabilities={asks} newAsks={newAsks} />
@@ -67,12 +69,6 @@ export function AddPluginReview({ review, listed }: { review: Review; listed?: L
       )}
     </>
   )
-}
-
-function whereItIsOn({ activation, appWide }: PluginSourcePreview) {
-  if (activation === 'project') return t('pluginAdd.turnedOnByHand')
-  if (activation) return t('pluginAdd.turnedOnByFiles', { files: activation.files.join(', ') })
-  return t(appWide ? 'pluginAdd.appliesByItself' : 'pluginAdd.turnedOnEverywhere')
 }
 
 /** `localName` is the folder or the file that the package was read from. */

@@ -100,8 +100,5 @@ function rowMenu(installed: Installed, group: PluginVersionGroup) {
       onSelect: () => installed.setEveryProject(plugin, !plugin.everyProject),
     })
   }
-  const edit = isPersonalPlugin(plugin)
-    ? [{ label: t('plugins.editWithAi'), onSelect: () => installed.openBuilder(plugin.id) }]
-    : []
-  return [...items, ...installed.moreActions(group, edit)]
+  return [...items, ...installed.moreActions(group)]
 }
