@@ -3,15 +3,17 @@ import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
 import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
+import { moveVendorSettings } from './app/vendor-settings.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
 import { NetworkSettingsService } from './core/network/network-settings.ts'
 import { activateNetworkProxy } from './core/network/proxy.ts'
 import { requestSystemProxy } from './core/network/system-proxy.ts'
 import { stopWhenParentLeaves } from './core/processes/process-lifecycle.ts'
 import { acquireProfileOwnership } from './core/profile-lock.ts'
-import { systemCredentialStore } from './core/settings/key-protection.ts'
+import { KeyProtection, systemCredentialStore } from './core/settings/key-protection.ts'
 import { ProcessBrowserDriver } from './game/browser-driver.ts'
 import { ProcessPlaytestDriver } from './game/playtest-driver.ts'
+import { REVIEWED_VENDOR_RELEASES } from './plugins/vendors/reviewed-releases.ts'
 
 const DEFAULT_PORT = 43_110
 const REPEATED_SIGNAL_DELAY = 500
@@ -49,6 +51,12 @@ async function start() {
   const releaseProfile = await acquireProfileOwnership([dataDirectory, agentDirectory])
   process.once('exit', releaseProfile)
 
+  const safeMode = env.BRIVALTO_SAFE_MODE === '1'
+  const credentialStore = env.BRIVALTO_KEY_STORE === 'file' ? undefined : systemCredentialStore()
+  const keyProtection = new KeyProtection(dataDirectory, credentialStore)
+  const reviewedReleases = REVIEWED_VENDOR_RELEASES
+  const movedVendors = await moveVendorSettings({ dataDirectory, keyProtection, reviewedReleases, safeMode })
+
   const networkSettings = new NetworkSettingsService(dataDirectory, {
     environment: env,
     initialSystemProxy: env.BRIVALTO_SYSTEM_PROXY,
@@ -66,7 +74,9 @@ async function start() {
     dataDirectory,
     agentDirectory,
     networkSettings,
-    credentialStore: env.BRIVALTO_KEY_STORE === 'file' ? undefined : systemCredentialStore(),
+    keyProtection,
+    movedVendors,
+    reviewedReleases,
     accessToken,
     allowedOrigins,
     pluginFrameAncestors:
@@ -82,7 +92,7 @@ async function start() {
       : undefined,
     preinstalledPluginsDirectory: preinstalledPluginsDirectory(env),
     pluginIndexUrl: env.BRIVALTO_PLUGIN_INDEX_URL,
-    pluginSafeMode: env.BRIVALTO_SAFE_MODE === '1',
+    pluginSafeMode: safeMode,
     gitHub: {
       clientId: env.BRIVALTO_GITHUB_CLIENT_ID,
       ...(env.BRIVALTO_GITHUB_URL && { webAddress: env.BRIVALTO_GITHUB_URL }),

@@ -20,7 +20,6 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.runner.load(),
     plugins.market.load(),
     services.pluginMcp.configuration.load().catch(warn('Could not load the plugin configuration store')),
-    services.mcp.connections.load().catch(warn('Could not load the MCP connections')),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),
@@ -29,6 +28,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await services.pageFiles.load()
   await plugins.syncPluginTypes()
   await plugins.market.seed()
+  await services.pluginMedia.vendors.moveVendorsToPlugins()
   plugins.market.startUpdates()
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))

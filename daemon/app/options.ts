@@ -1,8 +1,10 @@
 import type { GameUseDriver } from '#shared/game/playtest.ts'
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
-import type { CredentialStore } from '../core/settings/key-protection.ts'
+import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { ProcessBrowserDriver } from '../game/browser-driver.ts'
+import type { MovedVendors } from '../media/migration/moved-selections.ts'
 import type { GitHubOptions } from '../plugins/authoring/github/github-api.ts'
+import type { ReviewedRelease } from '../plugins/vendors/reviewed-releases.ts'
 
 export interface AppOptions {
   version: string
@@ -14,8 +16,11 @@ export interface AppOptions {
   agentDirectory: string
   /** Already loaded and in force. */
   networkSettings: NetworkSettingsService
-  /** Keeps the key that protects API keys. Without one, that key lies in the data folder. */
-  credentialStore?: CredentialStore
+  keyProtection: KeyProtection
+  /** Built-in vendors whose settings their plugins have now. */
+  movedVendors?: MovedVendors
+  /** The releases of vendors' plugins that built-in settings may move to. */
+  reviewedReleases?: readonly ReviewedRelease[]
   accessToken?: string
   allowedOrigins?: string[]
   /** Who may frame plugins' pages; by default `allowedOrigins`. */

@@ -9,9 +9,10 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createGameServices } from '../game/index.ts'
 import { createHistoryServices } from '../history/index.ts'
-import { createMcpServices, type McpServices } from '../mcp/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
+import { createMediaMigrations, NOTHING_MOVED } from '../media/migration/moved-selections.ts'
+import { NativeModel3DRecovery } from '../media/migration/task-recovery.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
 import { createPluginAuthoringServices } from '../plugins/authoring/index.ts'
@@ -22,6 +23,7 @@ import { createPluginMediaProviders } from '../plugins/media/index.ts'
 import { createPageFileServices } from '../plugins/pages/files/index.ts'
 import { createPluginPageServices, type PluginPageServices } from '../plugins/pages/index.ts'
 import { PluginSessions } from '../plugins/sessions/plugin-sessions.ts'
+import { createVendorPlugins, type VendorPluginServices } from '../plugins/vendors/index.ts'
 import { createPreviewServices } from '../preview/index.ts'
 import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
@@ -46,13 +48,14 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const { dataDirectory, agentDirectory, networkSettings } = options
   const cloudApiUrl = options.environment.CLOUD_API_URL || options.environment.PUBLISH_API_URL
   const invalidateSessions = () => agent.invalidateSessions()
+  const mediaMigrations = createMediaMigrations(options.movedVendors ?? NOTHING_MOVED)
 
   const core = createCoreServices({
     version: options.version,
     dataDirectory,
     logDirectory: options.logDirectory,
     networkSettings,
-    credentialStore: options.credentialStore,
+    keyProtection: options.keyProtection,
     log,
     compactEvent: (event) => agent.images.event(event),
     epoch: () => agent.notices.epoch,
@@ -85,6 +88,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     videoPoster: (path, contentType, signal) =>
       localMedia.mediaTools.workspaceVideoPoster(path, contentType, signal),
     release,
+    migrateMediaModel: mediaMigrations.migratedMediaModel,
     guardRemoval: (folder) => plugins.services.hosts.editors.guardRemoval(folder),
     onEngaged: (project) => plugins.onEngaged(project),
     later: () => ({
@@ -170,7 +174,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     environment: options.environment,
     plugins: plugins.services,
-    connections: ({ type, pluginType }) => mcp.connections.effective(pluginType?.id ?? type),
   })
 
   const pluginBuilder: PluginBuilderServices = createPluginBuilderServices({
@@ -236,7 +239,18 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     codingAgents: agentRuntimes.forModelLists,
     codexImages: agentRuntimes.codexImages,
     plugins: plugins.forModels,
+    mediaMigrations,
+    isWaiting: (provider) => vendorPlugins.isWaiting(provider),
     warn: (message, err) => log.warn({ err }, message),
+  })
+
+  const vendorPlugins: VendorPluginServices = createVendorPlugins({
+    dataDirectory,
+    plugins: plugins.services,
+    releases: options.reviewedReleases ?? [],
+    isInUse: (provider) => models.usesBuiltInKey(provider),
+    isEnabled: models.providerEnabled,
+    log,
   })
 
   const text = createTextServices({ agentDirectory, models, codingAgents: agentRuntimes.forText })
@@ -251,6 +265,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     cloudApiUrl,
     localDebug: options.localDebug ?? false,
     plugins: pluginMedia,
+    mediaMigrations,
   })
 
   const game = createGameServices({
@@ -270,6 +285,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     media,
     mediaGenerationOff: () => models.settings.mediaGenerationOff(),
+    mediaMigrations,
+    model3DRecovery: new NativeModel3DRecovery({
+      dataDirectory,
+      migrations: options.movedVendors?.model3D ?? [],
+      authorize: vendorPlugins.recoveryKey,
+      request: fetch,
+    }),
     localMedia,
     invalidateSessions,
     browserUse: (project) => game.browserUseTool(project),
@@ -291,7 +313,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     mediaTools: localMedia.mediaTools,
     audio: media.audio,
     warn: (message, err) => log.warn({ err }, message),
-    mediaMigrations: undefined,
+    mediaMigrations,
     nativePlugins: plugins.forCanvas,
   })
   projects.manager.canvas = canvas.references
@@ -401,13 +423,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
   })
 
-  const mcp: McpServices = createMcpServices({
-    dataDirectory,
-    agentDirectory,
-    pluginMcp,
-    invalidateSessions,
-  })
-
   /** Whether the project is being published or generates something. */
   function isWorking(projectId: string): boolean {
     return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
@@ -423,6 +438,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     await plugins.release(project)
   }
 
+  const pluginMediaServices = { ...pluginMedia, vendors: vendorPlugins }
   return {
     core,
     projects,
@@ -439,11 +455,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     plugins,
     pluginMcp,
     pluginBuilder,
-    pluginMedia,
+    pluginMedia: pluginMediaServices,
     pluginAuthoring,
     pluginPages,
     pageFiles,
-    mcp,
     agent,
     agentRuntimes,
     publish,

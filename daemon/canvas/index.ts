@@ -28,8 +28,7 @@ interface Needs
   streams: EventStreams
   models: Pick<ModelServices, 'agentSettings' | 'providerEnabled'>
   textModels: TextModels
-  /** Absent until the vendor settings migration exists. */
-  mediaMigrations: (MediaMigrations & JobMigrations) | undefined
+  mediaMigrations: MediaMigrations & JobMigrations
   nativePlugins: NativeCanvasNodes
 }
 

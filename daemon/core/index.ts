@@ -14,7 +14,7 @@ import { diagnosticsRoutes } from './logs/diagnostics.ts'
 import { networkRoutes } from './network/network-routes.ts'
 import type { NetworkSettingsService } from './network/network-settings.ts'
 import { publicNetworkProxy } from './network/proxy.ts'
-import { KeyProtection, type CredentialStore } from './settings/key-protection.ts'
+import type { KeyProtection } from './settings/key-protection.ts'
 import { OnboardingStore } from './settings/onboarding-store.ts'
 import { questionnaireRoutes } from './settings/questionnaire-routes.ts'
 import { QuestionnaireSettingsStore } from './settings/questionnaire-settings.ts'
@@ -27,7 +27,7 @@ interface Needs {
   dataDirectory: string
   logDirectory: string | undefined
   networkSettings: NetworkSettingsService
-  credentialStore: CredentialStore | undefined
+  keyProtection: KeyProtection
   log: FastifyBaseLogger
   /** Rewrites every published event before it is kept and sent. */
   compactEvent: (event: RuntimeEvent) => RuntimeEvent
@@ -65,7 +65,7 @@ export function createCoreServices(needs: Needs) {
     networkSettings,
     questionnaireSettings,
     onboarding: new OnboardingStore(dataDirectory),
-    keyProtection: new KeyProtection(dataDirectory, needs.credentialStore),
+    keyProtection: needs.keyProtection,
     settingsWrites: new SettingsWrites(),
 
     /** The active network route, which an agent's error report names. */

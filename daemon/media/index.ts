@@ -15,6 +15,7 @@ import { ProviderImages } from './image/provider-images.ts'
 import { mediaDefaultRoutes } from './media-default-routes.ts'
 import { mediaProviderRoutes } from './media-provider-routes.ts'
 import { MediaRequests } from './media-requests.ts'
+import type { MediaMigrations } from './migration/moved-selections.ts'
 import { cloudRoutes } from './model3d/cloud-models/cloud-routes.ts'
 import { CloudModelsClient, LOCAL_CLOUD_API_URL } from './model3d/cloud-models/index.ts'
 import { registerModelThumbnailRoutes } from './model3d/model-thumbnail-routes.ts'
@@ -35,6 +36,7 @@ interface Needs {
   cloudApiUrl: string | undefined
   localDebug: boolean
   plugins: PluginMedia
+  mediaMigrations: MediaMigrations
 }
 
 /** The media providers that plugins bring. */
@@ -49,11 +51,16 @@ export type MediaServices = ReturnType<typeof createMediaServices>
 
 /** The catalogs of media models, generation with them, and the choice of a model for a request. */
 export function createMediaServices(needs: Needs) {
-  const { dataDirectory, keyProtection, request, plugins } = needs
+  const { dataDirectory, keyProtection, request, plugins, mediaMigrations } = needs
   const { settings, getModelRuntime, providerEnabled: isEnabled } = needs.models
   const customProviders = () => settings.customProviderCatalog()
 
-  const vendors = createVendorClients({ keys: needs.models.vendorKeys, request, isEnabled })
+  const vendors = createVendorClients({
+    keys: needs.models.vendorKeys,
+    request,
+    isEnabled,
+    retired: mediaMigrations.retired,
+  })
   const openAIImages = new OpenAIImageSettingsStore(dataDirectory, keyProtection)
   const openAIConnection = openAIImageConnection(openAIImages, getModelRuntime, request)
   const images = new ProviderImages({
@@ -119,6 +126,7 @@ export function createMediaServices(needs: Needs) {
       openAIImageRoutes(server, openAIConnection)
       mediaDefaultRoutes(server, {
         settings,
+        migrated: mediaMigrations.migratedMediaModel,
         catalogs: {
           image: (locale) => images.catalog(undefined, locale),
           video: () => videos.catalog(),

@@ -16,6 +16,7 @@ test('a default turns a kind of media on again, when its model is offered for it
   const empty = async () => ({ models: [], providers: [] })
   mediaDefaultRoutes(server, {
     settings,
+    migrated: (model) => model,
     catalogs: {
       image: empty,
       video: empty,

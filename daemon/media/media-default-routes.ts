@@ -25,7 +25,7 @@ interface Services {
     audio: () => Promise<AudioCatalog>
   }
   /** The reference that stands for an audio model whose vendor moved to a plugin. */
-  migrated?: (model: ModelRef, usage: MediaModelUsage) => ModelRef
+  migrated: (model: ModelRef, usage: MediaModelUsage) => ModelRef
 }
 
 /** The media catalogs, the default model for each usage, and the usages that are turned off for the agent. */
@@ -55,7 +55,7 @@ async function offeredModel({ catalogs, migrated }: Services, usage: MediaModelU
     if (models.some((model) => isSameModel(model, chosen))) return chosen
     throw new RequestError(400, 'Media model is not available')
   }
-  const model = migrated?.(chosen, usage) ?? chosen
+  const model = migrated(chosen, usage)
   const listed = (await catalogs.audio()).models.find((each) => isSameModel(each, model))
   if (listed?.capabilities.produces.includes(usage)) return model
   throw new RequestError(400, `Audio model is not available for ${usage.replace('-', ' ')}`)

@@ -28,7 +28,7 @@ import { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts
 import { ModelRuntimeHolder } from './runtime/model-runtime.ts'
 import { registerUsageRoutes, UsageIndex } from './usage/index.ts'
 import { createVendorKeyStores } from './vendors/keys/index.ts'
-import { providerSwitch, vendorConnections } from './vendors/vendor-connections.ts'
+import { findVendor, providerSwitch, vendorConnections } from './vendors/vendor-connections.ts'
 import { vendorRoutes } from './vendors/vendor-routes.ts'
 
 interface Needs {
@@ -54,6 +54,10 @@ interface Needs {
   codingAgents: CodingAgents
   codexImages: CodexImageStatus
   plugins: ProviderPlugins
+  /** `retired` is the refusal of a built-in vendor that has moved to its plugin. */
+  mediaMigrations: { retired(provider: string): string | undefined }
+  /** Whether a plugin's provider is hidden until the built-in connection's key has moved to it. */
+  isWaiting: (provider: string) => boolean
   warn: (message: string, error: unknown) => void
 }
 
@@ -72,8 +76,8 @@ export function createModelServices(needs: Needs) {
     'OpenAI',
   )
   const vendorKeys = createVendorKeyStores({ dataDirectory, keyProtection }, settingsWrites)
-  const vendors = vendorConnections(vendorKeys)
-  const providerEnabled = providerSwitch({ settings, vendors })
+  const vendors = vendorConnections(vendorKeys, (id) => needs.mediaMigrations.retired(id))
+  const providerEnabled = providerSwitch({ settings, vendors, isWaiting: needs.isWaiting })
   const catalogRefresh = new ModelCatalogRefresh({
     isEnabled: (provider) => providerEnabled(provider) && !settings.isCustom(provider),
     isOffline,
@@ -117,6 +121,7 @@ export function createModelServices(needs: Needs) {
         settings,
         isEnabled: providerEnabled,
         plugins: pluginProviders,
+        isWaiting: needs.isWaiting,
         vendors,
         openAIImages,
         codexImages,
@@ -172,6 +177,12 @@ export function createModelServices(needs: Needs) {
     providerModels,
     choices,
 
+    /** Whether a vendor's own connection has a key and hasn't moved to its plugin. */
+    usesBuiltInKey(provider: string) {
+      const vendor = findVendor(vendors, provider)
+      return vendor !== undefined && !vendor.retired && vendor.keys.get().configured
+    },
+
     /** For a change of the installed plugins or their keys. */
     syncPluginProviders() {
       if (!hasPluginProviders) return
@@ -194,9 +205,11 @@ export function createModelServices(needs: Needs) {
       await Promise.all([
         settings.load().catch((error: unknown) => warn(error, 'Could not load model preferences')),
         openAIEndpoint.load().catch((error: unknown) => warn(error, 'Could not load the OpenAI endpoint')),
-        ...Object.entries(vendorKeys).map(([vendor, store]) =>
-          store.load().catch((error: unknown) => warn(error, `Could not load the ${vendor} key file`)),
-        ),
+        ...Object.entries(vendorKeys)
+          .filter(([name]) => !vendors.find(({ id, kind }) => id === name || kind === name)?.retired)
+          .map(([name, store]) =>
+            store.load().catch((error: unknown) => warn(error, `Could not load the ${name} key file`)),
+          ),
       ])
     },
 

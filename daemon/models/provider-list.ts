@@ -17,6 +17,8 @@ interface ProviderSources {
   settings: Pick<ProviderModelSettingsStore, 'customProviderCatalog'>
   isEnabled: (provider: string) => boolean
   plugins?: PluginProviders
+  /** Whether a plugin's provider is hidden until the built-in connection's key has moved to it. */
+  isWaiting: (provider: string) => boolean
   vendors: readonly VendorConnection[]
   openAIImages: Pick<OpenAIImages, 'get'>
   codexImages: Pick<CodexImageStatus, 'summarySnapshot'>
@@ -52,8 +54,6 @@ interface PluginProviders {
   title(id: string, locale: InterfaceLocale): string | undefined
   info(id: string, locale: InterfaceLocale): PluginProviderInfo | undefined
   capabilities(id: string): ProviderCapability[]
-  /** Whether a provider is hidden until the built-in connection's key has been migrated to it. */
-  isWaiting?(id: string): boolean
 }
 
 /** Every provider there is, whether it is connected and on, and what it makes. Never waits for the network. */
@@ -69,7 +69,7 @@ export async function providerSummaries(
   ])
   const custom = new Map(customProviders.map((provider) => [provider.id, provider]))
   const known = new Set(providers.map(({ id }) => id))
-  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !plugins?.isWaiting?.(id))
+  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !sources.isWaiting(id))
   void cloudModels.refresh()
 
   const summaries = [

@@ -64,6 +64,7 @@ async function start() {
     localDebug: false,
     request: fetch,
     plugins: NO_PLUGIN_MEDIA,
+    mediaMigrations: NO_MODEL_PLUGINS.mediaMigrations,
   })
   await models.load(() => {})
   server = createHttpServer()

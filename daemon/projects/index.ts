@@ -4,6 +4,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
 import { ProjectManager } from './project-manager/index.ts'
+import type { MigrateMediaModel } from './project-manager/registry.ts'
 import type { PluginProjectTypes } from './project-types/index.ts'
 import { leaveProject } from './requests/leaving-project.ts'
 import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
@@ -24,6 +25,7 @@ interface Needs {
   release: ProjectRouteServices['release']
   guardRemoval: ProjectRouteServices['guardRemoval']
   onEngaged: (project: ProjectRecord) => void
+  migrateMediaModel: MigrateMediaModel
   later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
     pluginTypes: PluginProjectTypes
   }
@@ -37,6 +39,7 @@ export function createProjectServices(needs: Needs) {
   const manager = new ProjectManager({
     dataDirectory,
     onListChange: () => activity.changed(),
+    migrateMediaModel: needs.migrateMediaModel,
     onEngaged: (project) => {
       events.publish(project.id, 'project.updated', { project: structuredClone(project) })
       needs.onEngaged(project)

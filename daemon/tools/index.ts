@@ -21,7 +21,7 @@ import type { AssetSources } from './agent-tools/search-tools.ts'
 import { AgentMediaModels } from './media-tools/agent-media-models.ts'
 import type { GenerationCanvas } from './media-tools/canvas-run.ts'
 import { animationRoute } from './runner/animation-route.ts'
-import { ToolRunner } from './runner/index.ts'
+import { ToolRunner, type Model3DRecovery, type MovedSelections } from './runner/index.ts'
 import type { ToolRequest } from './runner/tool-request.ts'
 import type { ToolDefinition } from './tool-definition.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
@@ -36,6 +36,8 @@ interface Needs {
   media: Pick<MediaServices, 'images' | 'videos' | 'models3D' | 'audio' | 'requests' | 'inputs'>
   /** The kinds of media that the agent may not generate, unless a project says otherwise. */
   mediaGenerationOff: () => readonly MediaModelUsage[]
+  mediaMigrations: MovedSelections
+  model3DRecovery: Model3DRecovery
   localMedia: Pick<LocalMediaServices, 'assetSearch' | 'hasAssetSources' | 'mediaTools'>
   /** `undefined` without a desktop shell. */
   browserUse: (project: ProjectRecord) => ToolDefinition | undefined
@@ -90,6 +92,8 @@ export function createToolServices(needs: Needs) {
     inputs,
     media: projectToolMedia(projects),
     imageHook: needs.plugins.beforeImage,
+    mediaMigrations: needs.mediaMigrations,
+    model3DRecovery: needs.model3DRecovery,
     log,
   })
 
@@ -100,6 +104,7 @@ export function createToolServices(needs: Needs) {
       audio,
       models3D,
       runner,
+      migrateAudio: needs.mediaMigrations.migratedAudioSelection,
       defaults: () => projects.get(projectId)?.mediaModelDefaults ?? {},
       off: (usage) => isMediaGenerationOff(usage, projects.get(projectId), needs.mediaGenerationOff()),
     })

@@ -7,6 +7,7 @@ import { NativeActivityStore } from '../../daemon/agent-runtimes/session/native-
 import { textResult } from '../../daemon/agent-runtimes/session/tool-mapping.ts'
 import { createApp } from '../../daemon/app/index.ts'
 import { NetworkSettingsService } from '../../daemon/core/network/network-settings.ts'
+import { KeyProtection } from '../../daemon/core/settings/key-protection.ts'
 import { HistoryUpkeep } from '../../daemon/history/history-upkeep.ts'
 import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
 import { mcpPlugin } from '../plugins/mcp-servers.ts'
@@ -68,6 +69,7 @@ async function start(
     dataDirectory,
     agentDirectory,
     networkSettings,
+    keyProtection: new KeyProtection(dataDirectory),
     accessToken: token,
     isOffline: true,
     bundledPluginsDirectory,

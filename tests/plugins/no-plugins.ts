@@ -1,4 +1,5 @@
 import type { PluginMedia } from '../../daemon/media/index.ts'
+import { createMediaMigrations, NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
 import type { PluginProjectTypes } from '../../daemon/projects/project-types/index.ts'
 
 /** What the agent's services need of the plugins, for tests that build them without any. */
@@ -30,7 +31,12 @@ export const NO_PLUGIN_TYPES: PluginProjectTypes = {
 }
 
 /** The same for the model services. */
-export const NO_MODEL_PLUGINS = { plugins: { installed: async () => [] }, warn() {} }
+export const NO_MODEL_PLUGINS = {
+  plugins: { installed: async () => [] },
+  mediaMigrations: createMediaMigrations(NOTHING_MOVED),
+  isWaiting: () => false,
+  warn() {},
+}
 
 /** The same for the media catalogs. */
 export const NO_PLUGIN_MEDIA: PluginMedia = {

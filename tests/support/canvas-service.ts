@@ -4,6 +4,7 @@ import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema
 import type { ProjectType } from '#shared/projects/project-record.ts'
 import { CanvasStore } from '../../daemon/canvas/canvas-workspace/index.ts'
 import type { MediaMigrations } from '../../daemon/canvas/canvas-workspace/opening.ts'
+import { createMediaMigrations, NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
 import { ProjectManager } from '../../daemon/projects/project-manager/index.ts'
 import { boardFile } from './canvas-boards.ts'
 import { temporaryFolder } from './temporary-folder.ts'
@@ -11,7 +12,7 @@ import { temporaryFolder } from './temporary-folder.ts'
 /** A real store over one project in a temporary folder, without HTTP. */
 export async function startCanvasStore({
   type = 'web-game',
-  mediaMigrations,
+  mediaMigrations = createMediaMigrations(NOTHING_MOVED),
 }: { type?: ProjectType; mediaMigrations?: MediaMigrations } = {}) {
   const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
   const project = await projects.create('Game', type)

@@ -17,6 +17,7 @@ import { ProviderAudio, type AudioAdapter } from '../../daemon/media/audio/audio
 import { projectToolMedia } from '../../daemon/media/files/project-media.ts'
 import { generationInputs } from '../../daemon/media/generation-inputs.ts'
 import { MediaRequests } from '../../daemon/media/media-requests.ts'
+import { createMediaMigrations, NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
 import type { ProviderModels3D } from '../../daemon/media/model3d/provider-models3d.ts'
 import { AgentMediaModels } from '../../daemon/tools/media-tools/agent-media-models.ts'
 import type { ImageGenerator } from '../../daemon/tools/runner/image-kinds.ts'
@@ -50,7 +51,9 @@ const AUDIO_MODEL: AudioCatalogModel = {
   capabilities: { produces: ['speech', 'music'], formats: ['wav'] },
 }
 
-interface Options extends Pick<ToolRunnerNeeds, 'imageHook' | 'mediaMigrations' | 'model3DRecovery'> {
+interface Options extends Partial<
+  Pick<ToolRunnerNeeds, 'imageHook' | 'mediaMigrations' | 'model3DRecovery'>
+> {
   type?: ProjectType
   native?: NativeCanvasNodes
 }
@@ -58,6 +61,7 @@ interface Options extends Pick<ToolRunnerNeeds, 'imageHook' | 'mediaMigrations' 
 /** The real tool runner and canvas over one project, without HTTP. Only the generators are mocks. */
 export async function startGeneration({ type, native, ...hooks }: Options = {}) {
   const canvas = await startCanvasStore({ type })
+  const mediaMigrations = createMediaMigrations(NOTHING_MOVED)
   const { projects, store, id, workspace } = canvas
   const dataDirectory = await temporaryFolder()
   const { images, videos, models3D, singer, picture, glb } = await mockGenerators()
@@ -89,6 +93,8 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     inputs,
     media,
     log,
+    mediaMigrations,
+    model3DRecovery: { forTask: async () => undefined },
     ...hooks,
   })
   await runner.load()
@@ -100,6 +106,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     audio,
     models3D,
     runner,
+    migrateAudio: mediaMigrations.migratedAudioSelection,
     defaults: () => ({}),
     off: (usage) => off.has(usage),
   })
@@ -112,7 +119,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
       writes,
       warn() {},
       plugins: native && canvasPluginRunner({ native, projects }),
-      mediaMigrations: undefined,
+      mediaMigrations,
     })
   const generation = newGeneration()
   onTestFinished(() => generation.close())

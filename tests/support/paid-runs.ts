@@ -54,6 +54,7 @@ const runner = new ToolRunner({
   dataDirectory,
   models3D: { generate, resolveOperationModel: async () => DEFAULT_MODEL_3D },
   log: { info() {}, warn() {} },
+  model3DRecovery: { forTask: async () => undefined },
 } as unknown as ToolRunnerNeeds)
 const outcomes = ids.map((id) =>
   runner

@@ -13,6 +13,7 @@ export async function startVendorClients({ key = VENDOR_KEY, isEnabled = true } 
     keys,
     request: server.request,
     isEnabled: () => isEnabled,
+    retired: () => undefined,
     pollIntervalMs: 0,
   })
   return { server, clients }

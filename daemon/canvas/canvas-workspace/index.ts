@@ -63,11 +63,11 @@ type BoardChange = (content: CanvasBoardFile) => Promise<BoardPlan>
 /** The one way in which the service reads and changes a canvas. `expected` is the revision that a save was made from. */
 export class CanvasStore {
   #projects: Projects
-  #mediaMigrations: MediaMigrations | undefined
+  #mediaMigrations: MediaMigrations
   #locks = new KeyedQueue()
   #listeners = new Map<string, Set<OpsListener>>()
 
-  constructor(projects: Projects, mediaMigrations: MediaMigrations | undefined) {
+  constructor(projects: Projects, mediaMigrations: MediaMigrations) {
     this.#projects = projects
     this.#mediaMigrations = mediaMigrations
   }
@@ -263,7 +263,7 @@ export class CanvasStore {
   ): Promise<CanvasBoardDetail> {
     const { workspacePath } = project
     const { board } = stored.detail
-    const content = this.#mediaMigrations?.migratedMediaBoard(given) ?? given
+    const content = this.#mediaMigrations.migratedMediaBoard(given)
     await requireBoardReferences(workspacePath, content, { stored: board, newDocuments: documents })
     // A rewrite in another key order would look like an edit to the file history, and make an undo conflict.
     if (sameJson(content, stored.file.json)) return stored.detail

@@ -29,12 +29,12 @@ export interface MediaMigrations {
 export async function openStoredBoard(
   project: ProjectRecord,
   boardId: string,
-  migrations: MediaMigrations | undefined,
+  migrations: MediaMigrations,
 ): Promise<BoardInspection> {
   const { workspacePath } = project
   boardPosition(await readCanvasIndex(workspacePath), boardId)
   const stored = await migrateLegacyBoard(project, await inspectListedBoard(workspacePath, boardId))
-  return migrations ? moveRetiredModels(workspacePath, stored, migrations) : stored
+  return moveRetiredModels(workspacePath, stored, migrations)
 }
 
 /** Where the index lists the board; fails when it doesn't. */

@@ -34,7 +34,7 @@ export interface JobMigrations {
 export interface CanvasGenerationNeeds extends RunNeeds, MediaRunNeeds {
   projects: Pick<ProjectManager, 'addMedia' | 'touch'>
   plugins: CanvasPluginRunner | undefined
-  mediaMigrations: JobMigrations | undefined
+  mediaMigrations: JobMigrations
 }
 
 /** Generation on a project's boards. A start answers at once with its job, and the run goes on in the background. */
@@ -204,7 +204,6 @@ export class CanvasGeneration implements GenerationCanvas {
   }
 
   #listed(job: MediaJob) {
-    const shown = publicJob(job)
-    return this.#needs.mediaMigrations?.mediaJobNotice(shown) ?? shown
+    return this.#needs.mediaMigrations.mediaJobNotice(publicJob(job))
   }
 }

@@ -217,6 +217,7 @@ async function conversationTools({ media, project, dataDirectory }: Awaited<Retu
     gameServices: () => ({}),
     later: () => ({ agents }),
     media: {}, // nothing is generated here
+    mediaMigrations: {},
   } as unknown as Parameters<typeof createToolServices>[0])
   return { askApproval, tools: await services.forConversation(project, 'talk') }
 }

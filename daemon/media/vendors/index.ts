@@ -9,7 +9,7 @@ import {
 import { SEEDANCE_PROVIDER_IDS, type VideoCatalogModel } from '#shared/media/video-models.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import type { VendorKeyStores } from '../../models/vendors/keys/index.ts'
-import type { SeedreamVendor } from '../image/image-sources.ts'
+import { SEEDREAM, type SeedreamVendor } from '../image/image-sources.ts'
 import type { Model3DVendors } from '../model3d/provider-models3d.ts'
 import type { CustomSeedance, VideoVendor } from '../video/provider-videos.ts'
 import { doubaoSampleRoute } from './audio/doubao-sample-route.ts'
@@ -30,6 +30,8 @@ interface Needs {
   keys: VendorKeyStores
   request: typeof fetch
   isEnabled: (provider: string) => boolean
+  /** The refusal of a vendor that has moved to its plugin. */
+  retired: (provider: string) => string | undefined
   /** In place of each vendor's own interval. */
   pollIntervalMs?: number
 }
@@ -46,7 +48,7 @@ export type VendorClients = ReturnType<typeof createVendorClients>
 
 /** The built-in clients, as the four catalogs take them. Keys and switches are read anew on every call. */
 export function createVendorClients(needs: Needs) {
-  const { keys, request, isEnabled, pollIntervalMs } = needs
+  const { keys, request, isEnabled, retired, pollIntervalMs } = needs
   const doubao = new DoubaoSpeechProvider({
     key: (service) => keys.doubao.key(service),
     defaultVoiceId: () => keys.doubao.defaultVoiceId(),
@@ -66,13 +68,14 @@ export function createVendorClients(needs: Needs) {
     videos: videoVendors(needs),
     customSeedance,
     models3D: model3DVendors(needs),
-    audio: [doubao, elevenLabs],
+    audio: [doubao, elevenLabs].filter(({ id }) => !retired(id)),
     routes: (server: HttpServer) => doubaoSampleRoute(server, doubao),
   }
 }
 
-function seedreamVendor({ keys, request, pollIntervalMs }: Needs): SeedreamVendor {
+function seedreamVendor({ keys, request, retired, pollIntervalMs }: Needs): SeedreamVendor {
   return {
+    retired: retired(SEEDREAM.provider),
     models: seedreamModels,
     generate: seedreamGenerator({ request, retryMs: pollIntervalMs }),
     async source() {
@@ -82,10 +85,11 @@ function seedreamVendor({ keys, request, pollIntervalMs }: Needs): SeedreamVendo
   }
 }
 
-function videoVendors({ keys, request, pollIntervalMs }: Needs): VideoVendor[] {
+function videoVendors({ keys, request, retired, pollIntervalMs }: Needs): VideoVendor[] {
   const vendor = (protocol: VideoProtocol, { id, name, baseUrl, key, models }: VideoRegion): VideoVendor => ({
     id,
     name,
+    retired: retired(id),
     models,
     isConfigured: () => key() !== undefined,
     generate(model, input, signal) {

@@ -37,8 +37,11 @@ interface VendorKeys {
 const FORMER_IDS: Record<string, string> = { 'volcengine-seed-audio': 'volcengine-tts' }
 const HYPER3D_IDS = ['hyper3d', 'cloud-hyper3d']
 
-export function vendorConnections(stores: VendorKeyStores): VendorConnection[] {
-  return [
+export function vendorConnections(
+  stores: VendorKeyStores,
+  retired: (provider: string) => string | undefined,
+): VendorConnection[] {
+  const vendors: VendorConnection[] = [
     ...MODEL3D_PROTOCOLS.map((id): VendorConnection => ({
       id,
       name: NATIVE_3D_PROVIDER_NAMES[id],
@@ -75,6 +78,7 @@ export function vendorConnections(stores: VendorKeyStores): VendorConnection[] {
       keys: stores.elevenlabs,
     },
   ]
+  return vendors.map((vendor) => ({ ...vendor, retired: retired(vendor.id) }))
 }
 
 function regionKeys<Region extends string>(store: RegionKeyStore<Region>, region: Region): VendorKeys {
@@ -99,13 +103,13 @@ interface Switches {
   settings: Pick<ProviderModelSettingsStore, 'isEnabled'>
   vendors: readonly VendorConnection[]
   /** A plugin's provider that waits for the built-in connection's key to move to it. */
-  isWaiting?: (provider: string) => boolean
+  isWaiting: (provider: string) => boolean
 }
 
 /** Whether a provider is on, for everything in the service that asks. */
 export function providerSwitch({ settings, vendors, isWaiting }: Switches) {
   return (provider: string): boolean => {
-    if (isWaiting?.(provider)) return false
+    if (isWaiting(provider)) return false
     const vendor = findVendor(vendors, provider)
     if (vendor?.retired && vendor.kind !== 'seedance' && vendor.kind !== 'minimax') return false
     return switchedTogether(provider, vendors).every((id) => settings.isEnabled(id))

@@ -19,9 +19,13 @@ const keyNeeds = (dataDirectory: string) => ({
 async function setUp(retired: Record<string, string> = {}) {
   const server = createHttpServer()
   const vendorKeys = createVendorKeyStores(keyNeeds(await temporaryFolder()))
-  const vendors = vendorConnections(vendorKeys).map((vendor) => ({ ...vendor, retired: retired[vendor.id] }))
+  const vendors = vendorConnections(vendorKeys, (id) => retired[id])
   const disabled = new Set<string>()
-  const isEnabled = providerSwitch({ settings: { isEnabled: (id) => !disabled.has(id) }, vendors })
+  const isEnabled = providerSwitch({
+    settings: { isEnabled: (id) => !disabled.has(id) },
+    vendors,
+    isWaiting: () => false,
+  })
   vendorRoutes(server, { vendors, vendorKeys, catalogRefresh: { invalidate: () => {} } })
   const call = async (method: 'GET' | 'PUT' | 'DELETE', path: string, payload?: object) => {
     const reply = await server.inject({ method, url: `${ROOT}/${path}`, payload })
@@ -80,6 +84,7 @@ test('the provider list puts all sources together', async () => {
     modelAuth: { providers: async () => [openai] },
     settings: { customProviderCatalog: async () => [] },
     isEnabled: (id) => id !== 'meshy',
+    isWaiting: () => false,
     vendors: (await setUp({ tripo: 'Use the plugin.' })).vendors.slice(0, 2),
     openAIImages: { get: () => ({ mode: 'connection', configured: false }) },
     codexImages: noOutsideAgents(await temporaryFolder()).codexImages,

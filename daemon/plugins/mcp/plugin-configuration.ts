@@ -268,8 +268,7 @@ function dropCredential({ credentials }: State, references: Record<string, strin
   delete references[key]
 }
 
-/** The fields that a definition's JSON names as "${config.key}". */
-export function referencedFields(json: string): string[] {
+function referencedFields(json: string): string[] {
   return [...json.matchAll(FIELD_REFERENCE)].map(([, key]) => key!)
 }
 

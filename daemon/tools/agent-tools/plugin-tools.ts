@@ -92,16 +92,8 @@ function additionsText(adds: PluginAdditions) {
   return parts.join(' · ') || 'No components'
 }
 
-export interface PluginFork {
-  /** The copy's folder, from the workspace. */
-  path: string
-  version: string
-  /** In a project from elsewhere, a copy that asks for something waits for the person. */
-  needsConsent: boolean
-}
-
-/** Copies an installed plugin into the project. */
-export type ForkPlugin = (id: string) => Promise<PluginFork>
+/** Copies an installed plugin into the project; returns the copy's folder, from the workspace. */
+export type ForkPlugin = (id: string) => Promise<{ path: string; version: string }>
 
 export function forkPlugin(fork: ForkPlugin) {
   return defineTool({
@@ -114,12 +106,9 @@ export function forkPlugin(fork: ForkPlugin) {
     }),
     async execute(_callId, { id }, signal) {
       signal?.throwIfAborted()
-      const { path, version, needsConsent } = await fork(id)
-      const consent = needsConsent
-        ? " This project came from elsewhere, so the copy runs only once the person allows it in the project's Plugins sheet."
-        : ''
+      const { path, version } = await fork(id)
       return textResult(
-        `Copied ${id} ${version} to ${path}/. In this project the copy replaces the installed plugin; edit its files there. Its manifest is ${path}/.brivalto-plugin/plugin.json.${consent}`,
+        `Copied ${id} ${version} to ${path}/. In this project the copy replaces the installed plugin; edit its files there. Its manifest is ${path}/.brivalto-plugin/plugin.json.`,
         { plugin: { id, path, version } },
       )
     },

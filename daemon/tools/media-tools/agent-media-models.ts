@@ -42,7 +42,7 @@ export interface MediaModelNeeds {
   defaults: () => Partial<Record<MediaModelUsage, ModelRef>>
   /** Whether the person turned this kind off for the agent. */
   off: (usage: MediaModelUsage) => boolean
-  migrateAudio?: MovedSelections['audio']
+  migrateAudio: MovedSelections['migratedAudioSelection']
 }
 
 type Media = 'image' | 'video' | 'audio'
@@ -156,7 +156,7 @@ export class AgentMediaModels {
 
   async #audioModel(model: ModelRef | undefined, kind: AudioKind | undefined) {
     const { audio, defaults, migrateAudio } = this.#needs
-    return selectAudioModel(await audio.catalog(), migrateAudio?.(model, kind) ?? model, kind, defaults())
+    return selectAudioModel(await audio.catalog(), migrateAudio(model, kind), kind, defaults())
   }
 
   async #audioKinds(model: ModelRef | undefined, kind: AudioKind | undefined): Promise<readonly AudioKind[]> {

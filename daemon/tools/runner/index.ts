@@ -45,17 +45,17 @@ export interface ToolRunnerNeeds {
   log: Record<'info' | 'warn', (fields: object, message: string) => void>
   /** Lets a project's plugins change an image request. It adds `requestedPrompt` and `pluginChanges` when they did. */
   imageHook?: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
-  mediaMigrations?: MovedSelections
-  model3DRecovery?: Model3DRecovery
+  mediaMigrations: MovedSelections
+  model3DRecovery: Model3DRecovery
 }
 
 /** Maps a saved choice of a built-in vendor to the plugin that the vendor has moved to. */
 export interface MovedSelections {
-  audio(model: ModelRef | undefined, kind: AudioKind | undefined): ModelRef | undefined
-  model3D(model: ModelRef | undefined, operation: Model3DOperation): ModelRef | undefined
+  migratedAudioSelection: (model: ModelRef | undefined, kind: AudioKind | undefined) => ModelRef | undefined
+  migratedModel3DSelection: (model: ModelRef | undefined, operation: Model3DOperation) => ModelRef | undefined
 }
 
-interface Model3DRecovery {
+export interface Model3DRecovery {
   /** A generator that only resumes, when the task was started before its vendor moved to a plugin. */
   forTask(
     model: ModelRef | undefined,
@@ -176,8 +176,8 @@ export class ToolRunner {
       const { requestedPrompt: _prompt, pluginChanges: _changes, ...asked } = input
       request = imageHook && projectId !== undefined ? await imageHook(asked, projectId) : asked
     }
-    if (toolId === 'generate-audio' && mediaMigrations)
-      request = withModel(request, mediaMigrations.audio(request.model, request.kind))
+    if (toolId === 'generate-audio')
+      request = withModel(request, mediaMigrations.migratedAudioSelection(request.model, request.kind))
 
     request = await this.resolve(toolId, request, projectId)
     if (toolId !== 'image-to-3d' && toolId !== 'animate-3d') return request
@@ -239,12 +239,12 @@ export class ToolRunner {
       ...execution,
       stages: await model3DJournal(join(this.#folder, 'model3d-tasks'), recoveryId),
       generatorFor: async (model, operation) =>
-        (await model3DRecovery?.forTask(model, operation, recoveryId)) ?? models3D,
+        (await model3DRecovery.forTask(model, operation, recoveryId)) ?? models3D,
     }
   }
 
   #moved3D(model: ModelRef | undefined, operation: Model3DOperation) {
-    return this.#needs.mediaMigrations?.model3D(model, operation) ?? model
+    return this.#needs.mediaMigrations.migratedModel3DSelection(model, operation)
   }
 
   /** For a promise's `catch`: logs the failure and passes it on. */

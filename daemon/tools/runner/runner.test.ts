@@ -180,7 +180,10 @@ test("only a project's plugins can record that they changed a request", async ()
 test('a 3D run records what the model holds and keeps its picture; a moved vendor only resumes', async () => {
   const resumed: string[] = []
   const { runner, id } = await startGeneration({
-    mediaMigrations: { audio: (model) => model, model3D: () => TRIPO },
+    mediaMigrations: {
+      migratedAudioSelection: (model) => model,
+      migratedModel3DSelection: () => TRIPO,
+    },
     model3DRecovery: {
       forTask: async (model, operation) => void resumed.push(`${model?.provider} ${operation}`),
     },

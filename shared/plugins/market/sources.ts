@@ -1,4 +1,3 @@
-import type { PluginManifest } from '../manifest/schema.ts'
 import type { PluginAdds } from '../plugin-package.ts'
 
 /** What to add a plugin from. An uploaded archive has routes of its own. */
@@ -39,8 +38,6 @@ export interface PluginSourcePreview {
   displayName: string
   description: string
   appWide: boolean
-  /** Where it is turned on once added, if not in every project. */
-  activation?: PluginManifest['activation']
   /** Grant strings. */
   asks: string[]
   adds: PluginAdds

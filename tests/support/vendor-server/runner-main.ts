@@ -11,6 +11,7 @@ import { createServices } from '../../../daemon/app/services.ts'
 import { createHttpServer } from '../../../daemon/core/http/http-server.ts'
 import { NetworkSettingsService } from '../../../daemon/core/network/network-settings.ts'
 import { activateNetworkProxy } from '../../../daemon/core/network/proxy.ts'
+import { KeyProtection } from '../../../daemon/core/settings/key-protection.ts'
 import { saveGeneratedMedia } from '../../../daemon/tools/runner/media-generation.ts'
 import type { ToolRequest } from '../../../daemon/tools/runner/tool-request.ts'
 
@@ -29,6 +30,7 @@ const services = createServices(
     dataDirectory,
     agentDirectory,
     networkSettings,
+    keyProtection: new KeyProtection(dataDirectory),
     bundledPluginsDirectory: environment.BRIVALTO_BUNDLED_PLUGINS_DIR,
   },
   log,
