@@ -177,7 +177,7 @@ test('rooms on this computer are registered with the game service under the game
   expect(await uploadedManifest()).toEqual({ multiplayer: registered })
 })
 
-test('the cloud is asked as its API expects, and a comment is sent once', async () => {
+test('the cloud is asked as its API expects; a comment is sent once, and a lost answer hides no removal', async () => {
   const cloud = await startPublishCloud()
   const publisher = new RemotePublisher({ apiUrl: cloud.url })
   const calls: [() => Promise<unknown>, string, string?][] = [
@@ -213,6 +213,10 @@ test('the cloud is asked as its API expects, and a comment is sent once', async 
     await expect(publisher.addComment('a', CLOUD_TOKEN, 'Nice')).rejects.toThrow()
     expect(cloud.take()).toHaveLength(1)
   }
+
+  cloud.script(/^DELETE/, 'hang up')
+  await publisher.unpublish('game-1', CLOUD_TOKEN)
+  await expect(publisher.unpublish('game-1', CLOUD_TOKEN)).rejects.toMatchObject({ statusCode: 404 })
 })
 
 test('without a cloud, the community says so in a sentence', async () => {

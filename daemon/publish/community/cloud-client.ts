@@ -47,7 +47,12 @@ export class CloudClient {
     const attempt = () => this.#attempt(path, request)
     const attemptTwice = async () => {
       const first = await attempt().catch(() => undefined)
-      return first && !RETRIED_STATUSES.includes(first.status) ? first : attempt()
+      if (first && !RETRIED_STATUSES.includes(first.status)) return first
+      const second = await attempt()
+      // The first attempt may have deleted it, and only its answer was lost. A 404 of the cloud's own is JSON.
+      const isGone =
+        request.method === 'DELETE' && second.status === 404 && isRecord(parseAnswer(second.body))
+      return isGone ? { ...second, ok: true } : second
     }
     const { ok, status, body } = await (request.once ? attempt() : attemptTwice()).catch((error: unknown) => {
       throw this.#unreachable(error)
