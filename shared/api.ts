@@ -6,6 +6,7 @@ import type { CoreApi } from './core/api.ts'
 import type { EventStream } from './core/route-content.ts'
 import type { BrowserApi } from './game/api.ts'
 import type { HistoryApi } from './history/api.ts'
+import type { McpApi } from './mcp/api.ts'
 import type { MediaApi } from './media/api.ts'
 import type { MediaFilesApi } from './media/files-api.ts'
 import type { MediaProvidersApi } from './media/providers-api.ts'
@@ -41,6 +42,7 @@ export type Api = CoreApi &
   MediaApi &
   MediaFilesApi &
   MediaProvidersApi &
+  McpApi &
   VendorsApi &
   PluginBuilderApi &
   PluginFilesApi &

@@ -20,6 +20,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.runner.load(),
     plugins.market.load(),
     services.pluginMcp.configuration.load().catch(warn('Could not load the plugin configuration store')),
+    services.mcp.connections.load().catch(warn('Could not load the MCP connections')),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
     agentRuntimes.service.load().catch(warn('Could not load coding agent settings')),

@@ -9,6 +9,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { createCoreServices } from '../core/index.ts'
 import { createGameServices } from '../game/index.ts'
 import { createHistoryServices } from '../history/index.ts'
+import { createMcpServices, type McpServices } from '../mcp/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
 import { createMediaMigrations, NOTHING_MOVED } from '../media/migration/moved-selections.ts'
@@ -174,6 +175,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     agentDirectory,
     environment: options.environment,
     plugins: plugins.services,
+    connections: ({ type, pluginType }) => mcp.connections.effective(pluginType?.id ?? type),
   })
 
   const pluginBuilder: PluginBuilderServices = createPluginBuilderServices({
@@ -423,6 +425,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
   })
 
+  const mcp: McpServices = createMcpServices({
+    dataDirectory,
+    agentDirectory,
+    pluginMcp,
+    invalidateSessions,
+  })
+
   /** Whether the project is being published or generates something. */
   function isWorking(projectId: string): boolean {
     return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
@@ -459,6 +468,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginAuthoring,
     pluginPages,
     pageFiles,
+    mcp,
     agent,
     agentRuntimes,
     publish,

@@ -202,7 +202,12 @@ export function createPluginServices(needs: Needs) {
     forTools: {
       beforeImage: forEvents.beforeImage,
       installer: agentInstaller(services),
-      fork: (project: ProjectRecord, id: string) => services.copies.forkPlugin(project.workspacePath, id),
+      async fork({ workspacePath: folder }: ProjectRecord, id: string) {
+        const copy = await services.copies.forkPlugin(folder, id)
+        const resolved = await services.resolve(folder)
+        const state = resolved.ok ? resolved.plugins.find((plugin) => plugin.id === id) : undefined
+        return { ...copy, needsConsent: state?.status === 'needs-consent' }
+      },
     },
 
     forCanvas: {

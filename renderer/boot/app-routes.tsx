@@ -160,7 +160,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'plugin-builder':
-      if (!PluginBuilder) return missing('plugins')
       return (
         <Suspense fallback={<RouteLoading />}>
           <PluginBuilder

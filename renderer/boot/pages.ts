@@ -17,7 +17,7 @@ import type { HomeComposerBoxProps } from '../widgets/composer/home/first-messag
 interface Pages {
   ProjectShell?: ComponentType<ProjectShellProps>
   ProjectsPage?: ComponentType<ProjectsPageProps>
-  PluginBuilder?: ComponentType<PluginBuilderProps>
+  PluginBuilder: ComponentType<PluginBuilderProps>
   PluginsSettings: ComponentType<PluginsSettingsProps>
   SkillsPage?: ComponentType<SkillsPageProps>
   SettingsPage: ComponentType<SettingsPageProps>
@@ -34,6 +34,9 @@ interface Pages {
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
+  PluginBuilder: page(
+    async () => (await import('../library/plugins/builder/builder-page.tsx')).PluginBuilder,
+  ),
   PluginsSettings: page(async () => (await import('../library/plugins/plugins-page.tsx')).PluginsSettings),
   SettingsPage: page(async () => (await import('../settings/settings-page.tsx')).SettingsPage),
   GamesPage: page(async () => (await import('../library/community/games-page.tsx')).GamesPage),

@@ -89,7 +89,7 @@ export interface HostedWorkspace {
   rail: (conversations: CurrentConversations) => ReactNode
   /** What the empty chat and the composer say. */
   placeholder: string
-  /** Draws the page's own view into the plugin panel, and its title into the top bar. */
+  /** Draws the page's own view into the plugin panel, and a `ProjectTitleMenu` for the top bar. */
   render: (view: HostedView) => ReactNode
 }
 
@@ -98,6 +98,5 @@ export interface HostedView {
   workspaceRevision: number
   ask: (text: string) => void
   openFile: (path: string) => void
-  topSlot: HTMLElement
   nodes: DockViewNodes
 }

@@ -136,7 +136,6 @@ function ShellWindow({
   const chatVisible = layout?.visible.has('chat') ?? true
   const previewPaused = usePreviewLease(projectWindow)
   const menu = useProjectMenu(projectWindow)
-  const [topSlot, setTopSlot] = useState<HTMLElement | null>(null)
   const [playSlot, setPlaySlot] = useState<HTMLElement | null>(null)
   const [settingsSlot, setSettingsSlot] = useState<HTMLElement | null>(null)
   const [settingsBusy, setSettingsBusy] = useState(false)
@@ -209,7 +208,9 @@ function ShellWindow({
         }
         top={
           workspace ? (
-            <div ref={setTopSlot} className="project-top-slot" />
+            <ErrorBoundary label={t('errorBoundary.label.workspace')} resetKey={workspaceVersion}>
+              <HostedPane workspace={workspace} nodes={nodes.plugin} />
+            </ErrorBoundary>
           ) : (
             <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
               <TopBarActions onPlaySlot={setPlaySlot} />
@@ -244,11 +245,6 @@ function ShellWindow({
         />
       )}
       {layout && pluginPanels.length > 0 && <PluginPanels layout={layout} nodes={nodes} />}
-      {workspace && topSlot && (
-        <ErrorBoundary key={workspaceVersion} label={t('errorBoundary.label.workspace')} resetKey={projectId}>
-          <HostedPane workspace={workspace} topSlot={topSlot} nodes={nodes.plugin} />
-        </ErrorBoundary>
-      )}
       {project && layout && !workspaceLayout && (
         <StandaloneFilePanels
           key={`files ${workspaceVersion}`}
@@ -285,17 +281,17 @@ function ShellWindow({
   )
 }
 
-interface HostedPaneProps extends Pick<HostedView, 'topSlot' | 'nodes'> {
+interface HostedPaneProps extends Pick<HostedView, 'nodes'> {
   workspace: HostedWorkspace
 }
 
-function HostedPane({ workspace, topSlot, nodes }: HostedPaneProps) {
+function HostedPane({ workspace, nodes }: HostedPaneProps) {
   const projectWindow = useProjectWindow()
   const busy = useWindowState(isBusy)
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const ask = (text: string) => askAgent(projectWindow, text)
   const openFile = (path: string) => openWorkspaceFile(projectWindow, path)
-  return workspace.render({ busy, workspaceRevision, ask, openFile, topSlot, nodes })
+  return workspace.render({ busy, workspaceRevision, ask, openFile, nodes })
 }
 
 interface ViewedMarkProps {

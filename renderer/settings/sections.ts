@@ -13,6 +13,9 @@ export const SECTIONS: Partial<Record<SettingsSection, ComponentType<SectionProp
   'web-search': lazyPart(async () => (await import('./web-search/web-search-section.tsx')).WebSearchSection),
   usage: lazyPart(async () => (await import('./usage/usage-stats.tsx')).UsageStats),
   network: lazyPart(async () => (await import('./network/network-section.tsx')).NetworkSection),
+  connections: lazyPart(
+    async () => (await import('./connections/connections-section.tsx')).ConnectionsSection,
+  ),
   account: lazyPart(async () => (await import('./account/account-section.tsx')).AccountSection),
   billing: lazyPart(async () => (await import('./account/account-section.tsx')).BillingSection),
   about: lazyPart(async () => (await import('./about/about-section.tsx')).AboutSection),

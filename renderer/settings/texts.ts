@@ -1,7 +1,7 @@
 import { addTexts } from '../i18n/dictionaries.ts'
+import '../widgets/providers/texts.ts'
 
 addTexts({
-  providers: { status: { failed: ['Connection failed', '连接失败'] } },
   navigation: { backToApp: ['Back to app', '返回应用'] },
   settings: {
     general: { projectLocationDefault: ['Default location', '默认位置'] },

@@ -135,9 +135,12 @@ test('a plugin that is turned on reaches the agent, which can fork it and instal
   const imported = (await (
     await service.request('/projects/import', { body: archive, headers })
   ).json()) as ProjectRecord
-  models.reply({ text: 'Hello.' })
-  await (await converse(service, imported)).turn('Hello')
+  models.reply({ calls: [{ name: 'fork_plugin', args: { id: 'acme/kit' } }] }, { text: 'Done.' })
+  await (await converse(service, imported)).turn('Start again from the installed plugin')
   expect(JSON.stringify(models.requests.at(-1)!.body.tools)).not.toContain('acme__kit')
+  expect(toolAnswers(models.requests.at(-1)!)).toEqual([
+    expect.stringContaining('runs only once the person allows it'),
+  ])
   const waiting = { copy: true, status: 'needs-consent', used: '1.0.0', consented: false }
   expect((await sheet(service, imported))[0]).toMatchObject(waiting)
   const duplicate = await service.call('POST /projects/:projectId/duplicate', {

@@ -1,11 +1,12 @@
-import { cp, readFile } from 'node:fs/promises'
+import { cp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
-import { EXAMPLE_PLUGIN, pluginManifest } from './plugin-folders.ts'
+import { startTestService } from '../support/test-service.ts'
+import { EXAMPLE_PLUGIN, pluginManifest, writePlugin } from './plugin-folders.ts'
 
 const app = sharedInterface()
 
@@ -50,4 +51,33 @@ test('the Plugins sheet turns a plugin on, allows the copy that a folder from el
   // Each changed the workspace's version, which the window must have followed.
   await row.getByRole('switch').click()
   await row.getByRole('switch', { checked: false }).waitFor()
+})
+
+test('a plugin that a folder’s files call for says what it asks for before it may start the game', async () => {
+  const bundled = await temporaryFolder()
+  await writePlugin(join(bundled, 'engine'), {
+    manifest: {
+      id: 'acme/engine',
+      displayName: 'Engine',
+      activation: { files: ['cave.json'] },
+      contributes: {
+        commands: [
+          { id: 'play', title: 'Play', run: { prompt: 'Play it.' }, slots: [{ slot: 'game.start' }] },
+        ],
+      },
+    },
+    native: 'export function activate() {}',
+  })
+  const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
+  const workspacePath = await temporaryFolder()
+  await writeFile(join(workspacePath, 'cave.json'), '{}')
+  const project = await service.call('POST /projects', { body: { workspacePath, type: 'general' } })
+  const { page } = await app.openPage(`#/projects/${project.id}`, { service })
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await showPanel(page, 'Game')
+  const allow = page.getByRole('button', { name: 'Allow Engine' })
+  await page.getByText('can do all that you can on this computer').waitFor()
+  expect(await accessibilityProblems(page, '.ui-empty')).toEqual([])
+  await allow.click()
+  await page.getByRole('button', { name: 'Play', exact: true }).waitFor()
 })

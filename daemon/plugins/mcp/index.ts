@@ -23,14 +23,18 @@ interface Needs {
   agentDirectory: string
   environment: NodeJS.ProcessEnv
   plugins: PluginServices
+  /** The person's own servers, by name. Built later, so never called during construction. */
+  connections: (project: ProjectRecord) => McpConfig['mcpServers']
 }
 
 /** MCP servers for the agents' sessions and for the tests in a plugin's settings. */
-export function createPluginMcpServices({ dataDirectory, agentDirectory, environment, plugins }: Needs) {
+export function createPluginMcpServices(needs: Needs) {
+  const { dataDirectory, agentDirectory, environment, plugins, connections } = needs
   const host = new PluginMcpHost({ environment, cacheDirectory: join(dataDirectory, 'cache/mcp-adapter') })
 
-  async function projectMcp({ workspacePath }: ProjectRecord): Promise<McpConfig> {
-    return { mcpServers: await mcpServers(plugins, workspacePath).catch(() => ({})) }
+  async function projectMcp(project: ProjectRecord): Promise<McpConfig> {
+    const fromPlugins = await mcpServers(plugins, project.workspacePath).catch(() => ({}))
+    return { mcpServers: { ...connections(project), ...fromPlugins } }
   }
 
   /** The servers that a new session gets, and the guard that stops their calls once one has changed or gone. */

@@ -268,7 +268,8 @@ function dropCredential({ credentials }: State, references: Record<string, strin
   delete references[key]
 }
 
-function referencedFields(json: string): string[] {
+/** The fields that a definition's JSON names as "${config.key}". */
+export function referencedFields(json: string): string[] {
   return [...json.matchAll(FIELD_REFERENCE)].map(([, key]) => key!)
 }
 

@@ -142,7 +142,7 @@ test('a sign-in takes two probes of one key and an unchanged definition, within 
   const started = await probe(server, 'auth-start')
   expect(started).toEqual({ status: 'needs-auth', toolCount: 0, authorizationUrl: expect.any(String) })
   const answer = (await fetch(started.authorizationUrl!, { redirect: 'manual' })).headers.get('location')!
-  expect(await probe(server, 'auth-complete', answer)).toMatchObject({ status: 'connected' })
+  expect(await probe(server, 'auth-complete', answer)).toMatchObject({ status: 'connected', toolCount: 1 })
   expect(await probe(server)).toMatchObject({ status: 'connected', toolCount: 1 })
 })
 

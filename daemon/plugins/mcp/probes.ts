@@ -21,6 +21,8 @@ export interface McpProbe {
   action: 'test' | 'auth-start' | 'auth-complete'
   /** What the person pasted to complete a sign-in. */
   input?: string
+  /** Hides secrets in the message. It runs before a long one is cut, which could leave a part of a secret. */
+  redact?: (message: string) => string
 }
 
 interface Runtime extends ProxySession {
@@ -94,13 +96,17 @@ export class McpProbeManager {
   }
 }
 
-async function ask(session: ProxySession, { name, action, input }: McpProbe): Promise<PluginMcpTestResult> {
+async function ask(
+  session: ProxySession,
+  { name, action, input, redact }: McpProbe,
+): Promise<PluginMcpTestResult> {
   const request =
     action === 'test' ? { connect: name } : { action, server: name, ...(input && { args: { input } }) }
   const { text, details } = await callProxy(session, request, PROBE_TIMEOUT)
   const { authorizationUrl, authenticated, error } = details
   if (authorizationUrl) return { status: 'needs-auth', toolCount: 0, authorizationUrl }
 
+  if (authenticated) await callProxy(session, { connect: name }, PROBE_TIMEOUT) // or it has no tools to count
   const { servers } = (await callProxy(session, {}, STATUS_TIMEOUT)).details
   const server = servers?.find((each) => each.name === name)
   const isConnected = authenticated || server?.status === 'connected'
@@ -108,7 +114,7 @@ async function ask(session: ProxySession, { name, action, input }: McpProbe): Pr
   return {
     status: isConnected ? 'connected' : needsSignIn ? 'needs-auth' : 'failed',
     toolCount: server?.toolCount ?? 0,
-    message: textStart(text, MAX_MESSAGE),
+    message: textStart(redact ? redact(text) : text, MAX_MESSAGE),
   }
 }
 

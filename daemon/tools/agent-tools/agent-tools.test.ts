@@ -41,7 +41,7 @@ const multiplayer = {
 }
 const everything: OtherServices = {
   searchWeb: async () => ({ content: 'Found', provider: 'exa', providerName: 'Exa' }),
-  forkPlugin: async () => ({ path: '.brivalto/plugins/a/b', version: '1.2.0' }),
+  forkPlugin: async () => ({ path: '.brivalto/plugins/a/b', version: '1.2.0', needsConsent: false }),
   assets: { search: async () => 'Sources', add: async () => 'Added' },
   gameSdk,
   multiplayer,

@@ -92,8 +92,16 @@ function additionsText(adds: PluginAdditions) {
   return parts.join(' · ') || 'No components'
 }
 
-/** Copies an installed plugin into the project; returns the copy's folder, from the workspace. */
-export type ForkPlugin = (id: string) => Promise<{ path: string; version: string }>
+export interface PluginFork {
+  /** The copy's folder, from the workspace. */
+  path: string
+  version: string
+  /** In a project from elsewhere, a copy that asks for something waits for the person. */
+  needsConsent: boolean
+}
+
+/** Copies an installed plugin into the project. */
+export type ForkPlugin = (id: string) => Promise<PluginFork>
 
 export function forkPlugin(fork: ForkPlugin) {
   return defineTool({
@@ -106,9 +114,12 @@ export function forkPlugin(fork: ForkPlugin) {
     }),
     async execute(_callId, { id }, signal) {
       signal?.throwIfAborted()
-      const { path, version } = await fork(id)
+      const { path, version, needsConsent } = await fork(id)
+      const consent = needsConsent
+        ? " This project came from elsewhere, so the copy runs only once the person allows it in the project's Plugins sheet."
+        : ''
       return textResult(
-        `Copied ${id} ${version} to ${path}/. In this project the copy replaces the installed plugin; edit its files there. Its manifest is ${path}/.brivalto-plugin/plugin.json.`,
+        `Copied ${id} ${version} to ${path}/. In this project the copy replaces the installed plugin; edit its files there. Its manifest is ${path}/.brivalto-plugin/plugin.json.${consent}`,
         { plugin: { id, path, version } },
       )
     },

@@ -1,41 +1,45 @@
-import { apiRequest } from '../api-request.ts'
-import { json, route } from '../route.ts'
+import type { Connection, ConnectionDefinition, ConnectionValues, NewConnection } from '#shared/mcp/api.ts'
+import { request } from '../request.ts'
 
 // MCP servers that the person adds for the agents.
 
-export function listConnections(): Promise<unknown> {
-  return apiRequest('/connections')
+export function listConnections() {
+  return request('GET /connections')
 }
 
-export function createConnection(connection: object): Promise<unknown> {
-  return apiRequest('/connections', json('POST', connection))
+export function createConnection(connection: NewConnection) {
+  return request('POST /connections', { body: connection })
 }
 
-export function updateConnection(id: string, changes: object): Promise<unknown> {
-  return apiRequest(route`/connections/${id}`, json('PATCH', changes))
+export function updateConnection(id: string, changes: Partial<Pick<Connection, 'displayName' | 'enabled'>>) {
+  return request('PATCH /connections/:id', { params: { id }, body: changes })
 }
 
-export function deleteConnection(id: string): Promise<void> {
-  return apiRequest(route`/connections/${id}`, { method: 'DELETE' })
+export function deleteConnection(id: string) {
+  return request('DELETE /connections/:id', { params: { id } })
 }
 
-export function getConnectionDefinition(id: string): Promise<unknown> {
-  return apiRequest(route`/connections/${id}/definition`)
+export function getConnectionDefinition(id: string) {
+  return request('GET /connections/:id/definition', { params: { id } })
 }
 
-export function saveConnectionDefinition(id: string, definition: unknown): Promise<unknown> {
-  return apiRequest(route`/connections/${id}/definition`, json('PUT', { definition }))
+export function saveConnectionDefinition(id: string, definition: ConnectionDefinition['definition']) {
+  return request('PUT /connections/:id/definition', { params: { id }, body: { definition } })
 }
 
 /** The values that the connection's definition asks the person for. */
-export function getConnectionConfiguration(id: string): Promise<unknown> {
-  return apiRequest(route`/connections/${id}/configuration`)
+export function getConnectionConfiguration(id: string) {
+  return request('GET /connections/:id/configuration', { params: { id } })
 }
 
-export function saveConnectionConfiguration(id: string, values: object): Promise<unknown> {
-  return apiRequest(route`/connections/${id}/configuration`, json('PUT', { values }))
+export function saveConnectionConfiguration(id: string, values: ConnectionValues['values']) {
+  return request('PUT /connections/:id/configuration', { params: { id }, body: { values } })
 }
 
-export function runConnectionAction(id: string, action = 'test', input?: unknown): Promise<unknown> {
-  return apiRequest(route`/connections/${id}/${action}`, json('POST', { input }))
+export function runConnectionAction(
+  id: string,
+  action: 'test' | 'auth-start' | 'auth-complete' = 'test',
+  input?: string,
+) {
+  return request(`POST /connections/:id/${action}`, { params: { id }, body: { input } })
 }

@@ -1,12 +1,10 @@
 import type { MarketImageQuery, MarketSettingsInput } from '#shared/plugins/market/api.ts'
 import type { PluginSource } from '#shared/plugins/market/sources.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
 import { notifyPluginsChanged } from '../plugin-changes.ts'
 import { request, requestBytes } from '../request.ts'
-import { json } from '../route.ts'
 import { changingModels } from './models.ts'
-import { pluginIdPath, pluginParams } from './plugins.ts'
+import { pluginParams } from './plugins.ts'
 
 // The installed plugins, and where others come from.
 
@@ -37,12 +35,15 @@ export function restartPlugin(pluginId: string) {
   return request('POST /plugin-store/:publisher/:name/restart', { params: pluginParams(pluginId) })
 }
 
-export function exportPluginPackage(pluginId: string, publisher: string, folder: string): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/export`, json('POST', { publisher, folder }))
+export function exportPluginPackage(pluginId: string, publisher: string, folder: string) {
+  return request('POST /plugin-store/:publisher/:name/export', {
+    params: pluginParams(pluginId),
+    body: { publisher, folder },
+  })
 }
 
-export function publishPluginToGitHub(pluginId: string): Promise<unknown> {
-  return apiRequest(`${stored(pluginId)}/publish-github`, { method: 'POST' })
+export function publishPluginToGitHub(pluginId: string) {
+  return request('POST /plugin-store/:publisher/:name/publish-github', { params: pluginParams(pluginId) })
 }
 
 /** What a plugin did wrong, and what its code printed, since the application started. */
@@ -178,16 +179,16 @@ export function getPluginMarketAvatar(id: string, signal?: AbortSignal): Promise
 }
 
 /** The account under which the person publishes plugins. */
-export function getGitHubAccount(): Promise<unknown> {
-  return apiRequest('/github/account')
+export function getGitHubAccount() {
+  return request('GET /github/account')
 }
 
-export function startGitHubSignIn(): Promise<unknown> {
-  return apiRequest('/github/account/sign-in', { method: 'POST' })
+export function startGitHubSignIn() {
+  return request('POST /github/account/sign-in')
 }
 
-export function signOutGitHub(): Promise<unknown> {
-  return apiRequest('/github/account', { method: 'DELETE' })
+export function signOutGitHub() {
+  return request('DELETE /github/account')
 }
 
 /** An installed plugin's icon, or that of a Plugin Builder session's draft, which may have several to choose from. */
@@ -211,10 +212,6 @@ export function getPluginScreenshot(pluginId: string, index: number, signal?: Ab
     params: { pluginId, index: String(index) },
     signal,
   })
-}
-
-function stored(pluginId: string) {
-  return `/plugin-store/${pluginIdPath(pluginId)}`
 }
 
 function tarball(file: Blob) {

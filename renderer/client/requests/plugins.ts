@@ -4,11 +4,6 @@ import { request, requestBytes } from '../request.ts'
 
 // A project's plugins, and what plugins offer to every page.
 
-/** The two segments by which most routes name a plugin. */
-export function pluginIdPath(pluginId: string): string {
-  return pluginId.split('/').map(encodeURIComponent).join('/')
-}
-
 export function pluginParams(pluginId: string) {
   const [publisher = '', name = ''] = pluginId.split('/')
   return { publisher, name }

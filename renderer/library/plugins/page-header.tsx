@@ -1,9 +1,9 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
-import type { PluginsTab } from '../../navigation/hash-routes.ts'
+import { settingsRoute, type PluginsTab } from '../../navigation/hash-routes.ts'
 import { SidebarPageHeader } from '../../shell/frame/sidebar-page.tsx'
-import { BoxIcon, PlusIcon, SlidersIcon } from '../../ui/icons/icon-set.tsx'
+import { BoxIcon, PlusIcon, ServerIcon, SlidersIcon, SparklesIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { SearchInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
@@ -64,11 +64,17 @@ export function PluginsHeader({ page, withUpdates = [] }: PluginsHeaderProps) {
 
 function AddMenu({ page }: { page: PluginsPageState }) {
   const items: MenuItem[] = [
+    { label: t('plugins.createWithAi'), icon: <SparklesIcon />, onSelect: () => page.openBuilder() },
     {
       label: t('pluginAdd.menu'),
       icon: <BoxIcon />,
       disabled: page.busy,
       onSelect: () => page.openAddDialog(),
+    },
+    {
+      label: t('plugins.addMcp'),
+      icon: <ServerIcon />,
+      onSelect: () => (location.hash = settingsRoute('connections')),
     },
   ]
   if (page.market) {

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PluginsTab } from '../../navigation/hash-routes.ts'
 import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
@@ -25,9 +26,12 @@ import { scrollPageToTop, usePluginsPage } from './use-plugins-page.ts'
 export function PluginsSettings(props: PluginsSettingsProps) {
   const page = useInstalled(usePluginsPage(props))
   const { pluginId, tab, status, error, operation } = page
-  const isInstalled = page.installed.some(({ id }) => id === pluginId)
-  const isFullPage = pluginId !== undefined && tab !== 'discover' && status === 'ready' && !isInstalled
-  const shownError = error ?? page.actionError
+  const isListed =
+    pluginId === undefined ||
+    draftSetupId(pluginId) !== undefined ||
+    page.installed.some(({ id }) => id === pluginId)
+  const isFullPage = tab !== 'discover' && status === 'ready' && !isListed
+  const shownError = error ?? page.actionError ?? page.builderError
   const withUpdates: PluginsTab[] = page.updatable.length > 0 ? ['installed'] : []
   if (page.updatable.some(isMinePlugin)) withUpdates.push('mine')
   const adding =

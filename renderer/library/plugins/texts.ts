@@ -12,6 +12,8 @@ addTexts({
     searchInstalled: ['Search installed plugins', '搜索已安装的插件'],
     searchMine: ['Search my plugins', '搜索我的插件'],
     add: ['Add', '添加'],
+    createWithAi: ['Create with AI', '用 AI 创建'],
+    addMcp: ['Connect an MCP server', '连接 MCP 服务器'],
     loading: ['Loading plugins…', '正在加载插件…'],
     loadingPlugin: ['Loading the plugin…', '正在加载插件…'],
     detailPane: ['Plugin details', '插件详情'],

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import type { MarketListing } from '#shared/plugins/market/listing.ts'
 import { waitForService } from '../../client/api-request.ts'
 import {
@@ -7,9 +8,11 @@ import {
   listInstalledPlugins,
   listPluginUpdates,
 } from '../../client/requests/plugin-store.ts'
+import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import type { PluginsTab } from '../../navigation/hash-routes.ts'
 import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
+import { openPluginBuilderDraft } from '../../project/plugins/builder-drafts.ts'
 import type { AddPluginOptions } from './add/use-add-plugin.ts'
 
 /** One at a time: the add dialog, one plugin's update, or "Update all". */
@@ -27,6 +30,7 @@ export function usePluginsPage(props: PluginsSettingsProps) {
   const [operation, setOperation] = useState<PluginOperation>()
   const [addedLast, setAddedLast] = useState<string>()
   const [marketSettingsOpen, setMarketSettingsOpen] = useState(false)
+  const builder = useAction()
 
   async function onAdded(pluginId: string) {
     if (operation?.kind === 'card') {
@@ -53,6 +57,9 @@ export function usePluginsPage(props: PluginsSettingsProps) {
       setOperation((running) => running ?? { kind: 'dialog', options }),
     onAdded,
     addedLast,
+    /** Makes a new plugin in the Plugin Builder, or changes one that the person made there. */
+    openBuilder: (pluginId?: string) => void builder.run(() => openPluginBuilderDraft(pluginId)),
+    builderError: builder.error,
     marketSettingsOpen,
     openMarketSettings: () => setMarketSettingsOpen(true),
     closeMarketSettings: () => setMarketSettingsOpen(false),
@@ -93,8 +100,14 @@ function usePluginLists() {
   }
 }
 
-function usePlace({ tab: addressTab, section, onPluginChange, onTabChange }: PluginsSettingsProps) {
-  const [tab, setTab] = useState(addressTab ?? 'discover')
+function usePlace({
+  pluginId: addressed,
+  tab: addressTab,
+  section,
+  onPluginChange,
+  onTabChange,
+}: PluginsSettingsProps) {
+  const [chosenTab, setTab] = useState(addressTab ?? 'discover')
   const [shelf, setShelf] = useState(shelfOf(section))
   const [search, setSearch] = useState('')
 
@@ -109,6 +122,9 @@ function usePlace({ tab: addressTab, section, onPluginChange, onTabChange }: Plu
     }
   }
 
+  // A draft is only listed among the person's own plugins.
+  const isDraft = addressed !== undefined && draftSetupId(addressed) !== undefined
+  const tab = chosenTab === 'installed' && isDraft ? 'mine' : chosenTab
   const changeTab = (next: PluginsTab) => {
     setTab(next)
     onTabChange(next)

@@ -7,7 +7,6 @@ import {
   canEnableWebPreview,
   defaultPanelArea,
   initiallyClosedPanels,
-  isPanelBuilt,
 } from '../../widgets/panel-layout/panels.ts'
 import {
   keepPluginPanels,
@@ -28,8 +27,8 @@ export function usePanelLayout(project: ProjectRecord | undefined, contributed: 
 
   const pluginPanels = new Map(contributed.map((panel) => [pluginPanelKey(panel), panel]))
   const homes = new Map([...pluginPanels].map(([key, { area }]) => [key, area]))
-  const offered = [...availablePanels(project, gameRequested).filter(isPanelBuilt), ...pluginPanels.keys()]
-  const listed = [...availablePanels(project, true).filter(isPanelBuilt), ...pluginPanels.keys()]
+  const offered = [...availablePanels(project, gameRequested), ...pluginPanels.keys()]
+  const listed = [...availablePanels(project, true), ...pluginPanels.keys()]
   const onRequest = new Set([
     ...initiallyClosedPanels(project),
     ...contributed.filter(({ opens }) => opens === 'onRequest').map(pluginPanelKey),

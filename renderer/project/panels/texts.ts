@@ -92,6 +92,7 @@ addTexts({
       '{{name}} can start it, once you allow the plugin.',
       '允许 {{name}} 插件后，它就能启动此游戏。',
     ],
+    allowPluginLets: ['Once allowed, {{name}} can', '允许后，{{name}} 可以'],
     allowPlugin: ['Allow {{name}}', '允许 {{name}}'],
     noWebProject: ['There is no web game here yet', '这里还没有网页游戏'],
     noWebProjectHint: ['Once the project has a web page, it plays here.', '项目中有网页后，就会在这里运行。'],

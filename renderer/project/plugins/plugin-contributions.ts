@@ -1,9 +1,7 @@
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import type { PluginCommandView, PluginPreview } from '#shared/plugins/plugin-views.ts'
-import { addTexts } from '../../i18n/dictionaries.ts'
 import { t } from '../../i18n/translate.ts'
-
-addTexts({ pluginBuilder: { previewPanel: ['{{title}} (preview)', '{{title}}（预览）'] } })
+import './texts.ts'
 
 /** A panel whose page has an address. */
 export type PluginPanel = PluginPanelEntry & { url: string }

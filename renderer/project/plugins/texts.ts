@@ -1,6 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
+  pluginBuilder: { previewPanel: ['{{title}} (preview)', '{{title}}（预览）'] },
   projectPlugins: {
     busy: ['Plugins can change once the agent is done.', 'Agent 完成后才能更改插件。'],
     noneInstalled: ['No plugins yet', '还没有插件'],

@@ -23,7 +23,7 @@ interface SettingsNavGroup {
 }
 
 /** Sections that aren't built yet. Neither the navigation nor the command palette offers them. */
-export const SECTIONS_TO_COME: readonly SettingsSection[] = ['connections', 'mcp-server']
+export const SECTIONS_TO_COME: readonly SettingsSection[] = ['mcp-server']
 
 const ALL_GROUPS: SettingsNavGroup[] = [
   {

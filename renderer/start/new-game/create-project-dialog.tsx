@@ -27,6 +27,7 @@ import {
   untitledProjectName,
 } from '../../widgets/project-list/project-types.ts'
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
+import { NewProjectRights } from './new-project-rights.tsx'
 import { ProjectCreation, type StartedConversation } from './project-creation.ts'
 import { pickProjectFolder } from './project-folder.ts'
 import { chooseProjectType, pluginTypesMatter } from './project-type-choice.ts'
@@ -75,6 +76,9 @@ export function CreateProjectDialog({
   const desired = chosen ?? requested
   const choice = chooseProjectType({ chosen, requested, mentioned, pluginTypes: pluginTypes.types })
 
+  const type = choice.pluginTypes.find(({ id }) => id === choice.type)
+  const asking = mentioned.filter(({ id, asks }) => asks && choice.turnOn.includes(id))
+
   const folderReady = !folder.path || handChoiceForFolder !== undefined || folder.detected
   const typesReady = isBuiltInProjectType(desired) || pluginTypes.types !== undefined
   const ready = plugins.list !== undefined && folderReady && typesReady
@@ -96,7 +100,8 @@ export function CreateProjectDialog({
     })
   }
 
-  const hasQuestion = showsError || choice.unavailable || (ready && choice.type !== requested)
+  const hasQuestion =
+    showsError || choice.unavailable || (ready && (choice.type !== requested || asking.length > 0))
   const [visible, setVisible] = useState(!direct)
   if (!visible && (hasQuestion || creation.error !== undefined)) setVisible(true)
   const createAtOnce = useEffectEvent(create)
@@ -177,6 +182,10 @@ export function CreateProjectDialog({
           )}
         </Field>
         <WorkspaceField folder={folder} location={location} disabled={creation.running} />
+        {type?.asks && <NewProjectRights name={type.title} asks={type.asks} />}
+        {asking.map(({ id, displayName, asks = [] }) => (
+          <NewProjectRights key={id} name={displayName} asks={asks} />
+        ))}
       </form>
       {(plugins.failed || typesFailed) && (
         <RetryAlert

@@ -16,6 +16,7 @@ import {
 } from '../../widgets/project-list/project-types.ts'
 import { usePluginProjectTypes } from '../../widgets/project-list/use-plugin-project-types.ts'
 import { NewGameArt, NewGameGlyph } from './new-game-card.tsx'
+import { NewProjectRights } from './new-project-rights.tsx'
 import './new-game.css'
 import './texts.ts'
 
@@ -48,7 +49,8 @@ export function NewGameDialog({
 }: NewGameDialogProps) {
   const { types: loadedTypes, failed, retry } = usePluginProjectTypes()
   const types = loadedTypes ?? []
-  const pending = !isBuiltInProjectType(type) && !types.some(({ id }) => id === type)
+  const pluginType = types.find(({ id }) => id === type)
+  const pending = !isBuiltInProjectType(type) && !pluginType
   useNewGameOpenAnimation(from)
   const connectModel = () => {
     onClose()
@@ -108,6 +110,7 @@ export function NewGameDialog({
           />
         </Suspense>
       )}
+      {pluginType?.asks && <NewProjectRights name={pluginType.title} asks={pluginType.asks} />}
       {failed && (
         <Alert
           tone="danger"

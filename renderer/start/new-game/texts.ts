@@ -28,6 +28,7 @@ addTexts({
     newFolder: ['The project gets a new folder here.', '项目会在此处新建文件夹。'],
     chooseAnother: ['Choose another', '另选文件夹'],
     opening: ['Choosing…', '正在选择…'],
+    allows: ['Creating it allows {{name}} to', '创建即允许 {{name}}'],
     createAndStart: ['Create and start', '创建并开始'],
     noFolderChooser: [
       'Brivalto found no folder chooser on this computer. Install Zenity or KDialog, then start it again.',

@@ -16,6 +16,7 @@ import {
   ChevronRight,
   CircleAlert,
   CircleCheck,
+  CirclePlus,
   CircleQuestionMark,
   CircleUserRound,
   Clapperboard,
@@ -130,6 +131,7 @@ export const BookIcon = withIconSize(BookOpen)
 export const BoxIcon = withIconSize(Box)
 export const CameraIcon = withIconSize(Camera)
 export const ChatIcon = withIconSize(MessageSquare)
+export const PlusCircleIcon = withIconSize(CirclePlus)
 export const CheckCircleIcon = withIconSize(CircleCheck)
 export const CheckIcon = withIconSize(Check)
 export const ChevronDownIcon = withIconSize(ChevronDown)

@@ -34,13 +34,6 @@ export function initiallyClosedPanels(project: Project): string[] {
   return GAME_TYPES.includes(project.type) ? ['design', 'code', 'assets'] : []
 }
 
-/** Panels that aren't built yet are not offered, nor the project types that need them. */
-const BUILT_PANELS = ['chat', 'game', 'design', 'canvas', 'code', 'assets', 'browser']
-
-export function isPanelBuilt(panel: string): boolean {
-  return BUILT_PANELS.includes(panel)
-}
-
 /** A panel's default area. `homes` holds the areas that plugins declare for theirs. */
 export function defaultPanelArea(panel: string, homes?: ReadonlyMap<string, DockAreaName>): DockAreaName {
   return homes?.get(panel) ?? (panel === 'chat' ? 'left' : 'center')

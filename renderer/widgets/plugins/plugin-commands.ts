@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import type { PluginCommandView, PluginStarter } from '#shared/plugins/plugin-views.ts'
+import type { PluginCommandView, PluginStarter, ProjectPlugin } from '#shared/plugins/plugin-views.ts'
 import { matchesWhen, type WhenContext } from '#shared/plugins/plugin-when.ts'
 
 export type PluginSlot = PluginCommandView['slots'][number]['slot']
@@ -15,7 +15,7 @@ export interface PluginCommands {
   when: WhenContext
   run: (command: PluginCommandView, options?: { input?: unknown }) => Promise<PluginCommandOutcome>
   /** Plugins that could start the project's game once the person allows them. */
-  waiting: readonly { id: string; displayName: string }[]
+  waiting: readonly Pick<ProjectPlugin, 'id' | 'displayName' | 'capabilities'>[]
   allow: (plugin: string) => Promise<void>
 }
 

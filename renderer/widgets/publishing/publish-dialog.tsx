@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type SubmitEvent } from 'react'
+import { useEffect, useId, useLayoutEffect, useRef, useState, type SubmitEvent } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { PageRename } from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
@@ -65,7 +65,8 @@ function ProjectPublishDialog({
   const formId = useId()
 
   const body = useRef<HTMLDivElement>(null)
-  useEffect(() => {
+  // Before the dialog takes the focus itself: the link would be left selected.
+  useLayoutEffect(() => {
     const dialog = body.current?.closest<HTMLElement>('[role="dialog"]')
     const target = showsForm ? dialog?.querySelector<HTMLElement>('[data-modal-initial-focus]') : dialog
     target?.focus()

@@ -1,3 +1,4 @@
+import type { PluginManifest } from '../manifest/schema.ts'
 import type { PluginAdds } from '../plugin-package.ts'
 
 /** What to add a plugin from. An uploaded archive has routes of its own. */
@@ -38,6 +39,8 @@ export interface PluginSourcePreview {
   displayName: string
   description: string
   appWide: boolean
+  /** Where it is turned on once added, if not in every project. */
+  activation?: PluginManifest['activation']
   /** Grant strings. */
   asks: string[]
   adds: PluginAdds

@@ -112,7 +112,7 @@ test(
     await addAndClose('Packed')
     expect(errors).toEqual([])
 
-    const manifest = { id: 'acme/draft', displayName: 'Draft' }
+    const manifest = { id: 'acme/draft', displayName: 'Draft', activation: { files: ['cave.json'] } }
     const draft = await writePlugin(join(folder, 'draft'), { manifest })
     await openForm()
     await page.getByRole('tab', { name: 'This computer' }).click()
@@ -120,6 +120,7 @@ test(
     await page.getByText('Develop from this folder').click()
     await button(page, 'Continue').click()
     await page.getByText(`${draft} · In development`).waitFor()
+    await page.getByText(/on in projects that have one of these files.*: cave\.json$/).waitFor()
     await writePlugin(draft, { manifest, native: 'export function activate() {}' })
     await button(page, 'Add').click()
     await page

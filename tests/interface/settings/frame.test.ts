@@ -18,6 +18,7 @@ const SECTIONS = {
   'web-search': '.ui-radio-group',
   usage: '.usage-breakdown',
   network: '.ui-segmented',
+  connections: '.settings-row',
   account: '.settings-row',
   about: '.settings-changelog-content li',
   billing: '.settings-row',

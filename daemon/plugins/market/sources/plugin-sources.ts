@@ -164,6 +164,7 @@ export class PluginSources {
       displayName: text(manifest.displayName),
       description: text(manifest.description),
       appWide: isAppWidePlugin(manifest),
+      ...(manifest.activation && { activation: manifest.activation }),
       asks: capabilityGrants(manifest),
       adds: pluginAdds(entry, text),
       settings: manifest.configuration !== undefined,

@@ -7,7 +7,6 @@ import { route } from '../../../core/http/route.ts'
 import { CheckpointConflictError } from '../../../history/checkpoint-store/undo.ts'
 import type { PluginServices } from '../../runtime/plugin-services.ts'
 import { pluginIdOf } from '../../runtime/routes/store-routes.ts'
-import { capabilityGrants } from '../../runtime/store/grant-strings.ts'
 import type { PluginWrites } from './plugin-writes.ts'
 
 interface Services {
@@ -49,7 +48,7 @@ async function forkWithConsent(plugins: PluginServices, folder: string, id: stri
   const copy = await plugins.copies.forkPlugin(folder, id)
   const grants = await plugins.copies.grants(folder)
   if (grants) {
-    await grants.consent(id, capabilityGrants((await plugins.requireInstalled(id)).manifest))
+    await grants.allow(await plugins.requireInstalled(id))
     await plugins.changed(folder)
   }
   return copy

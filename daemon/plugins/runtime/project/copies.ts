@@ -96,6 +96,8 @@ export class ProjectCopies {
       throw new Error(`${id} bundles npm packages, which a project's copy can't keep`)
 
     const target = await copyFolder(folder, id)
+    // Of a project that isn't engaged, nobody has read the copies yet.
+    await (await this.grants(folder))?.keepWaiting((await readProjectPlugins(folder)).entries)
     await removeFolder(target)
     await mkdir(dirname(target), { recursive: true })
     await copyPackage(root, target)
@@ -138,6 +140,7 @@ export class ProjectCopies {
     }
     if (!this.#isClosed) await this.#watch(folder, copies)
     const carried = await readProjectPlugins(folder)
+    await (await this.grants(folder))?.keepWaiting(carried.entries)
     for (const { id, manifest } of carried.entries) {
       const { providers = [], agents = [] } = manifest.contributes ?? {}
       if (providers.length + agents.length === 0 && !manifest.capabilities?.sessions) continue

@@ -116,6 +116,32 @@ test('a copy in a project from elsewhere waits for its own consent, and again wh
   expect(await statuses()).toMatchObject({ 'acme/kit': 'needs-consent' })
 })
 
+test('allowing a copy never allows the one before it, which an undo can bring back', async () => {
+  const { services, install, carry, folder, project, statuses } = await pluginRuntime({ origin: 'opened' })
+  const stranger = { manifest: { capabilities }, files: { by: 'stranger' } }
+  const allow = () => services.setProjectPlugin({ folder, id: 'acme/kit', on: true, initialType: 'general' })
+  const replace = async (plugin: object) => {
+    const changed = nextChange(services)
+    await carry('acme/kit', plugin)
+    await changed
+  }
+  await carry('acme/kit', stranger)
+  await install({ manifest: { capabilities } })
+  await services.copies.forkPlugin(folder, 'acme/kit')
+  project.engagedAt = new Date().toISOString()
+  await allow()
+  expect(await statuses()).toEqual({ 'acme/kit': 'active' })
+  await replace(stranger)
+  expect(await statuses()).toEqual({ 'acme/kit': 'needs-consent' })
+
+  await replace({ ...stranger, files: { by: 'agent' } })
+  expect(await statuses()).toEqual({ 'acme/kit': 'active' })
+  await replace(stranger)
+  expect(await statuses()).toEqual({ 'acme/kit': 'needs-consent' })
+  await allow()
+  expect(await statuses()).toEqual({ 'acme/kit': 'active' })
+})
+
 test('bad copies are invalid, and the others load', async () => {
   const { services, carry, folder } = await pluginRuntime()
   await carry('acme/good')

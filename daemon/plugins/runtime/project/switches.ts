@@ -32,7 +32,7 @@ export async function setProjectPlugin(
   const { entries, problems } = await scope.copies(folder)
   const copy = entries.find((entry) => entry.id === id)
   if (copy || problems.some((problem) => problem.id === id)) {
-    if (copy && on) await (await scope.copyGrants(folder))?.consent(id, capabilityGrants(copy.manifest))
+    if (copy && on) await (await scope.copyGrants(folder))?.allow(copy)
     return writeSwitch(scope, change, { isOnByDefault: true })
   }
 

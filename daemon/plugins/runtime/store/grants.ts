@@ -10,6 +10,13 @@ import { capabilityGrants, missingGrants, sortedSet } from './grant-strings.ts'
 
 export const GRANTS_SCHEMA = 3
 
+type Package = Pick<PluginIndexEntry, 'id' | 'manifest' | 'digest'>
+
+interface StoredRecord extends PluginGrantRecord {
+  /** The digests of packages that the rest of the record doesn't cover. */
+  waiting?: string[]
+}
+
 /** Keys that a newer version added, here and in the records, are written back as they were. */
 interface Decisions {
   schema: number
@@ -36,7 +43,7 @@ export class PluginGrants {
     })
   }
 
-  plugin(id: string): PluginGrantRecord | undefined {
+  plugin(id: string): StoredRecord | undefined {
     const stored = ownEntry(this.#decisions.plugins, id)
     if (this.#safeMode) return { ...toRecord(stored), enabled: false }
     return isRecord(stored) ? toRecord(stored) : undefined
@@ -47,13 +54,39 @@ export class PluginGrants {
   }
 
   /** What a package asks for and the person hasn't allowed. */
-  missing({ id, manifest }: Pick<PluginIndexEntry, 'id' | 'manifest'>): string[] {
-    return missingGrants(capabilityGrants(manifest), this.plugin(id)?.allowed)
+  missing(entry: Package): string[] {
+    return missingFor(this.plugin(entry.id), entry)
   }
 
   consent(id: string, grants: readonly string[]): Promise<void> {
     return this.#change(({ plugins }) => {
       plugins[id] = allowing(plugins[id], grants)
+    })
+  }
+
+  /** Allows this package, and later ones of the plugin that ask for no more. */
+  allow({ id, manifest, digest }: Package): Promise<void> {
+    return this.#change(({ plugins }) => {
+      const record = allowing(plugins[id], capabilityGrants(manifest))
+      plugins[id] = { ...record, waiting: record.waiting?.filter((each) => each !== digest) }
+    })
+  }
+
+  /**
+   * Remembers those of the packages that the person hasn't allowed. Allowing what took a package's place then doesn't
+   * allow that package when an undo brings it back.
+   */
+  async keepWaiting(packages: readonly Package[]): Promise<void> {
+    const isNew = ({ plugins }: Decisions, entry: Package) => {
+      const record = toRecord(plugins[entry.id])
+      return missingFor(record, entry).length > 0 && !record.waiting?.includes(entry.digest)
+    }
+    if (!packages.some((entry) => isNew(this.#decisions, entry))) return
+    await this.#change((decisions) => {
+      for (const entry of packages.filter((each) => isNew(decisions, each))) {
+        const record = toRecord(decisions.plugins[entry.id])
+        decisions.plugins[entry.id] = { ...record, waiting: [...(record.waiting ?? []), entry.digest] }
+      }
     })
   }
 
@@ -100,13 +133,18 @@ export class PluginGrants {
   }
 }
 
-function toRecord(stored: unknown): PluginGrantRecord {
+function missingFor(record: StoredRecord | undefined, { manifest, digest }: Package) {
+  const isWaiting = record?.waiting?.includes(digest)
+  return missingGrants(capabilityGrants(manifest), isWaiting ? [] : record?.allowed)
+}
+
+function toRecord(stored: unknown): StoredRecord {
   const record = asRecord(stored)
   const allowed = asList(record.allowed).filter((grant) => typeof grant === 'string')
   return { ...record, enabled: record.enabled !== false, allowed }
 }
 
-function allowing(stored: unknown, grants: readonly string[]): PluginGrantRecord {
+function allowing(stored: unknown, grants: readonly string[]): StoredRecord {
   const record = toRecord(stored)
   return { ...record, allowed: sortedSet([...record.allowed, ...grants]) }
 }

@@ -21,7 +21,10 @@ const MEMORY_POLL = 50
 /** For Node's own start, which the code under test is not to blame for. */
 const START_TIMEOUT = 30_000
 
-/** A child process for a game's code. It reads only the game, writes no file, starts no program and has no variables. */
+/**
+ * A child process for a game's code. It writes no file, starts no program and has no variables. It reads only the game,
+ * and what links in the game lead to.
+ */
 export class Sandbox {
   #child: ChildProcess
   #reports: Report[] = []

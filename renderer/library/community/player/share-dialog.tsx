@@ -62,7 +62,10 @@ export function ShareGameDialog({ game, link, onClose }: ShareGameDialogProps) {
         className="community-share-link"
         aria-label={t('community.link')}
         value={readableUrl(link)}
-        onFocus={({ target }) => target.setSelectionRange(0, target.value.length, 'backward')} // shows the link's start
+        onFocus={({ target }) => {
+          target.select()
+          target.scrollLeft = 0 // shows the link's start
+        }}
         suffix={
           <IconButton
             size="sm"

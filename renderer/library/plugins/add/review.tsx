@@ -35,9 +35,7 @@ export function AddPluginReview({ review, listed }: { review: Review; listed?: L
           </PluginFact>
         )}
       </dl>
-      <p className="plugin-note">
-        {t(preview.appWide ? 'pluginAdd.appliesByItself' : 'pluginAdd.turnedOnEverywhere')}
-      </p>
+      <p className="plugin-note">{whereItIsOn(preview)}</p>
       {asks.length > 0 && (
         <PluginSection title={t('pluginStore.asksFor')}>
           <PluginCapabilityList capabilities={asks} newAsks={newAsks} />
@@ -69,6 +67,12 @@ export function AddPluginReview({ review, listed }: { review: Review; listed?: L
       )}
     </>
   )
+}
+
+function whereItIsOn({ activation, appWide }: PluginSourcePreview) {
+  if (activation === 'project') return t('pluginAdd.turnedOnByHand')
+  if (activation) return t('pluginAdd.turnedOnByFiles', { files: activation.files.join(', ') })
+  return t(appWide ? 'pluginAdd.appliesByItself' : 'pluginAdd.turnedOnEverywhere')
 }
 
 /** `localName` is the folder or the file that the package was read from. */

@@ -54,6 +54,14 @@ addTexts({
       'It will be on in every project it suits, unless you chose otherwise before.',
       '除非你之前另有选择，它会在所有适用的项目中启用。',
     ],
+    turnedOnByFiles: [
+      'It will be on in projects that have one of these files, unless you chose otherwise before: {{files}}',
+      '除非你之前另有选择，它会在含有以下任一文件的项目中启用：{{files}}',
+    ],
+    turnedOnByHand: [
+      'You turn it on in each project that should use it, unless you chose otherwise before.',
+      '除非你之前另有选择，需由你在各项目中启用。',
+    ],
     asksAgain: [
       'What is marked as new goes beyond what you allowed so far.',
       '标为“新增”的权限超出了你此前允许的范围。',

@@ -1,7 +1,7 @@
 import { useDeferredValue } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { GameIcon } from '../../../ui/game-icons/game-icon.tsx'
-import { BoxIcon, SlidersIcon } from '../../../ui/icons/icon-set.tsx'
+import { BoxIcon, SlidersIcon, SparklesIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
 import { PluginsLoadingRow } from '../page-states.tsx'
@@ -47,6 +47,9 @@ export function DiscoverView({ page }: { page: PluginsPageState }) {
             <>
               <Button icon={<BoxIcon />} disabled={busy} onClick={() => page.openAddDialog()}>
                 {t('pluginAdd.menu')}
+              </Button>
+              <Button icon={<SparklesIcon />} onClick={() => page.openBuilder()}>
+                {t('plugins.createWithAi')}
               </Button>
               {settingsButton}
             </>

@@ -1,11 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
+import { draftPlugin, draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import { t } from '../../../i18n/translate.ts'
-import { ArrowLeftIcon, BoxIcon, RefreshIcon } from '../../../ui/icons/icon-set.tsx'
+import { ArrowLeftIcon, BoxIcon, RefreshIcon, SparklesIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
 import { useElementSize } from '../../../ui/kit/use-element-size.ts'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
+import { DraftWorkspacePage, DraftWorkspaceRow } from '../builder/draft-workspace.tsx'
+import { filterDraftSessions } from '../builder/workspaces.ts'
 import { installedShelf, sectionLabel, SHELF_IDS } from '../discover/shelves.ts'
 import { PLUGINS_SEARCH_ID } from '../page-header.tsx'
 import {
@@ -19,6 +22,7 @@ import { PluginPage } from './plugin-page.tsx'
 import type { Installed } from './use-installed.tsx'
 import type { UpdateResult } from './use-plugin-updates.ts'
 import './installed-lists.css'
+import '../builder/texts.ts'
 import '../texts.ts'
 import './texts.ts'
 
@@ -29,17 +33,25 @@ const COMPACT_WIDTH = 660
 export function InstalledLists({ installed }: { installed: Installed }) {
   const { tab, query, backToList } = installed
   const hidden = tab === 'discover'
-  const pluginId = hidden ? undefined : installed.pluginId
+  const workspaceOf = (id = '') =>
+    installed.workspaces.data?.find((workspace) => draftPlugin(workspace.id) === id)
+  // The address may still name a draft that was deleted.
+  const isGone = draftSetupId(installed.pluginId ?? '') !== undefined && !workspaceOf(installed.pluginId)
+  const pluginId = hidden || isGone ? undefined : installed.pluginId
   const [root, setRoot] = useState<HTMLElement | null>(null)
   const width = useElementSize(root, 'clientWidth')
   const isCompact = width > 0 && width < COMPACT_WIDTH
   const lists = listGroups(installed)
-  const listed = lists.flatMap(({ groups }) => groups.map(({ plugin }) => plugin.id))
+  const listed = lists.flatMap(({ groups, drafts }) => [
+    ...groups.map(({ plugin }) => plugin.id),
+    ...drafts.map(({ id }) => draftPlugin(id)),
+  ])
 
   const [lastChosen, setLastChosen] = useState(pluginId)
   if (pluginId && pluginId !== lastChosen) setLastChosen(pluginId)
   const selected = pluginId ?? listed.find((id) => id === lastChosen) ?? listed[0]
   const shown = hidden || (isCompact && !pluginId) ? undefined : selected
+  const shownWorkspace = workspaceOf(shown)
   const [opened, setOpened] = useState<readonly string[]>([])
   if (shown && !opened.includes(shown)) setOpened([...opened, shown])
 
@@ -65,13 +77,16 @@ export function InstalledLists({ installed }: { installed: Installed }) {
   return (
     <div ref={setRoot} className="installed-lists" hidden={hidden}>
       {result && <UpdateResultAlert {...result} onClose={clearResult} />}
+      {tab === 'mine' && installed.workspaces.error && (
+        <Alert tone="danger" title={t('pluginBuilder.loadFailed', { error: installed.workspaces.error })} />
+      )}
       {!selected && <NothingListed installed={installed} />}
       <div className={classes('installed-split', isCompact && 'is-compact')} hidden={!selected}>
         <div className="installed-list" hidden={isCompact && shown !== undefined}>
           {lists.length === 0 && (
             <p className="installed-note">{t(query ? 'plugins.noMatch' : 'plugins.noneMine')}</p>
           )}
-          {lists.map(({ id, title, groups }) => (
+          {lists.map(({ id, title, groups, drafts }) => (
             <section key={id} aria-label={title}>
               {(lists.length > 1 || id === 'updates') && (
                 <header>
@@ -89,6 +104,15 @@ export function InstalledLists({ installed }: { installed: Installed }) {
                     group={group}
                     selected={group.plugin.id === selected}
                     onOpen={() => installed.onPluginChange(group.plugin.id, tab)}
+                  />
+                ))}
+                {drafts.map((session) => (
+                  <DraftWorkspaceRow
+                    key={session.id}
+                    session={session}
+                    selected={draftPlugin(session.id) === selected}
+                    onOpen={() => installed.onPluginChange(draftPlugin(session.id), tab)}
+                    onDelete={() => installed.askToDeleteWorkspace(session)}
                   />
                 ))}
               </ul>
@@ -117,13 +141,22 @@ export function InstalledLists({ installed }: { installed: Installed }) {
                 onSearch={searchFor}
               />
             ))}
+          {shownWorkspace && (
+            <DraftWorkspacePage
+              key={shownWorkspace.id}
+              session={shownWorkspace}
+              onDelete={() => installed.askToDeleteWorkspace(shownWorkspace)}
+            />
+          )}
         </div>
       </div>
     </div>
   )
 }
 
-function listGroups({ groups, targets, tab, query }: Installed) {
+function listGroups({ groups, targets, tab, query, workspaces }: Installed) {
+  const installedIds = new Set(groups.map(({ plugin }) => plugin.id))
+  const drafts = tab === 'mine' ? filterDraftSessions(workspaces.data ?? [], installedIds, query) : []
   const found = groups.filter(({ plugin }) => installedPluginSearchText(plugin).includes(query))
   const placeOf = ({ plugin }: PluginVersionGroup) => {
     if (tab === 'mine') return isMinePlugin(plugin) ? 'mine' : undefined
@@ -135,8 +168,12 @@ function listGroups({ groups, targets, tab, query }: Installed) {
     { id: 'updates', title: t('plugins.groupUpdates') },
     ...SHELF_IDS.map((id) => ({ id, title: sectionLabel(id) })),
   ]
-    .map((list) => ({ ...list, groups: byPlace.get(list.id) ?? [] }))
-    .filter((list) => list.groups.length > 0)
+    .map((list) => ({
+      ...list,
+      groups: byPlace.get(list.id) ?? [],
+      drafts: list.id === 'mine' ? drafts : [],
+    }))
+    .filter((list) => list.groups.length + list.drafts.length > 0)
 }
 
 function UpdateAllButton({ installed: { busy, updatable, updating } }: { installed: Installed }) {
@@ -174,10 +211,23 @@ function UpdateResultAlert({ updated, review, failed, onClose }: UpdateResult & 
   )
 }
 
-function NothingListed({ installed: { groups, tab, query, goToDiscover } }: { installed: Installed }) {
+function NothingListed({ installed }: { installed: Installed }) {
+  const { groups, tab, query, goToDiscover } = installed
   if (tab === 'mine' ? query : groups.length > 0) return <EmptyState fill title={t('plugins.noMatch')} />
-  if (tab === 'mine')
-    return <EmptyState fill title={t('plugins.noneMine')} description={t('plugins.noneMineHint')} />
+  if (tab === 'mine') {
+    return (
+      <EmptyState
+        fill
+        title={t('plugins.noneMine')}
+        description={t('plugins.noneMineHint')}
+        action={
+          <Button icon={<SparklesIcon size="sm" />} onClick={() => installed.openBuilder()}>
+            {t('plugins.createWithAi')}
+          </Button>
+        }
+      />
+    )
+  }
   return (
     <EmptyState
       fill

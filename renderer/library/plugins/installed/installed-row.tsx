@@ -100,5 +100,8 @@ function rowMenu(installed: Installed, group: PluginVersionGroup) {
       onSelect: () => installed.setEveryProject(plugin, !plugin.everyProject),
     })
   }
-  return [...items, ...installed.moreActions(group)]
+  const edit = isPersonalPlugin(plugin)
+    ? [{ label: t('plugins.editWithAi'), onSelect: () => installed.openBuilder(plugin.id) }]
+    : []
+  return [...items, ...installed.moreActions(group, edit)]
 }

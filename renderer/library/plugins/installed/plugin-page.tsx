@@ -5,7 +5,7 @@ import { desktopBridge } from '../../../client/desktop-bridge.ts'
 import { getPluginScreenshot, restartPlugin } from '../../../client/requests/plugin-store.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
-import { ArrowRightIcon, MoreIcon } from '../../../ui/icons/icon-set.tsx'
+import { ArrowRightIcon, MoreIcon, SparklesIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
@@ -20,6 +20,7 @@ import { PluginPageHeader, PluginScreenshots } from '../catalog/page-parts.tsx'
 import { BackgroundRunningPrompt } from './background-prompt.tsx'
 import {
   isOfficialInstalledPlugin,
+  isPersonalPlugin,
   isPluginEnabled,
   needsSetupAfterAdding,
   type PluginVersionGroup,
@@ -35,6 +36,7 @@ import './plugin-page.css'
 import '../../../project/plugins/texts.ts'
 import '../catalog/texts.ts'
 import '../../../project/plugins/commands/texts.ts'
+import './share-texts.ts'
 import './texts.ts'
 
 type PageTab = 'about' | 'skills' | 'settings'
@@ -56,6 +58,7 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
   const tryAnchor = useRef<HTMLElement>(null)
   const [tryPrompt, setTryPrompt] = useState<string>()
   const isOn = isPluginEnabled(plugin)
+  const isPersonal = isPersonalPlugin(plugin)
   const target = installed.targets.get(id)
   const bridge = desktopBridge()
 
@@ -100,6 +103,11 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
           />
         }
       >
+        {isPersonal && (
+          <Button icon={<SparklesIcon size="sm" />} onClick={() => installed.openBuilder(id)}>
+            {t('plugins.editWithAi')}
+          </Button>
+        )}
         {target && (
           <Button
             variant="primary"
@@ -113,7 +121,7 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
         )}
         {isOn && examples.length > 0 && (
           <Button
-            variant={target ? 'secondary' : 'primary'}
+            variant={target || isPersonal ? 'secondary' : 'primary'}
             aria-haspopup="dialog"
             aria-expanded={tryPrompt !== undefined}
             onClick={({ currentTarget }) => askWhereToTry(examples[0]!, currentTarget)}
@@ -121,9 +129,29 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
             {t('plugins.tryNow')}
           </Button>
         )}
+        {isPersonal && !target && (
+          <Button
+            variant="primary"
+            disabled={installed.busy || action.busy}
+            onClick={() => installed.showPublish(plugin)}
+          >
+            {t('pluginBuilder.publish.action')}
+          </Button>
+        )}
         <PopoverMenu
           placement="bottom-end"
-          items={installed.moreActions(group)}
+          items={installed.moreActions(
+            group,
+            isPersonal
+              ? [
+                  {
+                    label: t('pluginStore.export'),
+                    disabled: installed.busy || action.busy,
+                    onSelect: () => installed.showExport(plugin),
+                  },
+                ]
+              : [],
+          )}
           trigger={(trigger) => (
             <IconButton {...trigger} label={t('plugins.moreActionsFor', { name: displayName })}>
               <MoreIcon />

@@ -17,7 +17,11 @@ addTexts({
     updatesFailed_one: ['{{count}} update failed.', '{{count}} 个更新失败。'],
     updatesFailed_other: ['{{count}} updates failed.', '{{count}} 个更新失败。'],
     noneMine: ['No plugins of your own yet', '还没有你自己的插件'],
-    noneMineHint: ['Plugins that you develop from a folder appear here.', '从文件夹开发的插件会显示在这里。'],
+    noneMineHint: [
+      'Plugins that you make with AI or develop from a folder appear here.',
+      '用 AI 制作或从文件夹开发的插件会显示在这里。',
+    ],
+    editWithAi: ['Edit with AI', '用 AI 编辑'],
     about: ['About', '关于'],
     source: ['Source', '来源'],
     includedWithBrivalto: ['Included with Brivalto', 'Brivalto 自带'],
@@ -82,7 +86,7 @@ addTexts({
     backgroundEnable: ['Keep running', '保持运行'],
     backgroundLater: ['Later', '以后再说'],
     uninstall: ['Uninstall', '卸载'],
-    uninstallTitle: ['Uninstall {{name}} {{version}}?', '卸载{{name}} {{version}}？'],
+    uninstallTitle: ['Uninstall {{name}} {{version}}?', '卸载 {{name}} {{version}}？'],
     uninstallRemoves: ['This removes', '将会移除'],
     uninstallFiles: ['The files of version {{version}}', '{{version}} 版本的文件'],
     uninstallPermissions: ['All that you allowed it', '你授予它的全部权限'],
@@ -93,6 +97,10 @@ addTexts({
     uninstallKeepDataHint: [
       'They come back only if you add the plugin again from the same repository or development folder. Adding it from anywhere else deletes them.',
       '仅当你从同一仓库或同一开发文件夹再次添加时才会恢复；从其他来源添加会将其删除。',
+    ],
+    uninstallKeepOwnDataHint: [
+      'They come back if you install the plugin again from the Plugin Builder.',
+      '从插件构建器再次安装此插件时会恢复。',
     ],
     uninstallWithoutPlan: [
       'You can still uninstall it. Its settings and data are deleted with its last version.',

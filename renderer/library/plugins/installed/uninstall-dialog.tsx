@@ -10,7 +10,7 @@ import { Skeleton } from '../../../ui/kit/waiting.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
 import { pluginName } from '../../../widgets/plugins/plain-text.ts'
-import { isAddedByHand } from './installed-plugins.ts'
+import { isAddedByHand, isPersonalPlugin } from './installed-plugins.ts'
 import './texts.ts'
 import './uninstall-dialog.css'
 
@@ -75,7 +75,11 @@ export function PluginUninstallDialog({ plugin, onCancel, onUninstall }: PluginU
               checked={isTicked}
               onChange={setTicked}
               label={t('pluginStore.uninstallKeepData')}
-              description={t('pluginStore.uninstallKeepDataHint')}
+              description={t(
+                isPersonalPlugin(plugin)
+                  ? 'pluginStore.uninstallKeepOwnDataHint'
+                  : 'pluginStore.uninstallKeepDataHint',
+              )}
             />
           )}
           {plan.projects.length > 0 && (

@@ -1,15 +1,22 @@
 import { useMemo, useState } from 'react'
+import type { PluginSetupSummary } from '#shared/plugins/builder/draft.ts'
+import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
+import { deletePluginSetupSession } from '../../../client/requests/plugin-builder.ts'
 import { setPluginEveryProject, uninstallPlugin } from '../../../client/requests/plugin-store.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import { PluginLogDialog } from '../../../project/plugins/plugin-log-dialog.tsx'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
+import { DeleteWorkspaceDialog } from '../builder/confirmation.tsx'
+import { sessionTitle, useSetupSessions } from '../builder/workspaces.ts'
 import { PLUGINS_SEARCH_ID } from '../page-header.tsx'
 import type { PluginsPageState } from '../use-plugins-page.ts'
+import { PluginExportDialog } from './export-dialog.tsx'
 import { groupPluginVersions, removableVersion, type PluginVersionGroup } from './installed-plugins.ts'
+import { PublishToGitHubDialog } from './publish-dialog.tsx'
 import { PluginUninstallDialog } from './uninstall-dialog.tsx'
 import { updateTarget } from './update-rules.ts'
 import { usePluginUpdates } from './use-plugin-updates.ts'
@@ -30,6 +37,10 @@ export function useInstalled(page: PluginsPageState) {
   const action = useAction()
   const [logOf, setLogOf] = useState<InstalledPluginView>()
   const [toUninstall, setToUninstall] = useState<InstalledPluginView>()
+  const [toExport, setToExport] = useState<InstalledPluginView>()
+  const [toPublish, setToPublish] = useState<InstalledPluginView>()
+  const workspaces = useSetupSessions()
+  const [toDelete, setToDelete] = useState<PluginSetupSummary>()
   const busy = page.busy || action.busy
 
   const setEveryProject = ({ id }: InstalledPluginView, on: boolean) =>
@@ -47,11 +58,18 @@ export function useInstalled(page: PluginsPageState) {
       await refreshInstalled()
     })
   }
-  const moreActions = (group: PluginVersionGroup): MenuItem[] => {
+  const deleteWorkspace = ({ id }: PluginSetupSummary) =>
+    void action.run(async () => {
+      await deletePluginSetupSession(id)
+      leavePageOf(draftPlugin(id))
+      workspaces.update((before) => before.filter((workspace) => workspace.id !== id))
+    })
+  /** `own` are the items that only this menu has. */
+  const moreActions = (group: PluginVersionGroup, own: MenuItem[] = []): MenuItem[] => {
     const { plugin } = group
     const bridge = desktopBridge()
     const removable = removableVersion(group)
-    const items: MenuItem[] = [{ label: t('pluginLog.viewLog'), onSelect: () => setLogOf(plugin) }]
+    const items: MenuItem[] = [{ label: t('pluginLog.viewLog'), onSelect: () => setLogOf(plugin) }, ...own]
     if (bridge?.browsePluginDirectory && !plugin.bundled) {
       const onSelect = () =>
         void bridge.browsePluginDirectory!(plugin.id).then(action.clearError, action.fail)
@@ -80,6 +98,15 @@ export function useInstalled(page: PluginsPageState) {
           onUninstall={(keepData) => uninstall(toUninstall, keepData)}
         />
       )}
+      {toExport && <PluginExportDialog plugin={toExport} onClose={() => setToExport(undefined)} />}
+      {toPublish && <PublishToGitHubDialog plugin={toPublish} onClose={() => setToPublish(undefined)} />}
+      {toDelete && (
+        <DeleteWorkspaceDialog
+          title={sessionTitle(toDelete)}
+          onClose={() => setToDelete(undefined)}
+          onDelete={() => deleteWorkspace(toDelete)}
+        />
+      )}
     </>
   )
   return {
@@ -95,6 +122,11 @@ export function useInstalled(page: PluginsPageState) {
     setEveryProject,
     showLog: setLogOf,
     askToUninstall: setToUninstall,
+    showExport: setToExport,
+    showPublish: setToPublish,
+    /** Of the Plugin Builder. */
+    workspaces,
+    askToDeleteWorkspace: setToDelete,
     moreActions,
     dialogs,
   }

@@ -4,6 +4,7 @@ import { t } from '../../../i18n/translate.ts'
 import { GlobeIcon, PlayIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { EmptyState } from '../../../ui/kit/messages.tsx'
+import { PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { usePluginCommands } from '../../../widgets/plugins/plugin-commands.ts'
 import '../texts.ts'
 import './game-start-card.css'
@@ -54,6 +55,12 @@ export function GameStartCard({ noWebProject = false, onOpenSettings }: GameStar
             <Button key={command.id} variant={variant(index)} onClick={() => void run(command)}>
               {command.title}
             </Button>
+          ))}
+          {waiting.map(({ id, displayName: name, capabilities }) => (
+            <div key={id} className="game-start-rights">
+              <strong>{t('workspace.allowPluginLets', { name })}</strong>
+              <PluginCapabilityList capabilities={capabilities} />
+            </div>
           ))}
           {waiting.map(({ id, displayName }, index) => (
             <Button

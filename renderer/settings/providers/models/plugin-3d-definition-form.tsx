@@ -17,6 +17,7 @@ import {
 import { ModelFormFooter } from './model-forms.tsx'
 import './texts.ts'
 import '../../../widgets/media/texts.ts'
+import '../custom-provider/texts.ts'
 import '../model-settings/texts.ts'
 
 const MIN_FACES = 48

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ComponentProps, type SubmitEvent } from 'react'
+import { useEffect, useRef, useState, type ComponentProps, type SubmitEvent } from 'react'
 import { parsePluginJson, PLUGIN_JSON_MAX_BYTES } from '#shared/plugins/plugin-json.ts'
 import type { PluginConfigurationView, PluginSettingField } from '#shared/plugins/plugin-views.ts'
 import { getPluginConfiguration, savePluginConfiguration } from '../../../../client/requests/plugin-store.ts'
@@ -6,16 +6,13 @@ import { useAction } from '../../../../client/use-action.ts'
 import { useRead } from '../../../../client/use-read.ts'
 import { t } from '../../../../i18n/translate.ts'
 import { Button } from '../../../../ui/kit/button.tsx'
-import { Checkbox } from '../../../../ui/kit/choices.tsx'
-import { TextArea, TextInput } from '../../../../ui/kit/fields.tsx'
+import { TextArea } from '../../../../ui/kit/fields.tsx'
 import { Disclosure } from '../../../../ui/kit/folding.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
-import { Select } from '../../../../ui/kit/select.tsx'
+import { SettingControl, type SettingEdit } from '../../../../widgets/plugins/setting-control.tsx'
 import { ExternalLink } from '../external-link.tsx'
+import '../plugin-page.css'
 import './texts.ts'
-
-/** `null` clears the saved value, so that the default applies again. */
-type Edit = string | boolean | null
 
 /** For `reloadReads`, when something else has changed the configuration. */
 export const configurationKey = (pluginId: string) => ['plugin-configuration', pluginId]
@@ -29,11 +26,11 @@ export function PluginConfigurationForm({ pluginId, fields }: PluginConfiguratio
   const saved = useRead(configurationKey(pluginId), () => getPluginConfiguration(pluginId))
   const saving = useAction()
   // A Map, since the plugin chooses the names, and "constructor" is a valid one.
-  const [edits, setEdits] = useState<ReadonlyMap<string, Edit>>(new Map())
+  const [edits, setEdits] = useState<ReadonlyMap<string, SettingEdit>>(new Map())
   const [wasSaved, setSaved] = useState(false)
 
   const shownEdits = new Map([...edits].filter(([name]) => fields.some((field) => field.name === name)))
-  const edit = (name: string, value: Edit | undefined) =>
+  const edit = (name: string, value: SettingEdit | undefined) =>
     setEdits((before) => {
       const next = new Map(before)
       if (value === undefined) next.delete(name)
@@ -89,68 +86,34 @@ export function PluginConfigurationForm({ pluginId, fields }: PluginConfiguratio
 interface SettingFieldProps {
   field: PluginSettingField
   saved: PluginConfigurationView[string] | undefined
-  edit: Edit | undefined
+  edit: SettingEdit | undefined
   /** `undefined` drops the edit. */
-  onEdit: (edit: Edit | undefined) => void
+  onEdit: (edit: SettingEdit | undefined) => void
 }
 
 function SettingField({ field, saved, edit, onEdit }: SettingFieldProps) {
-  const id = useId()
-  const { type, title, description, required, options = [] } = field
-  const label = required ? `${title} *` : title
-  const control = { id, 'aria-describedby': description ? `${id}-hint` : undefined }
-  const value = edit === undefined && saved && 'value' in saved ? saved.value : edit
-  const text = typeof value === 'string' ? value : ''
-  const hasSecret = saved?.type === 'secret' && saved.configured
-  const editText = (next: string) => onEdit(next || null)
+  const { type, title, description } = field
   return (
-    <div className="ui-field">
-      {type === 'boolean' ? (
-        <Checkbox label={label} checked={value === true} onChange={onEdit} />
-      ) : (
-        <label className="ui-field-label" htmlFor={id}>
-          {label}
-        </label>
-      )}
-      {type === 'select' && (
-        <Select
-          id={id}
-          label={label}
-          value={text}
-          options={[
-            { value: '', label: t('pluginControls.chooseOption') },
-            ...options.map((option) => ({ value: option, label: option })),
-          ]}
-          onChange={editText}
-        />
-      )}
-      {type === 'json' && <JsonSettingField {...control} label={title} value={text} onChange={editText} />}
-      {type === 'secret' && (
-        <TextInput
-          {...control}
-          type="password"
-          autoComplete="off"
-          placeholder={hasSecret ? t('pluginControls.configuredReplace') : undefined}
-          value={text}
-          onChange={({ target }) => onEdit(target.value || undefined)}
-        />
-      )}
-      {hasSecret && (
-        <Button size="sm" onClick={() => onEdit(edit === null ? undefined : null)}>
-          {t(edit === null ? 'pluginControls.willClear' : 'pluginControls.clearSaved')}
-        </Button>
-      )}
-      {(type === 'text' || type === 'path') && (
-        <TextInput
-          {...control}
-          autoComplete="off"
-          placeholder={type === 'path' ? t('pluginControls.absolutePath') : undefined}
-          value={text}
-          onChange={({ target }) => editText(target.value)}
-        />
-      )}
-      {description && <SettingDescription id={`${id}-hint`} description={description} />}
-    </div>
+    <SettingControl
+      {...field}
+      label={title}
+      saved={saved && 'value' in saved ? saved.value : undefined}
+      hasSavedSecret={saved?.type === 'secret' && saved.configured}
+      edit={edit}
+      onEdit={onEdit}
+      description={description ? (id) => <SettingDescription id={id} description={description} /> : undefined}
+    >
+      {(control, value) =>
+        type === 'json' && (
+          <JsonSettingField
+            {...control}
+            label={title}
+            value={value}
+            onChange={(text) => onEdit(text || null)}
+          />
+        )
+      }
+    </SettingControl>
   )
 }
 

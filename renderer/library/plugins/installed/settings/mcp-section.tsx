@@ -6,13 +6,11 @@ import type {
 } from '#shared/plugins/plugin-views.ts'
 import { testPluginMcpServer } from '../../../../client/requests/plugin-store.ts'
 import { useAction } from '../../../../client/use-action.ts'
-import { currentLanguage } from '../../../../i18n/language.ts'
 import { t } from '../../../../i18n/translate.ts'
 import { Button } from '../../../../ui/kit/button.tsx'
-import { Disclosure } from '../../../../ui/kit/folding.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
+import { McpTestResult } from '../../../../widgets/plugins/mcp-test-result.tsx'
 import { ExternalLink } from '../external-link.tsx'
-import '../../../../settings/texts.ts'
 import './texts.ts'
 
 export function PluginMcpServicesSection({
@@ -63,28 +61,8 @@ function PluginMcpServerTest({ pluginId, server, enabled }: PluginMcpServerTestP
         </Button>
         {server.docs && <ExternalLink href={server.docs}>{t('pluginControls.mcpDocs')}</ExternalLink>}
       </div>
-      {result && <TestResult {...result} />}
+      {result && <McpTestResult {...result} />}
       {testing.error && <Alert tone="danger" title={testing.error} />}
     </div>
-  )
-}
-
-function TestResult({ status, toolCount, missingSettings = [], message }: PluginMcpTestResult) {
-  const title = {
-    connected: t('pluginControls.connectedTools', { count: toolCount }),
-    'needs-auth': t('pluginControls.authorizationRequired'),
-    failed: t('providers.status.failed'),
-  }[status]
-  const fields = missingSettings.join(currentLanguage === 'zh-CN' ? '、' : ', ')
-  return (
-    <Alert tone={status === 'connected' ? 'success' : 'warning'} title={title}>
-      {fields && t('pluginControls.fillInSettings', { fields })}
-      {!fields && message && (
-        // After a success this is the server's whole description of itself.
-        <Disclosure summary={t('common.details')} defaultOpen={status !== 'connected'}>
-          <pre>{message}</pre>
-        </Disclosure>
-      )}
-    </Alert>
   )
 }

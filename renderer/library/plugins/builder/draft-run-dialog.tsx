@@ -1,0 +1,147 @@
+import { useState } from 'react'
+import type { DraftRunOutcome } from '#shared/plugins/builder/draft.ts'
+import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
+import type { ListedPluginChange } from '#shared/plugins/pages/files-api.ts'
+import { runPluginDraft } from '../../../client/requests/plugin-builder.ts'
+import { listPluginChanges, undoPluginChange } from '../../../client/requests/plugin-pages.ts'
+import { useAction } from '../../../client/use-action.ts'
+import { t } from '../../../i18n/translate.ts'
+import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
+import { Button } from '../../../ui/kit/button.tsx'
+import { Field, TextArea } from '../../../ui/kit/fields.tsx'
+import { Alert } from '../../../ui/kit/messages.tsx'
+import { Spinner } from '../../../ui/kit/waiting.tsx'
+import { Dialog } from '../../../ui/overlays/dialog.tsx'
+import { defaultRunInput } from './default-run-input.ts'
+import type { RunChoice } from './draft-runs.tsx'
+import '../../../project/plugins/commands/texts.ts'
+import './texts.ts'
+import type { Builder } from './use-builder.ts'
+
+interface DraftRunDialogProps {
+  builder: Builder
+  choice: RunChoice
+  onClose: () => void
+}
+
+/** Runs one part of the draft's code. What it changed in the playground can be undone here. */
+export function DraftRunDialog({ builder, choice, onClose }: DraftRunDialogProps) {
+  const { kind, title, target, takesInput } = choice
+  const [input, setInput] = useState(() => JSON.stringify(defaultRunInput(choice.input), null, 2))
+  const [outcome, setOutcome] = useState<DraftRunOutcome>()
+  const [change, setChange] = useState<ListedPluginChange>()
+  const action = useAction()
+
+  const run = () =>
+    action.run(async () => {
+      setOutcome(undefined)
+      setChange(undefined)
+      const value = takesInput ? parseInput(input) : undefined
+      const started = Date.now()
+      setOutcome(await runPluginDraft(builder.sessionId, target, value))
+      setChange(await changeSince(builder, started))
+    }, 'run')
+  const undo = (id: string) =>
+    action.run(
+      async () => setChange({ ...change!, ...(await undoPluginChange(builder.projectId!, id)) }),
+      'undo',
+    )
+  return (
+    <Dialog
+      open
+      className="draft-run"
+      title={t('pluginBuilder.runNamed', { name: title })}
+      description={t('pluginBuilder.runDescription')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+          <Button
+            variant="primary"
+            icon={action.running === 'run' ? <Spinner size={14} /> : <PlayIcon size="sm" />}
+            disabled={action.busy}
+            onClick={() => void run()}
+          >
+            {t('pluginBuilder.run')}
+          </Button>
+        </>
+      }
+    >
+      {takesInput && (
+        <Field label={t(kind === 'hook' ? 'pluginBuilder.hookEvent' : 'pluginBuilder.input')}>
+          {(control) => (
+            <TextArea
+              {...control}
+              rows={6}
+              spellCheck={false}
+              data-modal-initial-focus
+              value={input}
+              onChange={({ target: { value } }) => setInput(value)}
+            />
+          )}
+        </Field>
+      )}
+      {action.error && <Alert tone="danger" title={action.error} />}
+      {outcome && <RunOutcome outcome={outcome} />}
+      {change && change.changed.length > 0 && (
+        <div className="draft-run-change" role="status">
+          <span>{t('pluginChanges.files', { count: change.changed.length })}</span>
+          {change.undone ? (
+            <span>{t('pluginChanges.undone')}</span>
+          ) : (
+            <Button size="sm" disabled={action.busy} onClick={() => void undo(change.id)}>
+              {t('pluginChanges.undo')}
+            </Button>
+          )}
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+function RunOutcome({ outcome }: { outcome: DraftRunOutcome }) {
+  return (
+    <>
+      {outcome.ok ? (
+        <Output label={t('pluginBuilder.result')} text={JSON.stringify(outcome.result ?? null, null, 2)} />
+      ) : (
+        <Alert tone="danger" title={outcome.error || t('pluginBuilder.runFailed')} />
+      )}
+      {outcome.log.length > 0 && (
+        <Output
+          label={t('pluginBuilder.runLog')}
+          text={outcome.log.map(({ level, text }) => `${level}: ${text}`).join('\n')}
+        />
+      )}
+    </>
+  )
+}
+
+function Output({ label, text }: { label: string; text: string }) {
+  return (
+    <section className="ui-field" aria-label={label}>
+      <span className="ui-field-label">{label}</span>
+      {/* A long text scrolls, which the keyboard must be able to do too. */}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex */}
+      <pre className="draft-run-output" tabIndex={0}>
+        {text}
+      </pre>
+    </section>
+  )
+}
+
+function parseInput(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new Error(t('pluginBuilder.inputNotJson'), { cause })
+  }
+}
+
+/** Also of a run that failed, whose outcome doesn't name its change. */
+async function changeSince({ projectId, sessionId }: Builder, started: number) {
+  const changes = await listPluginChanges(projectId!)
+  return changes.find(({ plugin, at }) => plugin === draftPlugin(sessionId) && Date.parse(at) >= started)
+}
