@@ -13,6 +13,7 @@ import { Button } from '../ui/kit/button.tsx'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
 import { lazyPart } from '../ui/kit/lazy-part.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
+import { LoadingState } from '../ui/kit/waiting.tsx'
 import { useToast } from '../ui/overlays/toast.tsx'
 import { useMarkConversationViewed } from '../widgets/attention/use-mark-viewed.ts'
 import { panelLabel } from '../widgets/panel-layout/panels.ts'
@@ -37,6 +38,7 @@ import { CanvasPanels } from './panels/coding-workspace-pane.tsx'
 import { StandaloneFilePanels } from './panels/file-panels.tsx'
 import type { HostedView, HostedWorkspace } from './part-props.ts'
 import { parts } from './parts.ts'
+import { moveToBuilder } from './plugins/builder-drafts.ts'
 import { PluginContributionsProvider } from './plugins/contributions-provider.tsx'
 import './texts.ts'
 import { ProjectWindow } from './window/project-window.ts'
@@ -81,14 +83,20 @@ export function ProjectShell(props: ProjectWindowProps) {
 }
 
 function ShellPage(props: ProjectWindowProps) {
-  const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel } = props
+  const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel, workspace } = props
   const projectWindow = useProjectWindow()
+  const { projectId } = projectWindow
   useOpenWindow(projectWindow, conversationId)
   useCapabilities(projectWindow)
   useInitialPrompt(projectWindow, initialPrompt, onInitialPromptHandled)
   useAfterTurns(projectWindow)
   const isFatal = useWindowState(({ conversation }) => conversation.phase === 'fatal')
-  return isFatal ? <ProjectUnavailable onHome={onHome} homeLabel={homeLabel} /> : <ShellWindow {...props} />
+  const isStray = useWindowState(({ conversation }) => conversation.project?.type === 'plugin') && !workspace
+  useEffect(() => {
+    if (isStray) moveToBuilder(projectId, conversationId).catch((error) => projectWindow.report(error))
+  }, [isStray, projectWindow, projectId, conversationId])
+  if (isFatal) return <ProjectUnavailable onHome={onHome} homeLabel={homeLabel} />
+  return isStray ? <LoadingState /> : <ShellWindow {...props} />
 }
 
 function ProjectUnavailable({ onHome, homeLabel }: Pick<ProjectShellProps, 'onHome' | 'homeLabel'>) {

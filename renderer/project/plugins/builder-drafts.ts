@@ -29,6 +29,12 @@ export function openBuilderSession(sessionId: string, prompt?: string) {
   location.hash = pluginBuilderRoute(sessionId)
 }
 
+/** For a workspace's project that was opened on its own, as a notification does. */
+export async function moveToBuilder(projectId: string, conversationId: string | undefined) {
+  const session = (await listPluginSetupSessions()).find((each) => each.projectId === projectId)
+  if (session) location.replace(pluginBuilderRoute(session.id, conversationId))
+}
+
 export function takePendingBuilderPrompt(sessionId: string): string | undefined {
   const prompt = pendingPrompts.get(sessionId)
   pendingPrompts.delete(sessionId)

@@ -69,11 +69,24 @@ export function useNotificationPermission() {
   return [permission, setPermission] as const
 }
 
-/** Tells the shell which conversation is visible, so that it doesn't notify about it. */
-export function useNotificationView(projectId: string | undefined, conversationId: string | undefined) {
+/** The project whose window is open. */
+let viewedProject: string | undefined
+
+export function isProjectInView(projectId: string): boolean {
+  return viewedProject === projectId
+}
+
+/** Remembers which conversation is visible, and tells the shell, so that nothing notifies about it. */
+export function useNotificationView(projectId: string, conversationId: string | undefined) {
+  useEffect(() => {
+    viewedProject = projectId
+    return () => {
+      viewedProject = undefined
+    }
+  }, [projectId])
   useEffect(() => {
     const notifications = desktopBridge()?.notifications
-    if (!notifications?.setView || !projectId || !conversationId) return
+    if (!notifications?.setView || !conversationId) return
     const tell = (view: { projectId: string; conversationId: string } | null) =>
       void notifications.setView!(view).catch(() => {})
     tell({ projectId, conversationId })

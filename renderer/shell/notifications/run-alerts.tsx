@@ -3,7 +3,7 @@ import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { followProjectActivity } from '../../client/event-followers.ts'
 import { GENERAL_PREFERENCES_EVENT, readGeneralPreferences } from '../../client/general-preferences.ts'
 import { t } from '../../i18n/translate.ts'
-import { parseHashRoute } from '../../navigation/hash-routes.ts'
+import { isProjectInView } from './desktop-notifications.ts'
 import { playRunChime } from './run-chime.ts'
 import { RunWatcher } from './run-watcher.ts'
 import './texts.ts'
@@ -33,8 +33,7 @@ export function announceRunFinished(
   projectName: string | undefined,
   openProject: OpenProject,
 ) {
-  const route = parseHashRoute(window.location.hash)
-  if (document.hasFocus() && route.page === 'project' && route.projectId === projectId) return
+  if (document.hasFocus() && isProjectInView(projectId)) return
 
   const { runSound, runNotifications } = readGeneralPreferences()
   if (runSound) playRunChime()
