@@ -1,5 +1,8 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ExampleSummary } from '#shared/projects/examples.ts'
+import { panelPlugin } from '../plugins/panel-plugin.ts'
+import { skillText, writePlugin } from '../plugins/plugin-folders.ts'
 import { startPublishCloud } from '../publish/publish-cloud.ts'
 import { sampleGame } from '../publish/sample-games.ts'
 import { sharedInterface } from '../support/browser.ts'
@@ -15,7 +18,7 @@ type Window = Awaited<ReturnType<typeof openProjectWindow>>
 interface Place {
   name: string
   /** `:project` stands for the id of a web game project. */
-  address: string
+  address: string | ((window: Window) => Promise<string>)
   /** Starts what the service needs, and gives the variables that name it. */
   environment?: () => Promise<NodeJS.ProcessEnv>
   /** Brings about what the page should show. The project's window is open. */
@@ -35,6 +38,12 @@ const PLACES: Place[] = [
     address: '#/plugins',
     reaches: 'This computer',
     skip: /^(?!tab |popover|dialog (Add a plugin|Market)|\w+ "(Add"|Add a plugin|Market|Discover))/,
+  },
+  {
+    name: 'the Plugin Builder',
+    address: prepareDraft,
+    reaches: 'Try Kit',
+    skip: /^dialog (Commands|Web game)|^(?!dialog|popover (Kit|Try)|button "(Change the icon|Refresh|Install|Allow|Run|Save|Try|Kit))|"[^"]*(delete|sign in|uninstall)/i,
   },
   { name: 'the community', address: '#/community/games', environment: startCloud, reaches: 'Like Game' },
   {
@@ -86,6 +95,29 @@ async function startCloud() {
   return { CLOUD_API_URL: url }
 }
 
+/** A workspace whose draft has a part of many kinds. */
+async function prepareDraft(window: Window) {
+  await playOneTurn(window)
+  const { page, service, model, prompt } = window
+  const { id, projectId } = await service.call('POST /plugins/setup-sessions', { body: undefined })
+  const { workspacePath } = await service.call('GET /projects/:projectId', { params: { projectId } })
+  const configuration = { mood: { type: 'text', title: 'Mood' } }
+  const contributes = { skills: './skills' }
+  const kit = panelPlugin({ id: 'personal/kit', configuration, contributes })
+  const files = { ...kit.files, 'skills/caves/SKILL.md': skillText('caves') }
+  await writePlugin(join(workspacePath, 'kit'), { ...kit, files })
+
+  const address = `#/plugins/builder/${id}`
+  await page.evaluate((hash) => (location.hash = hash), address)
+  await page.getByText('What should your plugin do?').waitFor()
+  const prepare = { name: 'plugin_manage', args: { action: 'prepare', input: { path: 'kit' } } }
+  model.reply({ calls: [prepare] }, { text: 'Have a look.' })
+  await prompt.fill('Make a kit')
+  await prompt.press('Enter')
+  await page.getByText('Have a look.').waitFor()
+  return address
+}
+
 async function playOneTurn({ page, prompt }: Window) {
   await prompt.fill('Make it jump')
   await prompt.press('Enter')
@@ -109,7 +141,8 @@ test.for(PLACES)(
     const examples = await ask<ExampleSummary[]>('/examples')
     const names = [project, ...examples].map(({ name }) => name).join('|')
     await prepare?.(projectWindow)
-    await page.evaluate((hash) => (location.hash = hash), address.replace(':project', project.id))
+    const hash = typeof address === 'string' ? address : await address(projectWindow)
+    await page.evaluate((next) => (location.hash = next), hash.replace(':project', project.id))
 
     const { pressed, problems, missingRoutes } = await tour(page, {
       shortcuts: ['Control+k'],

@@ -63,14 +63,16 @@ export function PluginIconPicker({ plugin, setupId, files, onSave, onClose }: Pl
       onClose={onClose}
       footer={
         <>
-          <Button
-            variant="ghost"
-            className="icon-picker-none"
-            disabled={busy}
-            onClick={() => save({ icon: null })}
-          >
-            {t('pluginIconPicker.useDefault')}
-          </Button>
+          {plugin.adds.panels.length === 0 && ( // panels need an icon
+            <Button
+              variant="ghost"
+              className="icon-picker-none"
+              disabled={busy}
+              onClick={() => save({ icon: null })}
+            >
+              {t('pluginIconPicker.useDefault')}
+            </Button>
+          )}
           <Button disabled={busy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
