@@ -9,7 +9,7 @@ import {
   listPluginUpdates,
 } from '../../client/requests/plugin-store.ts'
 import { useAction } from '../../client/use-action.ts'
-import { useRead } from '../../client/use-read.ts'
+import { onFocus, useRead } from '../../client/use-read.ts'
 import type { PluginsTab } from '../../navigation/hash-routes.ts'
 import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
 import { openPluginBuilderDraft } from '../../project/plugins/builder-drafts.ts'
@@ -71,7 +71,9 @@ const NEVER_READ: MarketListing = { status: 'unavailable', plugins: [], blocked:
 const NONE: never[] = []
 
 function usePluginLists() {
-  const installed = useRead(['installed-plugins'], () => waitForService().then(listInstalledPlugins))
+  const installed = useRead(['installed-plugins'], () => waitForService().then(listInstalledPlugins), {
+    reloadOn: onFocus, // another window may have removed one
+  })
   const market = useRead(['plugin-market'], () => waitForService().then(getPluginMarket), {
     interval: MARKET_REFRESH_MS,
   })

@@ -167,7 +167,7 @@ test('a plugin that crashed is turned on again and tried in a project', async ()
   )
 })
 
-test('a broken save in a development folder shows on the next visit', async () => {
+test('a broken save in a development folder shows on the next visit, and a removal elsewhere on the next focus', async () => {
   const { service, folder } = await startWithKit()
   await writePlugin(join(folder, 'plain'), { manifest: { id: 'acme/plain', version: 'next' } })
   await expect
@@ -175,6 +175,10 @@ test('a broken save in a development folder shows on the next visit', async () =
     .toContainEqual(expect.objectContaining({ developmentError: expect.any(String) }))
   const { page } = await app.openPage('/#/plugins/acme%2Fplain?tab=mine', { service })
   await page.getByRole('alert').getByText('The latest changes in its folder').waitFor()
+
+  await service.ask('/plugin-store/acme/plain/1.0.0', undefined, 'DELETE') // as another window does
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button(page, /^Plain/).waitFor({ state: 'detached' })
 })
 
 test('Update all installs only what asks for nothing new, and a narrow window works by keyboard', async () => {
