@@ -23,6 +23,7 @@ import type { PluginPublishingApi } from './plugins/publishing-api.ts'
 import type { PreviewApi } from './preview/api.ts'
 import type { ProjectsApi } from './projects/api.ts'
 import type { PublishApi } from './publish/api.ts'
+import type { SkillsApi } from './skills/api.ts'
 
 /**
  * Every route of the local service, keyed by "METHOD /path". An entry declares the route's `query`, `body` and `answer`
@@ -52,7 +53,8 @@ export type Api = CoreApi &
   PluginMarketApi &
   PluginPublishingApi &
   PluginsApi &
-  PreviewApi
+  PreviewApi &
+  SkillsApi
 
 export type Route = keyof Api
 
@@ -86,18 +88,24 @@ export type RouteInput<R extends Route> = ([ParamNames<R>] extends [never]
 export type RouteArguments<R extends Route, Options = unknown> =
   object extends RouteInput<R> ? [input?: RouteInput<R> & Options] : [input: RouteInput<R> & Options]
 
+type QueryValue = string | number | false | undefined
+
 /** `RouteInput` as seen by code that handles every route alike. */
 export interface AnyRouteInput {
   params?: Record<string, string>
-  query?: Record<string, string | number | false | undefined>
+  query?: Record<string, QueryValue | readonly QueryValue[]>
   body?: unknown
 }
 
-/** The method and the encoded path of a call. Query values that are `undefined` or `false` are left out. */
+/**
+ * The method and the encoded path of a call. Query values that are `undefined` or `false` are left out; a list gives
+ * its name once for each value.
+ */
 export function routeAddress(route: Route, { params = {}, query = {} }: AnyRouteInput = {}) {
   const [method, pattern] = route.split(' ') as [string, string]
   const path = pattern.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name]!))
   const search = Object.entries(query)
+    .flatMap(([name, values]) => [values].flat().map((value) => [name, value] as const))
     .filter(([, value]) => value !== undefined && value !== false)
     .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
   return { method, path: search.length > 0 ? `${path}?${search.join('&')}` : path }

@@ -1,5 +1,6 @@
 import Type from 'typebox'
 import { Compile, type Validator } from 'typebox/compile'
+import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from '#shared/skills/skill-files.ts'
 import { PROJECT_FILE_NAME } from './project-layout.ts'
 
 export { PROJECT_FILE_NAME }
@@ -10,7 +11,7 @@ export const CORE_PROJECT_TYPES = ['general'] as const
 
 const WORDS = '[a-z0-9]+(?:-[a-z0-9]+)*'
 const PLUGIN_ID = `${WORDS}/${WORDS}`
-const SKILL_NAME = `(?=.{1,64}$)${WORDS}`
+const SKILL_NAME = `(?=^.{1,${SKILL_NAME_MAX_LENGTH}}$)${SKILL_NAME_PATTERN}`
 
 /** Keys that this version doesn't know are kept; `plugins` and `skills` have only valid names. */
 export const ProjectFileSchema = Type.Object({
@@ -28,7 +29,7 @@ export const ProjectFileSchema = Type.Object({
   skills: Type.Optional(
     Type.Unsafe<Record<string, boolean>>({
       type: 'object',
-      patternProperties: { [`^${SKILL_NAME}$`]: { type: 'boolean' } },
+      patternProperties: { [SKILL_NAME]: { type: 'boolean' } },
       additionalProperties: false,
     }),
   ),

@@ -1,4 +1,4 @@
-import { skillMentionRanges } from '#shared/agent/skill-mentions.ts'
+import { skillMentionRanges } from '#shared/skills/skill-mentions.ts'
 import type { NativeTurnInput } from '../session/driver.ts'
 import { skillInstruction } from '../skills.ts'
 import { SESSION_PLUGIN } from './command-line.ts'

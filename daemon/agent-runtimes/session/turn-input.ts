@@ -1,6 +1,6 @@
 import type { ImageContent, UserMessage } from '@earendil-works/pi-ai'
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
-import { invokedSkills } from '#shared/agent/skill-mentions.ts'
+import { invokedSkills } from '#shared/skills/skill-mentions.ts'
 import { textContent } from '../../agent/messages/message-content.ts'
 import type { NativeTurnInput, ProjectSkill } from './driver.ts'
 import type { NativeSessionState } from './native-context.ts'

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { skillMentionRanges } from '#shared/agent/skill-mentions.ts'
+import { skillMentionRanges } from '#shared/skills/skill-mentions.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { skillBlocksPrompt, withoutSkillBlocks } from './skill-blocks.ts'
 

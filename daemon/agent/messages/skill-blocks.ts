@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { invokedSkills } from '#shared/agent/skill-mentions.ts'
+import { invokedSkills } from '#shared/skills/skill-mentions.ts'
 
 interface LoadedSkill {
   name: string

@@ -1,10 +1,10 @@
-import { parseSkillMetadata } from '#shared/agent/skill-metadata.ts'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import {
   PLUGIN_SKILL_CONTENT_MAX_BYTES,
   type PluginPackageIssue,
   type PluginSkill,
 } from '#shared/plugins/plugin-package.ts'
+import { parseSkillMetadata } from '#shared/skills/skill-metadata.ts'
 import { folderIssue, type PackageFiles } from './read-package.ts'
 
 const SKILLS_PATH = '/contributes/skills'

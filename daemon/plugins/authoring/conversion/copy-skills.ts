@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, relative, resolve, sep } from 'node:path'
-import { parseSkillMetadata, type SkillMetadata } from '#shared/agent/skill-metadata.ts'
+import { parseSkillMetadata, type SkillMetadata } from '#shared/skills/skill-metadata.ts'
 import { isInside } from '../../../core/files/contained-path.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
 import { withFrontMatter } from './front-matter.ts'

@@ -1,6 +1,6 @@
-import { skillMentionRanges } from '#shared/agent/skill-mentions.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
 import { pluginMentionRanges } from '#shared/plugins/plugin-mentions.ts'
+import { skillMentionRanges } from '#shared/skills/skill-mentions.ts'
 
 /** What one chip stands for. The token is the text in its place. */
 export type MentionValue =

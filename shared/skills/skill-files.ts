@@ -1,0 +1,16 @@
+/** Lowercase words joined by single hyphens. A Skill's name is its folder's name. */
+export const SKILL_NAME_PATTERN = '^[a-z0-9]+(?:-[a-z0-9]+)*$'
+export const SKILL_NAME_MAX_LENGTH = 64
+
+const NAME = new RegExp(SKILL_NAME_PATTERN)
+
+export function isSkillName(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= SKILL_NAME_MAX_LENGTH && NAME.test(value)
+}
+
+/** A Skill's picture in lists, at the top of its folder. It is meant for people, so agents never get it. */
+export const SKILL_COVER_FILE = /^cover\.(?:png|jpe?g|webp|gif)$/i
+
+/** Of one archive: a ZIP that the person chose, a download from GitHub or the market, and what any of them unpacks to. */
+export const SKILL_ARCHIVE_MAX_BYTES = 100 * 1024 * 1024
+export const SKILL_ARCHIVE_MAX_ENTRIES = 5000
