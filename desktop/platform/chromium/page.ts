@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowArea } from '#shared/desktop/bridge.ts'
+import { loadSharp } from '../../../daemon/core/image-library.ts'
 import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { Frame, KeyPress, Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
 import type { Browser } from './browser.ts'
@@ -127,18 +128,18 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
   }
 
   async capture(area: WindowArea) {
-    // The clip is in device-independent pixels of the document, so it follows the browser's zoom and the scroll.
-    const { cssVisualViewport } = await this.devtools.send('Page.getLayoutMetrics')
-    const { pageX, pageY, zoom = 1 } = cssVisualViewport
-    const clip = {
-      x: (pageX + area.x) * zoom,
-      y: (pageY + area.y) * zoom,
-      width: area.width * zoom,
-      height: area.height * zoom,
-      scale: 1,
-    }
-    const { data } = await this.devtools.send('Page.captureScreenshot', { format: 'png', clip })
-    return Buffer.from(data, 'base64')
+    // Cut out here: for a screenshot with a `clip`, Chromium fills the visible window with that clip for a moment.
+    const [{ data }, scale, sharp] = await Promise.all([
+      this.devtools.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true }),
+      evaluate<number>(this.devtools, 'devicePixelRatio'),
+      loadSharp(),
+    ])
+    const picture = sharp(Buffer.from(data, 'base64'))
+    const shown = await picture.metadata()
+    const [left, top] = [Math.round(area.x * scale), Math.round(area.y * scale)]
+    const width = Math.min(Math.round(area.width * scale), shown.width - left)
+    const height = Math.min(Math.round(area.height * scale), shown.height - top)
+    return new Uint8Array(await picture.extract({ left, top, width, height }).png().toBuffer())
   }
 
   async captureJpeg(quality: number) {
