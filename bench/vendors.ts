@@ -1,7 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { moveVendorSettings } from '../daemon/app/vendor-settings.ts'
+import { KeyProtection } from '../daemon/core/settings/key-protection.ts'
 import { MAX_MODEL_BYTES } from '../daemon/media/model3d/model3d.ts'
 import { parseChunkedResponse } from '../daemon/media/vendors/audio/speech-stream.ts'
 import type { ToolRequest } from '../daemon/tools/runner/tool-request.ts'
@@ -13,6 +15,7 @@ import type { Bench, Measurement } from './run.ts'
 
 const MIB = 2 ** 20
 const RUNS = 5
+const OTHER_FILES = 200
 const CHUNK_BYTES = 64 * 1024
 const WAITING_TASKS = 20
 const WAIT_MS = 20_000
@@ -27,12 +30,31 @@ const REQUEST: ToolRequest = {
 type Runner = Awaited<ReturnType<typeof startRunnerProcess>>
 
 const bench: Bench = async () => [
+  await startWithoutKeys(),
   await speech('in pieces of 4 KiB', 4096),
   await speech('as one line', Infinity),
   ...(await withRunner(largeModel)),
   ...(await withRunner(waitingTasks)),
 ]
 export default bench
+
+/** What the move of vendors' settings to their plugins adds to the start of a service that has none. */
+async function startWithoutKeys(): Promise<Measurement> {
+  const dataDirectory = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
+  try {
+    for (let file = 0; file < OTHER_FILES; file++)
+      await writeFile(join(dataDirectory, `file-${file}.json`), '{}')
+    const keyProtection = new KeyProtection(dataDirectory)
+    const needs = { dataDirectory, keyProtection, reviewedReleases: [], safeMode: false }
+    return {
+      what: 'Looking for vendor settings to move, at a start without any',
+      ours: await timed(() => moveVendorSettings(needs)),
+      limit: 10,
+    }
+  } finally {
+    await rm(dataDirectory, { recursive: true })
+  }
+}
 
 async function speech(form: string, pieceBytes: number): Promise<Measurement> {
   const stream = speechStream(Buffer.alloc(32 * MIB, 'speech'), pieceBytes)

@@ -22,13 +22,13 @@ import { writePlugin } from '../plugins/plugin-folders.ts'
 import { FILES } from './vendor-server/protocols.ts'
 
 const VERSION = '1.0.0'
+/** Also for the tasks of the built-in clients. */
 const HOSTS = [...Object.values(VENDOR_API_ORIGINS), FILES].map((origin) => new URL(origin).host)
-/** Its vendor has every result ready. */
-const ADAPTER = `const ready = (file) => ({
-  start: () => ({ outputs: [{ url: '${FILES}/' + file }] }),
-  check: () => ({}),
-})
-export default { image: ready('image'), video: ready('video'), audio: ready('audio'), '3d': ready('model/1') }`
+/** One white pixel. */
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGP4DwABAQEAsTj2FAAAAABJRU5ErkJggg=='
+/** Gives the same result for everything, and asks nobody. */
+const ADAPTER = `const ready = { start: () => ({ outputs: [{ base64: '${PICTURE}' }] }), check: () => ({}) }
+export default { image: ready, video: ready, audio: ready, '3d': ready }`
 
 export interface VendorPluginFolder extends ReviewedRelease {
   folder: string

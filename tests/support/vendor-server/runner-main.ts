@@ -8,6 +8,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import { MODEL3D_PROTOCOLS } from '#shared/media/model3d-operations.ts'
 import { loadServices } from '../../../daemon/app/lifecycle.ts'
 import { createServices } from '../../../daemon/app/services.ts'
+import { moveVendorSettings } from '../../../daemon/app/vendor-settings.ts'
 import { createHttpServer } from '../../../daemon/core/http/http-server.ts'
 import { NetworkSettingsService } from '../../../daemon/core/network/network-settings.ts'
 import { activateNetworkProxy } from '../../../daemon/core/network/proxy.ts'
@@ -21,6 +22,10 @@ const networkSettings = new NetworkSettingsService(dataDirectory, { environment 
 await networkSettings.load()
 await activateNetworkProxy(networkSettings.runtime())
 const { log } = createHttpServer()
+const keyProtection = new KeyProtection(dataDirectory)
+/** As in `../reviewed-service.ts`. */
+const { releases: reviewedReleases } = JSON.parse(environment.TEST_BUILD ?? '{"releases":[]}')
+const vendorNeeds = { dataDirectory, keyProtection, reviewedReleases, safeMode: false }
 const agentDirectory = join(dataDirectory, 'agent')
 const services = createServices(
   {
@@ -30,7 +35,9 @@ const services = createServices(
     dataDirectory,
     agentDirectory,
     networkSettings,
-    keyProtection: new KeyProtection(dataDirectory),
+    keyProtection,
+    reviewedReleases,
+    movedVendors: await moveVendorSettings(vendorNeeds),
     bundledPluginsDirectory: environment.BRIVALTO_BUNDLED_PLUGINS_DIR,
   },
   log,

@@ -13,6 +13,7 @@ export async function startRunnerProcess(
   const child = fork(new URL('runner-main.ts', import.meta.url), [dataDirectory], {
     env: isolated.environment,
     execArgv: [],
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     serialization: 'advanced',
   })
   const exited = once(child, 'exit')
