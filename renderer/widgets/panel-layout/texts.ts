@@ -8,7 +8,7 @@ addTexts({
     design: ['Design', '设计文档'],
     empty: ['No panel is open', '没有打开的面板'],
     game: ['Game', '游戏'],
-    plugin: ['Plugin', '插件'],
+    plugin: ['Overview', '概览'],
     preset: {
       art: ['Art', '美术'],
       code: ['Code', '代码'],

@@ -6,7 +6,6 @@ import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import type { OnTryPlugin } from '../../../navigation/page-props.ts'
 import { ProjectTitleMenu } from '../../../project/frame/project-frame.tsx'
-import { RefreshButton } from '../../../project/panels/refresh-button.tsx'
 import type { HostedView } from '../../../project/part-props.ts'
 import { takePendingBuilderPrompt } from '../../../project/plugins/builder-drafts.ts'
 import {
@@ -15,12 +14,13 @@ import {
   GridIcon,
   PaletteIcon,
   PlugIcon,
+  RefreshIcon,
   ServerIcon,
   SkillIcon,
   ToolboxIcon,
   ZapIcon,
 } from '../../../ui/icons/icon-set.tsx'
-import { Button } from '../../../ui/kit/button.tsx'
+import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
 import { Skeleton, Spinner } from '../../../ui/kit/waiting.tsx'
@@ -70,11 +70,14 @@ export function PluginBuilderPanel({ sessionId, view, onChange, onTryPlugin }: P
     <>
       <BuilderTitle builder={builder} onDialog={setDialog} />
       {createPortal(
-        <RefreshButton
+        <IconButton
+          size="sm"
           label={t('pluginBuilder.refresh')}
-          loading={builder.blocked}
+          disabled={builder.blocked}
           onClick={builder.refresh}
-        />,
+        >
+          <RefreshIcon size="sm" className={classes(builder.running === 'refresh' && 'spin')} />
+        </IconButton>,
         view.nodes.toolbar,
       )}
       {createPortal(

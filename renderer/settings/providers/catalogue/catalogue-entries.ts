@@ -4,6 +4,7 @@ import { getPluginMarket } from '../../../client/requests/plugin-store.ts'
 import { t } from '../../../i18n/translate.ts'
 import { plainText, pluginName } from '../../../widgets/plugins/plain-text.ts'
 import { providerDescription } from '../provider-records.ts'
+import '../texts.ts'
 
 /** A provider, or one that a plugin of the market would bring. */
 export interface CatalogueEntry extends ProviderSummary {
