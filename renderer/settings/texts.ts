@@ -1,5 +1,4 @@
 import { addTexts } from '../i18n/dictionaries.ts'
-import '../widgets/providers/texts.ts'
 
 addTexts({
   navigation: { backToApp: ['Back to app', '返回应用'] },

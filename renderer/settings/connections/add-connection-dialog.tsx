@@ -58,7 +58,7 @@ export function AddConnectionDialog({ onCreated, onDone, onClose }: AddConnectio
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} variant="primary" disabled={adding.busy}>
-            {t(adding.busy ? 'pluginControls.adding' : 'plugins.add')}
+            {t(adding.busy ? 'pluginControls.adding' : 'common.add')}
           </Button>
         </>
       }

@@ -18,6 +18,8 @@ import { McpTestResult } from '../../widgets/plugins/mcp-test-result.tsx'
 import { isHttpUrl, OpenLinkFailedNotice } from '../external-links.tsx'
 import { SettingsError, SettingsRow } from '../settings-layout.tsx'
 import { ConnectionConfigurationControls } from './connection-configuration.tsx'
+import '../../widgets/providers/texts.ts'
+import '../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 
 interface ConnectionItemProps {

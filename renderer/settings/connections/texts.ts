@@ -34,14 +34,12 @@ addTexts({
     ],
   },
   plugins: {
-    add: ['Add', '添加'],
     enableName: ['Use {{name}}', '使用 {{name}}'],
     needsConfiguration: ['Needs settings', '需要填写设置'],
   },
   pluginControls: {
     changesApply: ['Changes apply from an agent’s next message.', '更改会从 Agent 的下一条消息开始生效。'],
     localCommand: ['Local command', '本地命令'],
-    test: ['Test', '测试'],
     authorize: ['Sign in', '登录授权'],
     editConfiguration: ['Edit', '编辑'],
     openAuthorization: ['Open the sign-in page', '打开登录页面'],

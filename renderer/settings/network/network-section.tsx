@@ -27,6 +27,7 @@ import {
   SettingsNote,
   SettingsRow,
 } from '../settings-layout.tsx'
+import '../../widgets/providers/texts.ts'
 import '../texts.ts'
 import './texts.ts'
 

@@ -2,6 +2,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
   pluginControls: {
+    test: ['Test', '测试'],
     loadingConfiguration: ['Loading…', '正在加载…'],
     saveConfiguration: ['Save settings', '保存设置'],
     chooseOption: ['Choose…', '请选择…'],

@@ -5,9 +5,6 @@ addTexts({
     management: ['Where it is on', '启用范围'],
     scopeSomeProjects: ['Only in the projects where you turn it on', '仅在你启用它的项目中'],
   },
-  pluginControls: {
-    test: ['Test', '测试'],
-  },
   pluginMine: {
     status: {
       working: ['Working…', '正在处理…'],

@@ -12,6 +12,7 @@ import { Alert } from '../../../../ui/kit/messages.tsx'
 import { SettingControl, type SettingEdit } from '../../../../widgets/plugins/setting-control.tsx'
 import { ExternalLink } from '../external-link.tsx'
 import '../plugin-page.css'
+import '../../../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 
 /** For `reloadReads`, when something else has changed the configuration. */

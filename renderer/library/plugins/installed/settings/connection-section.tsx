@@ -9,6 +9,7 @@ import { openExternalLink } from '../../../../settings/external-links.tsx'
 import { Button } from '../../../../ui/kit/button.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
 import { useCopied } from '../../../../ui/kit/use-copied.ts'
+import '../../../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 
 const STATUS_INTERVAL = 2000

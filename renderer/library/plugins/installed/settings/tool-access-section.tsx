@@ -5,6 +5,7 @@ import { onFocus, useRead } from '../../../../client/use-read.ts'
 import { t } from '../../../../i18n/translate.ts'
 import { Button } from '../../../../ui/kit/button.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
+import '../../../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 
 /** The approvals that the person told a plugin's gate to remember. */
