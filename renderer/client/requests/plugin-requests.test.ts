@@ -61,7 +61,7 @@ test.each([
         { scope: 'project', project: 'p' },
         { replace: true, names: ['b', 'a'] },
       ),
-    'POST /skills/archive?scope=project&name=skills.zip&project=p&replace=true&names=b&names=a',
+    'POST /skills/archive?scope=project&project=p&name=skills.zip&replace=true&names=b&names=a',
   ],
   [
     () => installMarketSkill('npc-ai', { scope: 'global' }),

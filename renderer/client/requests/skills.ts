@@ -1,117 +1,108 @@
+import type { SkillInstallSource, SkillTarget } from '#shared/skills/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
-import { apiRequest } from '../api-request.ts'
-import { getBytes, json, query, route, upload } from '../route.ts'
+import { request, requestBytes } from '../request.ts'
 
-/** Where a skill is put: the person's library, or one project. */
-export type SkillTarget = { scope: 'global' } | { scope: 'project'; project: string }
-export interface SkillReference {
-  scope: SkillTarget['scope']
+// The installed Skills, and the market that others come from.
+
+/** An installed Skill, by its place and its name. */
+export interface SkillReference extends SkillTarget {
   name: string
 }
 
-/** The library's skills and those of every project. */
-export function listSkillLibrary(): Promise<unknown> {
-  return apiRequest(`/skills${query({ projects: 'all' })}`)
+/** The Skills for every project, and those of each project. */
+export function listSkillLibrary() {
+  return request('GET /skills', { query: { projects: 'all' } })
 }
 
-export function listProjectSkills(projectId: string): Promise<unknown> {
-  return apiRequest(`/skills${query({ project: projectId })}`)
+export function listProjectSkills(projectId: string) {
+  return request('GET /skills', { query: { project: projectId } })
 }
 
-export function inspectSkillSource(source: unknown, target: SkillTarget): Promise<unknown> {
-  return apiRequest('/skills/inspect', json('POST', { source, ...target }))
+export function inspectSkillSource(source: SkillInstallSource, target: SkillTarget) {
+  return request('POST /skills/inspect', { body: { source, ...target } })
 }
 
 interface InstallOptions {
-  /** Only these of the source's skills. */
-  names?: readonly string[]
-  /** Also over skills of the same name. */
+  /** Only these of the source's Skills. */
+  names?: string[]
+  /** Also over Skills of the same name. */
   replace?: boolean
 }
 
 export function installSkillSource(
-  source: unknown,
+  source: SkillInstallSource,
   target: SkillTarget,
   options: InstallOptions = {},
-): Promise<unknown> {
-  return apiRequest('/skills', json('POST', { source, ...target, ...options }))
+) {
+  return request('POST /skills', { body: { source, ...target, ...options } })
 }
 
-export function inspectSkillArchive(file: File, target: SkillTarget): Promise<unknown> {
-  const path = `/skills/archive/inspect${skillArchiveQuery(file, target)}`
-  return apiRequest(path, upload('POST', file, 'application/zip'))
+export function inspectSkillArchive(file: File, target: SkillTarget) {
+  return request('POST /skills/archive/inspect', { query: { ...target, name: file.name }, ...zip(file) })
 }
 
 export function installSkillArchive(
   file: File,
   target: SkillTarget,
-  options: InstallOptions = {},
-): Promise<unknown> {
-  const path = `/skills/archive${skillArchiveQuery(file, target, options)}`
-  return apiRequest(path, upload('POST', file, 'application/zip'))
-}
-
-/** A project's skill needs the project's id. */
-export function deleteSkill(reference: SkillReference, projectId?: string): Promise<unknown> {
-  return apiRequest(skillPath(reference) + query({ project: projectId }), { method: 'DELETE' })
-}
-
-export function moveSkill(reference: SkillReference, project: string): Promise<unknown> {
-  return apiRequest(`${skillPath(reference)}/move`, json('POST', { project }))
-}
-
-export function setProjectSkill(projectId: string, name: string, on: boolean): Promise<unknown> {
-  return apiRequest(route`/projects/${projectId}/skills/${name}`, json('PUT', { on }))
-}
-
-export function listSkillFiles(reference: SkillReference, projectId?: string): Promise<unknown> {
-  return apiRequest(`${skillPath(reference)}/files${query({ project: projectId })}`)
-}
-
-export function getSkillFile(
-  reference: SkillReference,
-  projectId: string | undefined,
-  path: string,
-  signal?: AbortSignal,
-): Promise<Blob> {
-  return getBytes(`${skillPath(reference)}/file${query({ path, project: projectId })}`, signal)
-}
-
-export function getSkillMarket(): Promise<unknown> {
-  return apiRequest(`/skills/market${query({ locale: currentLanguage })}`)
-}
-
-export function getSkillMarketAsset(path: string, signal?: AbortSignal): Promise<Blob> {
-  return getBytes(`/skills/market/asset${query({ path })}`, signal)
-}
-
-export function installMarketSkill(name: string, target: SkillTarget, replace = false): Promise<unknown> {
-  return apiRequest(
-    '/skills/market/install',
-    json('POST', { name, ...target, replace: replace || undefined }),
-  )
-}
-
-/** Confirmed when the person agreed to lose their own changes of the skill. */
-export function updateMarketSkill(name: string, target: SkillTarget, confirmed = false): Promise<unknown> {
-  const body = { name, ...target, confirmed: confirmed || undefined }
-  return apiRequest('/skills/market/update', json('POST', body))
-}
-
-export function listSkillUpdates(): Promise<unknown> {
-  return apiRequest('/skills/market/updates')
-}
-
-function skillPath({ scope, name }: SkillReference) {
-  return route`/skills/${scope}/${name}`
-}
-
-function skillArchiveQuery(
-  file: File,
-  target: SkillTarget,
-  { replace = false, names = [] }: InstallOptions = {},
+  { names, replace }: InstallOptions = {},
 ) {
-  const project = target.scope === 'project' && target.project
-  const chosen = names.map((name) => `&names=${encodeURIComponent(name)}`).join('')
-  return query({ scope: target.scope, name: file.name, project, replace: replace && 'true' }) + chosen
+  return request('POST /skills/archive', {
+    query: { ...target, name: file.name, replace: replace ? 'true' : undefined, names },
+    ...zip(file),
+  })
+}
+
+export function deleteSkill({ scope, name, project }: SkillReference) {
+  return request('DELETE /skills/:scope/:name', { params: { scope, name }, query: { project } })
+}
+
+/** From every project into `project`, or from that one to every project. */
+export function moveSkill({ scope, name }: SkillReference, project: string) {
+  return request('POST /skills/:scope/:name/move', { params: { scope, name }, body: { project } })
+}
+
+/** Turns a Skill that is there for every project on or off in one of them. */
+export function setProjectSkill(projectId: string, name: string, on: boolean) {
+  return request('PUT /projects/:projectId/skills/:name', { params: { projectId, name }, body: { on } })
+}
+
+export function listSkillFiles({ scope, name, project }: SkillReference) {
+  return request('GET /skills/:scope/:name/files', { params: { scope, name }, query: { project } })
+}
+
+export function getSkillFile({ scope, name, project }: SkillReference, path: string, signal?: AbortSignal) {
+  return requestBytes('GET /skills/:scope/:name/file', {
+    params: { scope, name },
+    query: { path, project },
+    signal,
+  })
+}
+
+export function getSkillMarket() {
+  return request('GET /skills/market', { query: { locale: currentLanguage } })
+}
+
+export function getSkillMarketAsset(path: string, signal?: AbortSignal) {
+  return requestBytes('GET /skills/market/asset', { query: { path }, signal })
+}
+
+export function installMarketSkill(name: string, target: SkillTarget, replace = false) {
+  return request('POST /skills/market/install', {
+    body: { name, ...target, replace: replace || undefined },
+  })
+}
+
+/** `confirmed` when the person agreed to lose their own changes to the Skill's files. */
+export function updateMarketSkill({ scope, name, project }: SkillReference, confirmed = false) {
+  return request('POST /skills/market/update', {
+    body: { name, scope, project, confirmed: confirmed || undefined },
+  })
+}
+
+export function listSkillUpdates() {
+  return request('GET /skills/market/updates')
+}
+
+function zip(file: File) {
+  return { body: file, headers: { 'content-type': 'application/zip' } }
 }

@@ -40,6 +40,6 @@ export async function announceSkills(projectWindow: ProjectWindow) {
 }
 
 async function readSkillSizes({ projectId }: ProjectWindow) {
-  const { project } = (await listProjectSkills(projectId)) as { project?: { name: string; size: number }[] }
-  return new Map((project ?? []).map(({ name, size }) => [name, size]))
+  const { project = [] } = await listProjectSkills(projectId)
+  return new Map(project.map(({ name, size }) => [name, size]))
 }
