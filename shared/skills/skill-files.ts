@@ -8,6 +8,9 @@ export function isSkillName(value: unknown): value is string {
   return typeof value === 'string' && value.length <= SKILL_NAME_MAX_LENGTH && NAME.test(value)
 }
 
+/** The block at the start of a `SKILL.md`; its YAML is the first group. */
+export const FRONT_MATTER = /^---[ \t]*\r?\n((?:[^]*?\n)??)---[ \t]*(?:\r?\n|$)/
+
 /** A Skill's picture in lists, at the top of its folder. It is meant for people, so agents never get it. */
 export const SKILL_COVER_FILE = /^cover\.(?:png|jpe?g|webp|gif)$/i
 

@@ -1,5 +1,6 @@
 import { parse } from 'yaml'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
+import { FRONT_MATTER } from './skill-files.ts'
 
 export interface SkillMetadata {
   name?: string
@@ -8,8 +9,6 @@ export interface SkillMetadata {
   projectTypes?: string[]
 }
 
-/** The block at the start of a `SKILL.md`; its YAML is the first group. */
-export const FRONT_MATTER = /^---[ \t]*\r?\n((?:[^]*?\n)??)---[ \t]*(?:\r?\n|$)/
 const PROJECT_KIND = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 
 /**

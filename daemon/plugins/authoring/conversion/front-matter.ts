@@ -1,5 +1,5 @@
 import { Document, isMap, parseDocument } from 'yaml'
-import { FRONT_MATTER } from '#shared/skills/skill-metadata.ts'
+import { FRONT_MATTER } from '#shared/skills/skill-files.ts'
 
 /** Sets values in a `SKILL.md`'s front matter, which keeps its other keys, comments and quoting. */
 export function withFrontMatter(text: string, values: Record<string, string>): string {

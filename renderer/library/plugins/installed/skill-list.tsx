@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
+import { FRONT_MATTER } from '#shared/skills/skill-files.ts'
 import { getPluginSkillContent } from '../../../client/requests/plugin-store.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -9,8 +10,6 @@ import { Alert } from '../../../ui/kit/messages.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { MarkdownContent } from '../../../ui/markdown/markdown-content.tsx'
 import './texts.ts'
-
-const SKILL_FRONT_MATTER = /^---[ \t]*\r?\n(?:[^\n]*\n)*?---[ \t]*(?:\r?\n|$)/
 
 interface PluginSkillListProps {
   plugin: InstalledPluginView
@@ -65,7 +64,7 @@ function SkillContent({
   const { data, error, reload } = useRead(['plugin-skill', id, revision, skillId], () =>
     getPluginSkillContent(id, skillId),
   )
-  if (data) return <MarkdownContent text={data.content.replace(SKILL_FRONT_MATTER, '')} />
+  if (data) return <MarkdownContent text={data.content.replace(FRONT_MATTER, '')} />
   if (error) {
     return (
       <Alert
