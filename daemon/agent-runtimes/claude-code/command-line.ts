@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { FULL_ACCESS_PERMISSION_MODES, isAgentPermissionMode } from '#shared/agent/agent-runtimes.ts'
-import { EXTERNAL_MCP_SERVER_NAME } from '../discovery/environment.ts'
+import { EXTERNAL_MCP_SERVER_NAME } from '#shared/mcp/external-mcp.ts'
 import type { DriverContext } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME } from '../session/tool-bridge.ts'
 import { stagedSkillsRoot, stageSkills } from '../skills.ts'

@@ -1,12 +1,13 @@
 import { resolve } from 'node:path'
 import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
+import type { McpAnswer } from '#shared/mcp/mcp-messages.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { GENERATION_TOOL_NAMES } from '../../tools/agent-tools/active-tools.ts'
 import { canonicalPath } from '../paths.ts'
 import { PLANNING_DENIAL, type DriverContext } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
-import { BRIDGE_SERVER_NAME, type BridgeAnswer, type BridgeTool } from '../session/tool-bridge.ts'
+import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
 import { claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, type ClaudeTurn } from './turn.ts'
@@ -81,7 +82,7 @@ async function answerMcp({ bridge }: DriverContext, turn: ClaudeTurn, message: u
  * Claude Code runs MCP tools in parallel only when they claim to be read-only, and a generation takes minutes. Its plan
  * mode then lets them through, but the bridge refuses them in a planning turn.
  */
-function mayRunTogether(answer: BridgeAnswer): BridgeAnswer {
+function mayRunTogether(answer: McpAnswer): McpAnswer {
   if (!('result' in answer) || !Array.isArray(answer.result.tools)) return answer
   const tools = answer.result.tools.map((tool: BridgeTool) =>
     GENERATION_TOOL_NAMES.has(tool.name) ? { ...tool, annotations: { readOnlyHint: true } } : tool,

@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path'
+import { EXTERNAL_MCP_DISABLED_ENV } from '#shared/mcp/external-mcp.ts'
 
 /** The computer that the service runs on. */
 export interface Host {
@@ -6,11 +7,6 @@ export interface Host {
   home: string
   platform: NodeJS.Platform
 }
-
-/** The application's MCP server, as a person adds it to a tool's own settings. */
-export const EXTERNAL_MCP_SERVER_NAME = 'brivalto-studio'
-/** Makes the application's MCP launcher refuse: a tool that the application runs gets its tools directly. */
-export const EXTERNAL_MCP_DISABLED_ENV = 'BRIVALTO_EXTERNAL_MCP_DISABLED'
 
 /**
  * An allow-list keeps the service's token, unrelated secrets and provider API keys from the tools. A tool that finds an

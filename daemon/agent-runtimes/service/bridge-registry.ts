@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { asRecord } from '#shared/core/record.ts'
+import { answerMcpBody, type McpAnswer } from '#shared/mcp/mcp-messages.ts'
 import { matchesBearerToken } from '../../core/http/access.ts'
 import type { BridgeHandlers, BridgeRegistration } from '../session/driver.ts'
-import type { BridgeAnswer, ToolBridge } from '../session/tool-bridge.ts'
+import type { ToolBridge } from '../session/tool-bridge.ts'
 
 export const BRIDGE_PATH = '/agent-runtime-bridge/mcp'
 const NO_TURN = { code: -32_001, message: 'No turn of this conversation is running' }
@@ -55,17 +56,12 @@ export class BridgeRegistry {
     const [, registered] = [...this.#bridges].find(([token]) => matchesBearerToken(header, token)) ?? []
     if (!registered) return { status: 401, body: { error: 'Unknown or revoked bridge token' } }
 
-    const answers: BridgeAnswer[] = []
-    for (const message of Array.isArray(body) ? body : [body]) {
-      const reply = await answer(registered, message)
-      if (reply) answers.push(reply)
-    }
-    if (answers.length === 0) return { status: 202 }
-    return { status: 200, body: Array.isArray(body) ? answers : answers[0] }
+    const reply = await answerMcpBody(body, (message) => answer(registered, message))
+    return reply ? { status: 200, body: reply } : { status: 202 }
   }
 }
 
-async function answer({ bridge, handlers }: Registered, message: unknown): Promise<BridgeAnswer | undefined> {
+async function answer({ bridge, handlers }: Registered, message: unknown): Promise<McpAnswer | undefined> {
   const isTurnRunning = () => handlers.active() && !handlers.signal.aborted
   const { id, method } = asRecord(message)
   if (method === 'tools/call' && !isTurnRunning()) return { jsonrpc: '2.0', id, error: NO_TURN }

@@ -2,6 +2,7 @@ import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { asText } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
+import { answerMcpMessage, type McpAnswer } from '#shared/mcp/mcp-messages.ts'
 import {
   notifyToolResult,
   toolHookResult,
@@ -16,7 +17,6 @@ export const BRIDGE_SERVER_NAME = 'brivalto'
 /** An agent that connects over HTTP may offer the tools to its model only this much later. OpenCode needed 150 ms. */
 export const TOOL_PICKUP_MS = 300
 
-const DEFAULT_PROTOCOL_VERSION = '2025-06-18'
 const INSTRUCTIONS =
   "Brivalto's tools for this game project: canvas checks, image, video, 3D and audio generation, game playtesting and plugin services. Use them instead of writing your own replacements."
 /** A coding agent has file and shell tools of its own. */
@@ -42,9 +42,6 @@ export interface BridgeTool {
   outputSchema?: Record<string, unknown>
   _meta: Record<string, unknown>
 }
-
-export type BridgeAnswer = { jsonrpc: '2.0'; id: unknown } & Reply
-type Reply = { result: Record<string, unknown> } | { error: { code: number; message: string } }
 
 type Scope = 'active' | 'all'
 
@@ -114,34 +111,13 @@ export class ToolBridge {
   }
 
   /** The JSON-RPC answer to a message; `undefined` for a notification. */
-  async handle(message: unknown, options: HandleOptions = {}): Promise<BridgeAnswer | undefined> {
-    const { id, method, params } = asRecord(message)
-    if (id === undefined || id === null) return undefined
-    return { jsonrpc: '2.0', id, ...(await this.#reply(id, method, asRecord(params), options)) }
-  }
-
-  async #reply(
-    id: unknown,
-    method: unknown,
-    params: Record<string, unknown>,
-    options: HandleOptions,
-  ): Promise<Reply> {
-    switch (method) {
-      case 'initialize':
-        return { result: introduction(params.protocolVersion) }
-      case 'ping':
-        return { result: {} }
-      case 'tools/list':
-        return { result: { tools: this.list(options.scope) } }
-      case 'tools/call':
-        return { result: await this.#answerCall(requestedCall(id, params), options) }
-      case 'resources/list':
-        return { result: { resources: [] } }
-      case 'prompts/list':
-        return { result: { prompts: [] } }
-      default:
-        return { error: { code: -32601, message: `Method not found: ${asText(method)}` } }
-    }
+  handle(message: unknown, options: HandleOptions = {}): Promise<McpAnswer | undefined> {
+    return answerMcpMessage(message, {
+      serverName: BRIDGE_SERVER_NAME,
+      instructions: () => INSTRUCTIONS,
+      list: () => this.list(options.scope),
+      call: (id, params) => this.#answerCall(requestedCall(id, params), options),
+    })
   }
 
   async #answerCall(call: BridgeCall, { onStart, observe, signal }: HandleOptions) {
@@ -202,15 +178,6 @@ async function schemaProblems({ parameters }: ToolDefinition, input: unknown): P
 function plainSchema(schema: object | undefined): Record<string, unknown> {
   const plain = asRecord(JSON.parse(JSON.stringify(schema ?? {})))
   return plain.type ? plain : { type: 'object', properties: {}, ...plain }
-}
-
-function introduction(protocolVersion: unknown) {
-  return {
-    protocolVersion: typeof protocolVersion === 'string' ? protocolVersion : DEFAULT_PROTOCOL_VERSION,
-    capabilities: { tools: { listChanged: false } },
-    serverInfo: { name: BRIDGE_SERVER_NAME, version: '1' },
-    instructions: INSTRUCTIONS,
-  }
 }
 
 function requestedCall(id: unknown, params: Record<string, unknown>): BridgeCall {

@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
+import { EXTERNAL_MCP_PATH } from '#shared/mcp/external-mcp.ts'
 import type { HttpServer } from './http-server.ts'
 
 interface AccessOptions {
@@ -10,7 +11,7 @@ interface AccessOptions {
 }
 
 /** Endpoints that check a token of their own; compared with the whole request target. */
-const SELF_CHECKED = new Set(['/agent-runtime-bridge/mcp', '/external-mcp'])
+const SELF_CHECKED = new Set(['/agent-runtime-bridge/mcp', EXTERNAL_MCP_PATH])
 
 const CROSS_ORIGIN_HEADERS = {
   'access-control-allow-headers':
