@@ -1,6 +1,7 @@
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
+import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
 import { moveVendorSettings } from './app/vendor-settings.ts'
@@ -98,6 +99,7 @@ async function start() {
       ...(env.BRIVALTO_GITHUB_URL && { webAddress: env.BRIVALTO_GITHUB_URL }),
       ...(env.BRIVALTO_GITHUB_API_URL && { apiAddress: env.BRIVALTO_GITHUB_API_URL }),
     },
+    ...takeOutsideAgentSettings(env),
     localDebug: isLocalDebugEnabled(
       mode === 'development' && isLoopbackHostname(host),
       env.BRIVALTO_ACCOUNT_URL,
@@ -109,6 +111,17 @@ async function start() {
     isOffline: env.PI_OFFLINE !== undefined,
   })
   await app.server.listen({ host, port: Number(env.DAEMON_PORT ?? DEFAULT_PORT) })
+}
+
+/** What the shell tells of agents outside the application. Removed from the environment, which child processes inherit. */
+function takeOutsideAgentSettings(env: NodeJS.ProcessEnv) {
+  const { BRIVALTO_EXTERNAL_MCP_LAUNCHER: launcher, BRIVALTO_EXTERNAL_SKILL_DIR: skill } = env
+  delete env.BRIVALTO_EXTERNAL_MCP_LAUNCHER
+  delete env.BRIVALTO_EXTERNAL_SKILL_DIR
+  return {
+    externalMcpLauncher: launcher ? (JSON.parse(launcher) as LauncherCommand) : undefined,
+    externalSkillDirectory: skill || join(root, 'integrations', 'skills', 'brivalto-studio'),
+  }
 }
 
 function preinstalledPluginsDirectory(env: NodeJS.ProcessEnv) {

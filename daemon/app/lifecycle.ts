@@ -20,6 +20,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.runner.load(),
     plugins.market.load(),
     services.pluginMcp.configuration.load().catch(warn('Could not load the plugin configuration store')),
+    services.mcp.external.load().catch(warn('Could not load the settings for outside agents')),
     services.mcp.connections.load().catch(warn('Could not load the MCP connections')),
     models.load((err, message) => log.warn({ err }, message)),
     media.openAIImages.load().catch(warn('Could not load OpenAI image settings')),
@@ -81,6 +82,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => plugins.services.native.stopPersistent(),
     () => plugins.settled(),
     () => models.catalogRefresh.close(),
+    () => services.mcp.external.close(),
     () => projects.naming.close(),
     () => services.pluginMcp.host.close(),
     () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed

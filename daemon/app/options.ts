@@ -1,4 +1,5 @@
 import type { GameUseDriver } from '#shared/game/playtest.ts'
+import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { ProcessBrowserDriver } from '../game/browser-driver.ts'
@@ -42,6 +43,10 @@ export interface AppOptions {
   gitHub?: Partial<Pick<GitHubOptions, 'clientId' | 'webAddress' | 'apiAddress'>>
   /** Development on one computer without the account backend. */
   localDebug?: boolean
+  /** How agents outside the application start its MCP launcher, which the desktop shell installs. */
+  externalMcpLauncher?: LauncherCommand
+  /** The Skill that teaches them to use the application's tools. */
+  externalSkillDirectory?: string
   /** The desktop shell's side of `game_use` and `browser_use`. */
   playtestDriver?: GameUseDriver
   browserDriver?: ProcessBrowserDriver

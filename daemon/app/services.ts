@@ -35,6 +35,9 @@ import { createToolServices } from '../tools/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { AppOptions } from './options.ts'
 
+/** Owns what a session of an agent outside the application opens, as a conversation does. */
+const outsideOwner = (sessionId: string) => `external:${sessionId}`
+
 interface Subsystem {
   routes(server: HttpServer): void
 }
@@ -299,6 +302,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     browserUse: (project) => game.browserUseTool(project),
     gameUse: (project, conversationId) => game.gameUseTool(project, conversationId),
     gameServices: multiplayer.forTools,
+    gameUseCatalogue: () => game.gameUseCatalogue(),
     canvasTools: (project): ToolDefinition[] => canvas.agentTools(project),
     plugins: plugins.forTools,
     pluginPanels: { events, windows, panels: (projectId) => pluginPages.pages.panels(projectId) },
@@ -429,7 +433,17 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     agentDirectory,
     pluginMcp,
+    outsideAgents: {
+      ...plugins.forOutsideAgents,
+      projects: () => projects.manager.list(),
+      tools: (project, sessionId) => tools.forOutsideAgent(project, outsideOwner(sessionId)),
+      catalogue: () => tools.catalogue(),
+      release: (projectId, sessionId) => game.releaseOwner(projectId, outsideOwner(sessionId)),
+    },
+    launcher: options.externalMcpLauncher,
+    skillDirectory: options.externalSkillDirectory,
     invalidateSessions,
+    warn: (message, err) => log.warn({ err }, message),
   })
 
   /** Whether the project is being published or generates something. */

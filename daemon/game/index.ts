@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { FastifyBaseLogger } from 'fastify'
-import type { GameUseDriver } from '#shared/game/playtest.ts'
+import { WEB_GAME_USE_CAPABILITIES, type GameUseDriver } from '#shared/game/playtest.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { PROJECT_NOT_STARTED, projectEngaged } from '#shared/projects/project-runtime.ts'
@@ -19,6 +19,14 @@ import { OwnedPlaytestDriver } from './owned-playtest.ts'
 import { createGameUseTool } from './playtest-tools/index.ts'
 import { PluginGameBridge, type Game } from './plugin-games/bridge.ts'
 import { PluginGameRuntime } from './plugin-games/runtime.ts'
+
+const NO_GAME_RUNTIME = 'Game use is not available in this environment'
+const UNAVAILABLE_GAME_RUNTIME: GameUseDriver = {
+  available: false,
+  capabilities: { ...WEB_GAME_USE_CAPABILITIES, projectTypes: [] },
+  request: () => Promise.reject(new Error(NO_GAME_RUNTIME)),
+  close() {},
+}
 
 interface Needs {
   dataDirectory: string
@@ -130,6 +138,17 @@ export function createGameServices(needs: Needs) {
 
     browserUseTool: (project: ProjectRecord) =>
       browserDriver && createBrowserUseTool(project.id, browserDriver),
+
+    /** With all that any game offers, for a list of tools that belongs to no project. */
+    gameUseCatalogue: () =>
+      createGameUseTool(
+        playtestDriver ?? UNAVAILABLE_GAME_RUNTIME,
+        () => Promise.reject(new Error(NO_GAME_RUNTIME)),
+        { catalog: true },
+      ),
+
+    /** Ends the owner's game sessions for good. */
+    releaseOwner: (projectId: string, owner: string) => forget((key) => key === `${projectId}:${owner}`),
 
     /** The owner stays: its agent's session keeps the tool for the next turn. */
     async closeSessions(project: ProjectRecord, owner: string) {

@@ -10,6 +10,7 @@ import type { AssetSourcePlugins } from '../media/sources/library-sources.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { InstalledProjectTypes } from '../projects/project-types/plugin-types.ts'
 import { buildWebPreview } from '../projects/project-types/web-build.ts'
+import type { ToolDefinition } from '../tools/tool-definition.ts'
 import { agentInstaller } from './builder/agent-installs.ts'
 import { projectHooks, type ProjectHookNeeds } from './host/project-hooks.ts'
 import { createMarketServices, type MarketOptions, type MarketServices } from './market/index.ts'
@@ -122,6 +123,13 @@ export function createPluginServices(needs: Needs) {
     await Promise.all(projectsAt(folder).map(sync))
   }
 
+  async function fork({ workspacePath: folder }: ProjectRecord, id: string) {
+    const copy = await services.copies.forkPlugin(folder, id)
+    const resolved = await services.resolve(folder)
+    const state = resolved.ok ? resolved.plugins.find((plugin) => plugin.id === id) : undefined
+    return { ...copy, needsConsent: state?.status === 'needs-consent' }
+  }
+
   services.onChange(() => needs.invalidateSessions())
   services.onChange((folder) => folder === undefined && needs.onInstalledChange())
   services.onChange((folder) => void syncPluginTypes(folder))
@@ -202,11 +210,27 @@ export function createPluginServices(needs: Needs) {
     forTools: {
       beforeImage: forEvents.beforeImage,
       installer: agentInstaller(services),
-      async fork({ workspacePath: folder }: ProjectRecord, id: string) {
-        const copy = await services.copies.forkPlugin(folder, id)
-        const resolved = await services.resolve(folder)
-        const state = resolved.ok ? resolved.plugins.find((plugin) => plugin.id === id) : undefined
-        return { ...copy, needsConsent: state?.status === 'needs-consent' }
+      fork,
+      async forkAsChange(project: ProjectRecord, id: string) {
+        const action = { plugin: id, action: 'fork', title: 'Copy the plugin into the project' }
+        return (await writes.run(project, action, () => fork(project, id))).result
+      },
+    },
+
+    /** For agents outside the application. They have no turn, so each call is a change that the person can undo. */
+    forOutsideAgents: {
+      toolHooks: ({ workspacePath }: ProjectRecord) => forEvents.hooks.tools(workspacePath),
+      async pluginTools(project: ProjectRecord): Promise<ToolDefinition[]> {
+        const tools = await agentTools(services, project.workspacePath)
+        return tools.map((tool) => {
+          const plugin = tool.namespace?.name.replace('__', '/') ?? tool.name
+          const action = { plugin, action: `tool:${tool.name}`, title: tool.label }
+          return {
+            ...tool,
+            execute: async (...call) =>
+              (await writes.run(project, action, () => tool.execute(...call))).result,
+          }
+        })
       },
     },
 

@@ -14,7 +14,7 @@ import type { LocalMediaServices } from '../media/local-media-services.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { projectPiToolNames } from './agent-tools/active-tools.ts'
 import type { GameSdk, Multiplayer } from './agent-tools/game-service-tools.ts'
-import { createAgentTools } from './agent-tools/index.ts'
+import { createAgentTools, type AgentToolServices } from './agent-tools/index.ts'
 import { PanelScreenshots, type PanelScreenshotNeeds } from './agent-tools/panel-screenshots.ts'
 import type { ForkPlugin, PluginInstaller } from './agent-tools/plugin-tools.ts'
 import type { AssetSources } from './agent-tools/search-tools.ts'
@@ -27,6 +27,19 @@ import type { ToolDefinition } from './tool-definition.ts'
 import { webSearchRoutes } from './web/web-search-routes.ts'
 import { WebSearchSettingsStore } from './web/web-search-settings.ts'
 import { WebSearchService } from './web/web-search.ts'
+
+/** Stands in where only the tools' names and schemas are read. */
+const CATALOGUE_PROJECT: ProjectRecord = {
+  id: '',
+  name: '',
+  type: 'web-game',
+  workspacePath: '',
+  storagePath: '',
+  workspaceLocation: 'managed',
+  workspaceAvailable: true,
+  updatedAt: '',
+  preview: { status: 'stopped' },
+}
 
 interface Needs {
   dataDirectory: string
@@ -43,12 +56,16 @@ interface Needs {
   browserUse: (project: ProjectRecord) => ToolDefinition | undefined
   /** `undefined` when nothing can play the project's game. */
   gameUse: (project: ProjectRecord, conversationId: string) => Promise<ToolDefinition | undefined>
+  /** `game_use` with all that any game offers. */
+  gameUseCatalogue: () => ToolDefinition
   canvasTools: (project: ProjectRecord) => ToolDefinition[]
   gameServices: (project: ProjectRecord) => { gameSdk: GameSdk; multiplayer: Multiplayer }
   plugins: {
     beforeImage: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
     installer: PluginInstaller
     fork(project: ProjectRecord, id: string): ReturnType<ForkPlugin>
+    /** The same outside a turn, as a change that the person can undo. */
+    forkAsChange(project: ProjectRecord, id: string): ReturnType<ForkPlugin>
   }
   pluginPanels: PanelScreenshotNeeds
   later: () => { agents: Questionnaires & Approvals; canvas: GenerationCanvas }
@@ -122,6 +139,31 @@ export function createToolServices(needs: Needs) {
     },
   })
 
+  const mediaServices = (project: ProjectRecord) => ({
+    runner,
+    projects,
+    local: localMedia.mediaTools,
+    models: mediaModelsFor(project.id),
+    canvas: later().canvas,
+  })
+
+  const servicesFor = async (project: ProjectRecord, conversationId: string): Promise<AgentToolServices> => ({
+    media: mediaServices(project),
+    askQuestionnaire: (callId, request, signal) =>
+      later().agents.askQuestionnaire(project.id, conversationId, callId, request, { signal }),
+    searchWeb: webSearch.enabled
+      ? (input, signal) => webSearch.search(conversationId, input, signal)
+      : undefined,
+    assets: (await localMedia.hasAssetSources(project)) ? assetSources(project, conversationId) : undefined,
+    ...needs.gameServices(project),
+    plugins: needs.plugins.installer,
+    forkPlugin: (id) => needs.plugins.fork(project, id),
+    canvasTools: canvasTools(project),
+    browserUse: needs.browserUse(project),
+    panelScreenshots,
+    gameUse: await gameUse(project, conversationId),
+  })
+
   return {
     webSearchSettings,
     runner,
@@ -130,29 +172,25 @@ export function createToolServices(needs: Needs) {
 
     /** The application's own tools for one conversation. */
     forConversation: async (project: ProjectRecord, conversationId: string) =>
+      createAgentTools(project, await servicesFor(project, conversationId)),
+
+    /** The same for an agent outside the application. It has no turn, so copying a plugin is a change of its own. */
+    forOutsideAgent: async (project: ProjectRecord, owner: string) =>
       createAgentTools(project, {
-        media: {
-          runner,
-          projects,
-          local: localMedia.mediaTools,
-          models: mediaModelsFor(project.id),
-          canvas: later().canvas,
-        },
-        askQuestionnaire: (callId, request, signal) =>
-          later().agents.askQuestionnaire(project.id, conversationId, callId, request, { signal }),
-        searchWeb: webSearch.enabled
-          ? (input, signal) => webSearch.search(conversationId, input, signal)
-          : undefined,
-        assets: (await localMedia.hasAssetSources(project))
-          ? assetSources(project, conversationId)
-          : undefined,
-        ...needs.gameServices(project),
-        plugins: needs.plugins.installer,
-        forkPlugin: (id) => needs.plugins.fork(project, id),
-        canvasTools: canvasTools(project),
-        browserUse: needs.browserUse(project),
+        ...(await servicesFor(project, owner)),
+        forkPlugin: (id) => needs.plugins.forkAsChange(project, id),
+      }),
+
+    /** For reading names and schemas alone: every tool that some project has. */
+    catalogue: () =>
+      createAgentTools(CATALOGUE_PROJECT, {
+        media: mediaServices(CATALOGUE_PROJECT),
+        assets: assetSources(CATALOGUE_PROJECT, 'catalogue'),
+        forkPlugin: () => Promise.reject(new Error('No project')),
+        canvasTools: canvasTools(CATALOGUE_PROJECT),
+        browserUse: needs.browserUse(CATALOGUE_PROJECT),
         panelScreenshots,
-        gameUse: await gameUse(project, conversationId),
+        gameUse: needs.gameUseCatalogue(),
       }),
 
     /** Which of a session's registered tools a turn may use. */

@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import type { PluginMcpTestResult } from '#shared/plugins/plugin-views.ts'
 
 const closed = { additionalProperties: false }
@@ -73,7 +74,30 @@ export interface ConnectionConfiguration {
 
 export type ConnectionTestResult = Omit<PluginMcpTestResult, 'missingSettings'>
 
+export const ExternalAgentsChange = Type.Object({ enabled: Type.Boolean() }, closed)
+export type ExternalAgentsChange = Type.Static<typeof ExternalAgentsChange>
+
+/** An agent outside the application that has used its tools since the service started. */
+export interface RecentClient {
+  name: string
+  lastUsedAt: string
+  calls: number
+  /** It has an open session. */
+  active: boolean
+}
+
+export interface ExternalAgentSettings {
+  enabled: boolean
+  /** Absent without the desktop shell. */
+  launcher?: LauncherCommand
+  /** Of the Skill that teaches agents to use the tools. */
+  skillDirectory?: string
+  recent: RecentClient[]
+}
+
 export interface McpApi {
+  'GET /settings/external-agents': { answer: ExternalAgentSettings }
+  'PUT /settings/external-agents': { body: ExternalAgentsChange; answer: ExternalAgentSettings }
   'GET /connections': { answer: Connection[] }
   'POST /connections': { body: NewConnection; answer: Connection }
   'GET /connections/:id': { answer: Connection }

@@ -3,9 +3,7 @@ import type { QuestionSettingsUpdate } from '#shared/core/api.ts'
 import type { NetworkSettings } from '#shared/core/network-settings.ts'
 import type { BrowserSettings } from '#shared/game/api.ts'
 import type { OnboardingUpdate } from '#shared/models/api.ts'
-import { apiRequest } from '../api-request.ts'
 import { request } from '../request.ts'
-import { json } from '../route.ts'
 
 export function getAgentInstructions() {
   return request('GET /settings/agent-instructions')
@@ -40,19 +38,12 @@ export function saveProjectLocation(location?: string) {
 }
 
 /** Other agents on this computer that use the application's tools. */
-export interface ExternalAgentSettings {
-  enabled: boolean
-  launcher?: string
-  skillDirectory: string
-  recent: { name: string; lastUsedAt: unknown; calls: number; [field: string]: unknown }[]
+export function getExternalAgentSettings() {
+  return request('GET /settings/external-agents')
 }
 
-export function getExternalAgentSettings(): Promise<ExternalAgentSettings> {
-  return apiRequest('/settings/external-agents')
-}
-
-export function saveExternalAgentSettings(settings: { enabled: boolean }): Promise<ExternalAgentSettings> {
-  return apiRequest('/settings/external-agents', json('PUT', settings))
+export function saveExternalAgentSettings(enabled: boolean) {
+  return request('PUT /settings/external-agents', { body: { enabled } })
 }
 
 export function getQuestionSettings() {

@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto'
+import { settlesWithin } from '../../core/settles-within.ts'
+import { CANCEL_GENERATION } from '../../tools/media-tools/canvas-run.ts'
+import { failure, textOutcome, type Outcome } from './outcomes.ts'
+import { MAX_WAIT_SECONDS } from './tool-catalogue.ts'
+
+const RETENTION = 6 * 60 * 60 * 1000
+
+interface Job {
+  id: string
+  tool: string
+  status: 'running' | 'succeeded' | 'failed' | 'cancelled'
+  controller: AbortController
+  done: Promise<void>
+  outcome?: Outcome
+  finishedAt?: number
+}
+
+/**
+ * Generations outlive the request that started them, because a provider may already be charging. Any session may ask
+ * for a job.
+ */
+export class GenerationJobs {
+  readonly #jobs = new Map<string, Job>()
+  readonly #now: () => number
+  readonly #defaultWait: number
+
+  constructor(now: () => number, defaultWait = MAX_WAIT_SECONDS * 1000) {
+    this.#now = now
+    this.#defaultWait = defaultWait
+  }
+
+  /** The result, or the job's id when it takes longer than the default wait. */
+  start(tool: string, generate: (signal: AbortSignal) => Promise<Outcome>): Promise<Outcome> {
+    const controller = new AbortController()
+    const finish = (outcome: Outcome) => {
+      if (job.status === 'running') job.status = outcome.isError ? 'failed' : 'succeeded'
+      job.outcome = outcome
+      job.finishedAt = this.#now()
+    }
+    const job: Job = {
+      id: randomUUID(),
+      tool,
+      status: 'running',
+      controller,
+      done: generate(controller.signal).then(finish),
+    }
+    this.#jobs.set(job.id, job)
+    return settle(job, this.#defaultWait)
+  }
+
+  async call(
+    tool: 'get_job' | 'wait_job' | 'cancel_job',
+    { jobId, timeoutSeconds }: Record<string, unknown>,
+  ): Promise<Outcome> {
+    const job = typeof jobId === 'string' ? this.#jobs.get(jobId) : undefined
+    if (!job) return failure('Generation job not found. Jobs end when Brivalto closes.')
+    if (tool === 'cancel_job' && job.status === 'running') {
+      job.status = 'cancelled'
+      job.finishedAt = this.#now()
+      job.controller.abort(CANCEL_GENERATION)
+    }
+    if (tool !== 'wait_job') return settle(job, 0)
+    const seconds = typeof timeoutSeconds === 'number' ? timeoutSeconds : undefined
+    const wait = seconds && Math.min(Math.max(seconds, 1), MAX_WAIT_SECONDS) * 1000
+    return settle(job, wait ?? this.#defaultWait)
+  }
+
+  forgetOld() {
+    const oldest = this.#now() - RETENTION
+    for (const { id, finishedAt } of this.#jobs.values())
+      if (finishedAt !== undefined && finishedAt < oldest) this.#jobs.delete(id)
+  }
+
+  /** Stops waiting for the providers. What is paid for isn't cancelled. */
+  close() {
+    for (const { controller } of this.#jobs.values()) controller.abort()
+  }
+}
+
+async function settle(job: Job, wait: number): Promise<Outcome> {
+  const { id, tool } = job
+  if (job.status === 'running' && wait > 0) await settlesWithin(job.done, wait)
+  if (job.status === 'running') {
+    const next = `Call wait_job with ${JSON.stringify({ jobId: id })} to wait for the result.`
+    return textOutcome(`${tool} is still running as job ${id}. ${next}`)
+  }
+  if (job.status === 'cancelled') return failure(`Job ${id} was cancelled`)
+  return job.outcome ?? failure(`Job ${id} ended without a result`)
+}
