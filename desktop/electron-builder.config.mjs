@@ -11,7 +11,7 @@ export default {
   // The service runs threads and page scripts from its sources, and starts programs from its packages.
   asar: false,
   files: [
-    'dist/{electron,renderer,service}/**',
+    'dist/{electron,launcher,renderer,service}/**',
     '{daemon,shared,resources}/**',
     '!resources/examples/**',
     '!**/*.{test.ts,map}',

@@ -2,9 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { RuntimeServiceState, ServiceRuntime } from '#shared/core/runtime-service.ts'
+import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import { createBridgeHost } from './bridge/index.ts'
 import { gameSignInIssuer } from './game/game-sign-in.ts'
 import { createGameServices, type GameService } from './game/index.ts'
+import { installExternalMcpLauncher, markExternalMcpApp } from './launcher/external-mcp-install.ts'
 import { runtimeStateLine } from './logs/log-lines.ts'
 import type { ShellLogs } from './logs/shell-logs.ts'
 import { Badges } from './notifications/badges.ts'
@@ -15,7 +17,7 @@ import { BackgroundRunning } from './preferences/background-running.ts'
 import type { UsageData } from './preferences/crash-reporting.ts'
 import { watchGpuCrashes } from './preferences/gpu-fallback.ts'
 import { DaemonSupervisor } from './service/daemon-supervisor.ts'
-import { serviceFolders } from './service/packaged.ts'
+import { launcherEntry, serviceFolders } from './service/packaged.ts'
 import { ShellNetwork } from './service/shell-network.ts'
 import { Shutdown } from './shutdown.ts'
 import { ShellUpdates } from './updates/index.ts'
@@ -49,6 +51,7 @@ export class Shell {
   games: GameService[] = []
   /** The account service that published games sign in with. */
   gameSignIn: string | undefined
+  clearRunningMark: (() => Promise<void>) | undefined
   #stopKeepingAwake: (() => void) | undefined
 
   /** Runs before the platform is ready, which turning the GPU off needs. */
@@ -116,6 +119,12 @@ export class Shell {
       .catch((error) => console.warn(`Could not open ${url} in the browser: ${errorMessage(error)}`))
   }
 
+  /** Tells the MCP launcher to wait for the service instead of starting the application once more. */
+  async markRunning() {
+    const { data } = this.platform.application.folders
+    this.clearRunningMark = await markExternalMcpApp(data).catch(() => undefined)
+  }
+
   async #start() {
     const { windows } = this.platform
     this.setMenuLabels({})
@@ -126,7 +135,9 @@ export class Shell {
     windows?.prepare()
     this.pages = await this.platform.serveInterface(() => this.runtime)
     this.games = createGameServices(this)
-    this.daemon = this.#createSupervisor(environment)
+    const externalMcpLauncher = await this.#installMcpLauncher()
+    await this.markRunning()
+    this.daemon = this.#createSupervisor(environment, externalMcpLauncher)
     await Promise.all([this.daemon.start(), this.pages.built])
     this.notifications.agent.start()
     await this.updates.load()
@@ -150,11 +161,33 @@ export class Shell {
       .catch((error) => console.warn('Background running is unavailable', error))
   }
 
-  #createSupervisor(environment: Record<string, string | undefined>) {
+  /** Without it, only agents outside the application can't connect. */
+  async #installMcpLauncher() {
+    const { application, os } = this.platform
+    const { folders, scriptEnvironment, startScript } = application
+    return installExternalMcpLauncher({
+      binDirectory: join(folders.userData, 'bin'),
+      executable: process.execPath,
+      scriptEnvironment,
+      entry: launcherEntry(folders),
+      dataDirectory: folders.data,
+      appPath: startScript,
+      platform: os,
+    }).catch((error: unknown) => {
+      console.warn('Could not install the Brivalto MCP launcher', error)
+      return undefined
+    })
+  }
+
+  #createSupervisor(
+    environment: Record<string, string | undefined>,
+    externalMcpLauncher: LauncherCommand | undefined,
+  ) {
     const { application } = this.platform
     return new DaemonSupervisor({
       ...serviceFolders(application, this.platform.os),
       safeMode: application.args.includes('--safe-mode'),
+      externalMcpLauncher,
       token: randomBytes(32).toString('base64url'),
       allowedOrigins: [this.pages.origin],
       pluginFrameAncestors: [this.pages.frameAncestor],

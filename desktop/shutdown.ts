@@ -53,6 +53,7 @@ export class Shutdown {
     mainWindow.send('brivalto:cancel-close')
     notifications.agent.start()
     updates.startChecks()
+    await this.#shell.markRunning()
     await daemon?.resume().catch(() => {}) // its failure is the state that the interface shows
     await mainWindow.show()
   }
@@ -87,11 +88,12 @@ export class Shutdown {
   }
 
   async stopServices() {
-    const { updates, notifications, games, daemon, signIn, logs } = this.#shell
+    const { updates, notifications, games, daemon, signIn, clearRunningMark, logs } = this.#shell
     updates.stopChecks()
     notifications.agent.stop()
     for (const game of games) await game.close()
     await Promise.all([daemon?.stop(), signIn.cancel()])
+    await clearRunningMark?.().catch(() => {}) // a launcher also notices that this process has ended
     await Promise.all([logs.daemon.close(), logs.main.close()])
   }
 

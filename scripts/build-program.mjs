@@ -9,8 +9,13 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const PROGRAMS = {
   service: { input: 'daemon/server.ts', sources: ['daemon', 'shared', 'packages'] },
   chromium: { input: 'desktop/platform/chromium/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
+  launcher: {
+    input: 'desktop/launcher/external-mcp-main.ts',
+    sources: ['desktop/launcher', 'shared/core', 'shared/mcp'],
+  },
   electron: { input: 'desktop/platform/electron/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
 }
+const NAMES = { service: 'service', launcher: 'MCP launcher' }
 const DAY = 24 * 60 * 60 * 1000
 
 /**
@@ -24,10 +29,7 @@ export function builtProgram(program) {
     const { status } = spawnSync(process.execPath, [import.meta.filename, program, entry], {
       stdio: ['ignore', 2, 2],
     })
-    if (status !== 0)
-      throw new Error(
-        `The ${program === 'service' ? 'service' : 'shell'} could not be built from its sources.`,
-      )
+    if (status !== 0) throw new Error(`The ${NAMES[program] ?? 'shell'} could not be built from its sources.`)
   }
   return pathToFileURL(entry)
 }

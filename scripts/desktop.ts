@@ -35,7 +35,7 @@ async function start() {
 
 async function buildAll() {
   execFileSync(process.execPath, [join(root, 'scripts', 'build-interface.ts')], { stdio: 'inherit' })
-  for (const program of ['service', 'electron'])
+  for (const program of ['service', 'electron', 'launcher'])
     copyFileSync(builtProgram(program), join(root, 'dist', program, 'main.js'))
   const sdk = await checkoutSdk()
   for (const part of ['plugin-ui.css', 'index.js', 'index.d.ts', 'ui'])

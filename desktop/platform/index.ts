@@ -58,6 +58,8 @@ export interface Application extends EventEmitter<ApplicationEvents> {
   }
   /** What lets this process's executable run the service as a plain script. */
   scriptEnvironment: Record<string, string>
+  /** What the executable is given to start the application. Absent in a packaged build, which needs nothing. */
+  startScript?: string
   /** False when another instance runs; that one is told with "activated". */
   takeInstanceLock(): Promise<boolean>
   ready(): Promise<void>

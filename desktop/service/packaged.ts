@@ -27,6 +27,11 @@ export function packagedEnvironment(inherited: Environment, resources: string): 
   return environment
 }
 
+/** The entry script of the MCP launcher. */
+export function launcherEntry({ root, resources }: Application['folders']): string {
+  return resources ? join(root, 'dist', 'launcher', 'main.js') : join(root, 'desktop', 'launcher', 'main.mjs')
+}
+
 /** Where the service finds its code, its data and what ships with the application. */
 export function serviceFolders({ folders, environment }: Application, os: NodeJS.Platform) {
   const { root, resources } = folders

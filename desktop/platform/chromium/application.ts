@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import packageInfo from '../../../package.json' with { type: 'json' }
-import { checkoutFolders } from '../checkout-folders.ts'
+import { checkoutFolders, ROOT } from '../checkout-folders.ts'
 import type { Application, ApplicationEvents } from '../index.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 
@@ -14,6 +15,7 @@ export class NodeApplication extends EventEmitter<ApplicationEvents> implements 
   readonly versions = { node: process.versions.node }
   readonly args = process.argv.slice(2)
   readonly scriptEnvironment = {}
+  readonly startScript = join(ROOT, 'scripts', 'start.mjs')
   readonly environment: Application['environment']
   readonly folders: Application['folders']
   allowsQuit = () => true

@@ -15,6 +15,7 @@ export class ElectronApplication extends EventEmitter<ApplicationEvents> impleme
   readonly args = process.argv.slice(1)
   readonly environment = process.env
   readonly scriptEnvironment = { ELECTRON_RUN_AS_NODE: '1' }
+  readonly startScript = app.isPackaged ? undefined : join(ROOT, 'dist', 'electron', 'main.js')
   readonly folders = app.isPackaged ? packagedFolders() : checkoutFolders(process.env)
   allowsQuit = () => true
 
