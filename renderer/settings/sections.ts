@@ -5,7 +5,7 @@ import { GeneralSection } from './general/general-section.tsx'
 import type { SectionProps } from './section-props.ts'
 
 /** General comes with the page, which opens on it. Every other section loads when it is first shown. */
-export const SECTIONS: Partial<Record<SettingsSection, ComponentType<SectionProps>>> = {
+export const SECTIONS: Record<SettingsSection, ComponentType<SectionProps>> = {
   general: GeneralSection,
   appearance: lazyPart(async () => (await import('./appearance/appearance-section.tsx')).AppearanceSection),
   agents: lazyPart(async () => (await import('./agents/agents-section.tsx')).AgentsSection),
@@ -16,6 +16,7 @@ export const SECTIONS: Partial<Record<SettingsSection, ComponentType<SectionProp
   connections: lazyPart(
     async () => (await import('./connections/connections-section.tsx')).ConnectionsSection,
   ),
+  'mcp-server': lazyPart(async () => (await import('./mcp-server/mcp-server-section.tsx')).McpServerSection),
   account: lazyPart(async () => (await import('./account/account-section.tsx')).AccountSection),
   billing: lazyPart(async () => (await import('./account/account-section.tsx')).BillingSection),
   about: lazyPart(async () => (await import('./about/about-section.tsx')).AboutSection),

@@ -7,7 +7,6 @@ import { PageFrame, WindowDragRegion } from '../shell/frame/page-frame.tsx'
 import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
 import { classes } from '../ui/kit/classes.ts'
 import { ErrorBoundary } from '../ui/kit/error-boundary.tsx'
-import { EmptyState } from '../ui/kit/messages.tsx'
 import type { ProvidersView } from './section-props.ts'
 import { SECTIONS } from './sections.ts'
 import './settings-page.css'
@@ -48,19 +47,15 @@ export function SettingsPage({
         <div className="settings-body">
           {!hasDetailHeader && <h1>{title}</h1>}
           <ErrorBoundary label={title}>
-            {Section ? (
-              <Section
-                agent={agent}
-                providersLink={providersLink}
-                providersView={providersView}
-                onProvidersViewChange={showProvidersView}
-                onOpenSection={openSection}
-                onOpenAgent={(id) => onSectionChange('agents', id)}
-                onOpenOnboarding={onOpenOnboarding}
-              />
-            ) : (
-              <EmptyState title={t('settings.toCome.title')} />
-            )}
+            <Section
+              agent={agent}
+              providersLink={providersLink}
+              providersView={providersView}
+              onProvidersViewChange={showProvidersView}
+              onOpenSection={openSection}
+              onOpenAgent={(id) => onSectionChange('agents', id)}
+              onOpenOnboarding={onOpenOnboarding}
+            />
           </ErrorBoundary>
         </div>
       </main>

@@ -5,9 +5,6 @@ addTexts({
   settings: {
     general: { projectLocationDefault: ['Default location', '默认位置'] },
     nav: { label: ['Settings sections', '设置分区'], billing: ['Billing', '账单'] },
-    toCome: {
-      title: ['This section is still being built', '此部分仍在开发中'],
-    },
   },
   agents: { rescan: ['Look again', '重新查找'] },
   codingAgents: {

@@ -22,10 +22,7 @@ interface SettingsNavGroup {
   items: { section: SettingsSection; label: string; icon: Icon }[]
 }
 
-/** Sections that aren't built yet. Neither the navigation nor the command palette offers them. */
-export const SECTIONS_TO_COME: readonly SettingsSection[] = ['mcp-server']
-
-const ALL_GROUPS: SettingsNavGroup[] = [
+export const SETTINGS_NAV_GROUPS: SettingsNavGroup[] = [
   {
     items: [
       { section: 'general', label: 'settings.nav.general', icon: SettingsIcon },
@@ -57,8 +54,3 @@ const ALL_GROUPS: SettingsNavGroup[] = [
     ],
   },
 ]
-
-export const SETTINGS_NAV_GROUPS: SettingsNavGroup[] = ALL_GROUPS.map((group) => ({
-  ...group,
-  items: group.items.filter(({ section }) => !SECTIONS_TO_COME.includes(section)),
-}))

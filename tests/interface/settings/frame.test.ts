@@ -19,6 +19,7 @@ const SECTIONS = {
   usage: '.usage-breakdown',
   network: '.ui-segmented',
   connections: '.settings-row',
+  'mcp-server': '.settings-row',
   account: '.settings-row',
   about: '.settings-changelog-content li',
   billing: '.settings-row',
