@@ -6,7 +6,7 @@ import { startGitHubServer } from '../../plugins/github-server.ts'
 import { panelPlugin } from '../../plugins/panel-plugin.ts'
 import { writePlugin } from '../../plugins/plugin-folders.ts'
 import { pluginRuntime } from '../../plugins/plugin-runtime.ts'
-import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { accessibilityProblems, overflowingElements, sharedInterface } from '../../support/browser.ts'
 import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
@@ -161,4 +161,28 @@ test("a person's own plugin is published, exported and changed from its page", a
   await button(page, 'Edit with AI').click()
   await button(page, 'Installed').waitFor()
   await page.getByText('Describe what should change in the plugin').first().waitFor()
+})
+
+test('a draft is found again and deleted in a narrow window, by keyboard', async () => {
+  const { service } = await startBuilder()
+  const { id } = await service.call('POST /plugins/setup-sessions', { body: undefined })
+  const viewport = { width: 800, height: 900 }
+  const { page } = await app.openPage('/#/plugins?tab=mine', { service, viewport })
+  await page.getByRole('button', { name: /^New plugin/ }).press('Enter')
+  await page.locator('button:focus').getByText('Mine').waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+  expect(await overflowingElements(page)).toEqual([])
+  await button(page, 'Continue').press('Enter')
+  await button(page, 'Design a theme').press('Enter')
+  await page.locator('[role=textbox]:focus').getByText('Night forest').waitFor()
+  expect(await overflowingElements(page)).toEqual([])
+  expect(page.url()).toContain(id)
+
+  await page.goBack()
+  await button(page, 'More actions for New plugin').press('Enter')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog', { name: 'Delete “New plugin”?' }).waitFor()
+  await button(page, 'Delete').press('Enter')
+  await button(page, 'Create with AI').waitFor()
+  expect(await service.call('GET /plugins/setup-sessions')).toEqual([])
 })

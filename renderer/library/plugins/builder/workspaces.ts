@@ -8,10 +8,14 @@ import { t } from '../../../i18n/translate.ts'
 import './texts.ts'
 
 const SESSIONS_KEY = ['plugin-setup-sessions']
+/** Agents also work in workspaces that aren't open, and nothing tells when they are done. */
+const SESSIONS_INTERVAL = 10_000
 
 /** The workspaces of the Plugin Builder, the last changed first. */
 export function useSetupSessions() {
-  return useRead(SESSIONS_KEY, () => waitForService().then(listPluginSetupSessions))
+  return useRead(SESSIONS_KEY, () => waitForService().then(listPluginSetupSessions), {
+    interval: SESSIONS_INTERVAL,
+  })
 }
 
 export function reloadSetupSessions() {
