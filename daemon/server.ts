@@ -93,6 +93,7 @@ async function start() {
       : undefined,
     preinstalledPluginsDirectory: preinstalledPluginsDirectory(env),
     pluginIndexUrl: env.BRIVALTO_PLUGIN_INDEX_URL,
+    skillIndexUrl: env.BRIVALTO_SKILL_INDEX_URL,
     pluginSafeMode: safeMode,
     gitHub: {
       clientId: env.BRIVALTO_GITHUB_CLIENT_ID,

@@ -30,6 +30,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await services.pageFiles.load()
   await plugins.syncPluginTypes()
   await plugins.market.seed()
+  await services.skills.load()
   await services.pluginMedia.vendors.moveVendorsToPlugins()
   plugins.market.startUpdates()
   await projects.examples.load((message) => log.warn(message))

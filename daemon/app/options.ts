@@ -36,8 +36,9 @@ export interface AppOptions {
   bundledPluginsDirectory?: string
   /** Archives of plugins that are installed at the start, with their lock file. */
   preinstalledPluginsDirectory?: string
-  /** In place of the build's default market index; empty for none. */
+  /** In place of the build's default indexes of the markets; empty for none. */
   pluginIndexUrl?: string
+  skillIndexUrl?: string
   pluginSafeMode?: boolean
   /** For publishing plugins. Without a client id nobody can sign in. */
   gitHub?: Partial<Pick<GitHubOptions, 'clientId' | 'webAddress' | 'apiAddress'>>

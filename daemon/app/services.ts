@@ -30,6 +30,7 @@ import { createProjectServices } from '../projects/index.ts'
 import { createPublishServices } from '../publish/index.ts'
 import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import { createMultiplayerServices } from '../publish/multiplayer/index.ts'
+import { createSkillServices } from '../skills/index.ts'
 import { createTextServices } from '../text/index.ts'
 import { createToolServices } from '../tools/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
@@ -157,6 +158,17 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   })
   projects.manager.recognizesEngine = plugins.recognizesFolder
   projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
+
+  const skills = createSkillServices({
+    dataDirectory,
+    indexUrl: options.skillIndexUrl,
+    preinstalledDirectory: options.preinstalledPluginsDirectory,
+    plugins,
+    projects: projects.manager,
+    log,
+    invalidateSessions: (projectId) =>
+      projectId === undefined ? invalidateSessions() : agent.agents.invalidateProjectSessions(projectId),
+  })
 
   const localMedia = createLocalMediaServices({
     root: options.root,
@@ -341,10 +353,18 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
           pluginBuilder.agentTools(project),
         ])
       ).flat(),
-    plugins: plugins.forSessions,
+    plugins: {
+      ...plugins.forSessions,
+      skills: async (project, runtime) =>
+        (await Promise.all([plugins.forSessions.skills(project), skills.inProject(project, runtime)])).flat(),
+    },
     mcp: pluginMcp.forBuiltInAgent,
     pluginMessages: plugins.forMessages,
-    pluginMentions: plugins.forComposer,
+    pluginMentions: {
+      ...plugins.forComposer,
+      homeSkills: async () =>
+        (await Promise.all([plugins.forComposer.homeSkills(), skills.library.sessionSkills()])).flat(),
+    },
     onTurnEnded: plugins.forEvents.onTurnEnded,
     onMcpToolFailed: plugins.onMcpToolFailed,
     activeToolNames: (mode, session) =>
@@ -483,6 +503,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginPages,
     pageFiles,
     mcp,
+    skills,
     agent,
     agentRuntimes,
     publish,

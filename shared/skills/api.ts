@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import type { LocaleQuery } from '#shared/core/api.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
 import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from './skill-files.ts'
 
@@ -226,7 +227,7 @@ export interface SkillsApi {
     answer: ProjectSkillList
   }
 
-  'GET /skills/market': { query: { locale?: string }; answer: SkillMarketListing }
+  'GET /skills/market': { query: LocaleQuery; answer: SkillMarketListing }
   'GET /skills/market/asset': { query: { path: string }; answer: Bytes }
   'POST /skills/market/install': { body: InstallMarketSkill; answer: SkillInstallation }
   'POST /skills/market/update': { body: UpdateMarketSkill; answer: SkillInstallation }

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { PLUGIN_ARCHIVE_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
+import { SKILL_ARCHIVE_MAX_BYTES } from '#shared/skills/skill-files.ts'
 import type { HttpServer } from './http-server.ts'
 
 const MIB = 1024 * 1024
@@ -22,6 +23,7 @@ export function acceptBodyTypes(server: HttpServer) {
   bytes('image/webp', MAX_PROJECT_COVER_BYTES)
   bytes('application/octet-stream', LIBRARY_UPLOAD_MAX_BYTES)
   bytes('application/gzip', PLUGIN_ARCHIVE_MAX_BYTES)
+  bytes('application/zip', SKILL_ARCHIVE_MAX_BYTES)
   stream('application/vnd.brivalto.attachment', MAX_AGENT_ATTACHMENT_BYTES)
   stream(PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES)
 }

@@ -85,6 +85,8 @@ export function createMarketServices(needs: Needs) {
   }
 
   return {
+    /** Ends with the service's downloads. */
+    request,
     market,
     sources,
     updates,

@@ -1,0 +1,128 @@
+import { mkdir, readdir, realpath, writeFile } from 'node:fs/promises'
+import { basename, isAbsolute, join } from 'node:path'
+import type { SkillInstallSource, SkillSource } from '#shared/skills/api.ts'
+import { SKILL_ARCHIVE_MAX_BYTES, SKILL_ARCHIVE_MAX_ENTRIES } from '#shared/skills/skill-files.ts'
+import { extractArchive, extractTarball } from '../../core/files/archive-extraction/index.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
+import { inTemporaryFolder } from '../../plugins/market/sources/fetched-package.ts'
+import type { GitHubLookups } from '../../plugins/market/sources/github.ts'
+import { SkillLibraryError } from '../library/places.ts'
+import { gitHubTarget } from './github-address.ts'
+
+/** A source of Skills that lies in a folder now. */
+export interface FetchedSkills {
+  root: string
+  /** The folder in `root` to search. */
+  folder: string
+  source: SkillSource
+  /** What was fetched is called this; several Skills of one source are recorded as a collection of this name. */
+  collection: string
+  /** Only of the market: it named the collection, or what each Skill's own source is. */
+  market?: { inCollection: boolean; sources: ReadonlyMap<string, SkillSource> }
+}
+
+/** A release whose archive was checked against its signature. */
+export interface SkillDownload {
+  name: string
+  version: string
+  archive: Buffer
+}
+
+export type GitHubFetches = Pick<GitHubLookups, 'gitHubCommit' | 'downloadGitHub'>
+
+type Work<Result> = (fetched: FetchedSkills) => Promise<Result>
+
+const LIMITS = { maxBytes: SKILL_ARCHIVE_MAX_BYTES, maxEntries: SKILL_ARCHIVE_MAX_ENTRIES }
+const TEMPORARY_PREFIX = 'brivalto-skill-'
+
+/** What is fetched for the work is removed after it. */
+export function withSource<Result>(source: SkillInstallSource, gitHub: GitHubFetches, work: Work<Result>) {
+  return source.type === 'github' ? withGitHub(source.url, gitHub, work) : withFolder(source.path, work)
+}
+
+async function withFolder<Result>(path: string, work: Work<Result>) {
+  if (!isAbsolute(path)) throw new SkillLibraryError('Choose a folder by its full path.')
+  const root = await realpath(path).catch(() => undefined)
+  if (root === undefined || !(await isRealFolder(root)))
+    throw new SkillLibraryError(`There is no folder at ${path}.`)
+  return work({ root, folder: '.', source: { type: 'directory', path: root }, collection: basename(root) })
+}
+
+async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work<Result>) {
+  const target = await gitHubTarget(url, gitHub)
+  const { repository, commit, path } = target
+  return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
+    const archive = join(temporary, 'skills.tgz')
+    await gitHub.downloadGitHub(repository, commit, { file: archive, maxBytes: SKILL_ARCHIVE_MAX_BYTES })
+    const folder = await makeSkillsFolder(temporary)
+    await extractTarball(archive, folder, { ...LIMITS, error: refusal('This repository') })
+    return work({
+      root: await topFolder(folder),
+      folder: path ?? '.',
+      source: { type: 'github', ...target },
+      collection: basename(path ?? repository),
+    })
+  })
+}
+
+/** `fileName` is the name of the ZIP file that the person chose. */
+export function withArchive<Result>(archive: Buffer, fileName: string | undefined, work: Work<Result>) {
+  return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
+    const folder = await makeSkillsFolder(temporary)
+    await unpack(archive, { to: folder, file: join(temporary, 'skills.zip'), name: 'This ZIP' })
+    const name = fileName?.replace(/\.zip$/i, '')
+    return work({
+      root: await topFolder(folder),
+      folder: '.',
+      source: { type: 'archive', ...(name && { name }) },
+      collection: name || 'skills',
+    })
+  })
+}
+
+/** Each archive holds its Skill's folder, so they unpack side by side. */
+export function withDownloads<Result>(
+  downloads: readonly SkillDownload[],
+  collection: string | undefined,
+  work: Work<Result>,
+) {
+  return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
+    const folder = await makeSkillsFolder(temporary)
+    for (const [position, { name, archive }] of downloads.entries())
+      await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`), name })
+    const sources = new Map(
+      downloads.map(({ name, version }) => [name, { type: 'market' as const, version }] as const),
+    )
+    const [first] = downloads
+    return work({
+      root: folder,
+      folder: '.',
+      source: { type: 'market', version: first!.version },
+      collection: collection ?? first!.name,
+      market: { inCollection: collection !== undefined, sources },
+    })
+  })
+}
+
+async function makeSkillsFolder(temporary: string) {
+  const folder = join(temporary, 'skills')
+  await mkdir(folder)
+  return folder
+}
+
+async function unpack(archive: Buffer, { to, file, name }: { to: string; file: string; name: string }) {
+  await writeFile(file, archive, { flag: 'wx' })
+  // The macOS Finder adds a folder of its own, which would hide that the others have one top folder.
+  const include = (path: string) => !path.split('/').includes('__MACOSX')
+  await extractArchive(file, to, { ...LIMITS, include, error: refusal(name) })
+}
+
+function refusal(name: string) {
+  return (reason: string) => new SkillLibraryError(`${name} can't be unpacked (${reason}).`)
+}
+
+/** The one folder that GitHub, and many ZIP files, wrap everything in. */
+async function topFolder(folder: string) {
+  const [only, another] = await readdir(folder, { withFileTypes: true })
+  return only?.isDirectory() && !another ? join(folder, only.name) : folder
+}
