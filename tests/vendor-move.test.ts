@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { MODEL3D_RETIRED_PROVIDER } from '#shared/media/media-migration-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { packRelease } from '../daemon/plugins/market/plugin-pack/index.ts'
 import type { ToolRequest } from '../daemon/tools/runner/tool-request.ts'
@@ -121,6 +122,13 @@ test(
       .toMatchObject([
         { status: 'succeeded', model: { provider: 'plugin.brivalto.seedance.ark', id: PICTURE_MODEL } },
       ])
+    const speech = { provider: 'elevenlabs', id: 'eleven_v4' }
+    await second.call('PUT /audio-models/speech/default', { body: speech })
+    expect((await second.call('GET /audio-models/catalog')).defaultModels).toEqual({
+      speech: { ...speech, provider: 'plugin.brivalto.elevenlabs.elevenlabs' },
+    })
+    const refused = await second.request('/settings/models/providers/meshy')
+    expect([refused.status, await refused.json()]).toEqual([409, { error: MODEL3D_RETIRED_PROVIDER }])
     for (const [name, content] of Object.entries(KEY_FILES))
       expect(JSON.parse(await readFile(join(dataDirectory!, name), 'utf8'))).toEqual(content)
   },

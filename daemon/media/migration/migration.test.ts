@@ -11,6 +11,7 @@ import {
 } from '../../../tests/support/vendor-plugins.ts'
 import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { vendorPluginStores } from '../../plugins/vendors/stores.ts'
+import type { PluginStores } from './settings-plan.ts'
 import { migrateMediaSettingsAtStartup } from './startup.ts'
 
 const KEY_FILES = {
@@ -22,6 +23,8 @@ const KEY_FILES = {
   'tripo.json': { version: 1, apiKey: 'key-tripo' },
   'hyper3d.json': { version: 1, apiKey: 'key-hyper' },
 }
+type Check = PluginStores['check']
+
 const ADAPTER = 'packages/brivalto/minimax/1.0.0/adapter.js'
 const VENDORS = ['minimax', 'seedance', 'elevenlabs', 'doubao', 'meshy', 'tripo', 'hyper3d']
 
@@ -43,10 +46,20 @@ async function setUp(files: Record<string, unknown> = KEY_FILES, vendor = '') {
   for (const [name, content] of Object.entries(files)) await write(name, content)
 
   const warn = vi.fn()
-  const start = async ({ safeMode = false, reviewedReleases = plugins } = {}) => {
+  const start = async ({
+    safeMode = false,
+    reviewedReleases = plugins,
+    check = (own: Check): Check => own,
+  } = {}) => {
     const keyProtection = new KeyProtection(dataDirectory)
     const stores = vendorPluginStores({ dataDirectory, keyProtection, reviewedReleases })
-    const needs = { dataDirectory, keyProtection, plugins: stores, safeMode, warn }
+    const needs = {
+      dataDirectory,
+      keyProtection,
+      plugins: { ...stores, check: check(stores.check) },
+      safeMode,
+      warn,
+    }
     const results = await migrateMediaSettingsAtStartup(needs)
     return Object.fromEntries(
       results.map(({ id, status, reasons }) => [id, reasons ? `${status}: ${reasons.join()}` : status]),
@@ -289,6 +302,21 @@ test('a damaged journal or receipt is left as it is, and the service starts', as
   expect(await other.start()).toEqual(all('deferred: interrupted-move'))
   expect(await other.read('.tripo-settings-transaction.json')).toBe('{"version":1}')
   expect([warn, other.warn].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+})
+
+test.each(['minimax', 'tripo'])('%s: a plugin that changes during the move gets nothing', async (vendor) => {
+  const { dataDirectory, start, contents, warn } = await setUp(KEY_FILES, vendor)
+  await new KeyProtection(dataDirectory).protect('') // makes the key file
+  let checks = 0
+  const check =
+    (own: Check): Check =>
+    async (id) =>
+      id.endsWith(vendor) && ++checks > 1 ? { issue: 'gone' } : own(id)
+  const before = await contents()
+  expect(await start({ check })).toMatchObject({ [vendor]: 'failed' })
+  expect(await contents()).toEqual(before)
+  expect(String(warn.mock.lastCall![1])).toMatch('settings migration failed; original settings restored')
+  expect(await start()).toMatchObject({ [vendor]: 'migrated' })
 })
 
 async function edit(path: string, from: string, to: string) {

@@ -120,12 +120,18 @@ async function planOnCopy(copy: string, move: Move): Promise<SettingsPlan> {
   if (blockers.length > 0) return blocked([...new Set(blockers)])
 
   const isCopied = shown.source.configured && !shown.target.configured
-  if (models.added.length > 0 || isCopied)
-    await choices.update(target, '3d', (old) => ({
+  if (models.added.length > 0 || isCopied) {
+    const updated = choices.update(target, '3d', (old) => ({
       ...old,
       hidden: isCopied ? shown.source.hidden : old.hidden,
       definitions: [...(old.definitions ?? []), ...models.added],
     }))
+    const isAccepted = await updated.then(
+      () => true,
+      () => false, // such as too many models
+    )
+    if (!isAccepted) return blocked(['proposal-validation-failed'])
+  }
   const references = referencesOf(move, preferences, [...models.served.values()])
   const stored = before.get(referenceFile(provider))
   const problem = referenceProblem(provider, references, stored)

@@ -48,97 +48,109 @@ export function vendorMoves(needs: MoveNeeds): VendorMove[] {
 }
 
 function mediaMove(id: MediaVendorId, needs: MoveNeeds): VendorMove {
-  const { label, plugin, keyFiles } = MEDIA_VENDORS[id]
+  const { label, keyFiles } = MEDIA_VENDORS[id]
   const files = [...keyFiles, PLUGIN_CONFIGURATION, MODEL_PREFERENCES]
-  const group: SettingsGroup = { vendor: id, label, files, sources: keyFiles }
+  const group = { vendor: id, label, files, sources: keyFiles }
   const transaction = createSettingsTransaction(needs.directory, group)
-  const plan = (before: Snapshot) => planMediaMove(id, before, needs)
-
   return {
     id,
     transaction,
-    async move(safeMode) {
-      if (!(await hasAny(needs.directory, keyFiles))) return { status: 'unchanged' }
-      const before = await snapshotFiles(needs.directory, files).catch(() => undefined)
-      if (!before) return deferred('settings-files-unreadable')
-      const { blockers, hasKey, changes } = await plan(before)
-      if (blockers.length > 0) return deferred(...blockers)
-      if (!hasKey) return { status: 'unchanged' }
-      const issue = safeMode ? 'plugin-safe-mode' : (await needs.plugins.check(plugin)).issue
-      if (issue) return deferred(issue)
-
-      await transaction.prepare(before, await changes())
-      return finish(
-        transaction,
-        `${label} settings migration failed; original settings restored`,
-        async () => {
-          const isAllowed = !(await needs.plugins.check(plugin)).issue
-          return isAllowed && isSettled(await plan(await snapshotFiles(needs.directory, files)))
-        },
-      )
-    },
+    move: (safeMode) => migrateMediaSettings(id, { needs, group, transaction, safeMode }),
   }
 }
 
 function model3DMove(id: Native3DProvider, needs: MoveNeeds): VendorMove {
-  const { directory, plugins } = needs
   const keyFile = `${id}.json`
   const files = [keyFile, PLUGIN_CONFIGURATION, MODEL_PREFERENCES, MODEL_CHOICES, referenceFile(id)]
-  const transaction = createSettingsTransaction(directory, {
-    vendor: id,
-    label: id,
-    files,
-    sources: [keyFile],
-  })
-
+  const group = { vendor: id, label: id, files, sources: [keyFile] }
+  const transaction = createSettingsTransaction(needs.directory, group)
   return {
     id,
     transaction,
-    async move(safeMode) {
-      if (safeMode) return deferred('plugin-safe-mode')
-      const checked = await plugins.check(model3DPlugin(id))
-      if (checked.issue === 'plugin-not-installed' && !(await hasAny(directory, [keyFile])))
-        return { status: 'unchanged' }
-      if (!checked.manifest) return deferred(checked.issue)
-      const provider = checked.manifest.contributes?.providers?.find((each) => each.id === id)
-      const media = provider?.media?.['3d']
-      if (!media?.editableModels) return deferred('plugin-models-unavailable')
-
-      const plugin = { media, release: checked.release }
-      const before = await snapshotFiles(directory, files).catch(() => undefined)
-      if (!before) return deferred('settings-files-unreadable')
-      const { blockers, hasKey, changes } = await planModel3DMove(id, before, plugin, needs)
-      if (blockers.length > 0) return deferred(...blockers)
-      if (!hasKey) return { status: 'unchanged' }
-
-      await transaction.prepare(before, await changes())
-      return finish(transaction, '3D settings migration failed; original settings restored', async () => {
-        const isAllowed = !(await plugins.check(model3DPlugin(id))).issue
-        return (
-          isAllowed &&
-          isSettled(await planModel3DMove(id, await snapshotFiles(directory, files), plugin, needs))
-        )
-      })
-    },
+    move: (safeMode) => migrateModel3DSettings(id, { needs, group, transaction, safeMode }),
     committed3D: async () => committedMigration(await transaction.committedFile(referenceFile(id)), id),
   }
 }
 
-/** Applies a prepared move. Anything that fails, `isDone` included, puts every file back as it was. */
-async function finish(
-  transaction: SettingsTransaction,
-  failure: string,
-  isDone: () => Promise<boolean>,
-): Promise<MoveResult> {
+interface Move {
+  needs: MoveNeeds
+  group: SettingsGroup
+  transaction: SettingsTransaction
+  safeMode: boolean
+}
+
+async function migrateMediaSettings(id: MediaVendorId, move: Move): Promise<MoveResult> {
+  const { needs, group, safeMode } = move
+  const { directory, plugins } = needs
+  const { plugin } = MEDIA_VENDORS[id]
+  if (!(await hasKeyFile(directory, group))) return { status: 'unchanged' }
+  const before = await snapshotFiles(directory, group.files).catch(() => undefined)
+  if (!before) return deferred('settings-files-unreadable')
+  const plan = await planMediaMove(id, before, needs)
+  if (plan.blockers.length > 0) return deferred(...plan.blockers)
+  if (!plan.hasKey) return { status: 'unchanged' }
+  const issue = safeMode ? 'plugin-safe-mode' : (await plugins.check(plugin)).issue
+  if (issue) return deferred(issue)
+
+  await apply(move, before, plan, {
+    planAgain: (changed) => planMediaMove(id, changed, needs),
+    plugin,
+    failure: `${group.label} settings migration failed; original settings restored`,
+  })
+  return { status: 'migrated' }
+}
+
+async function migrateModel3DSettings(id: Native3DProvider, move: Move): Promise<MoveResult> {
+  const { needs, group, safeMode } = move
+  const { directory, plugins } = needs
+  if (safeMode) return deferred('plugin-safe-mode')
+  const checked = await plugins.check(model3DPlugin(id))
+  if (checked.issue === 'plugin-not-installed' && !(await hasKeyFile(directory, group)))
+    return { status: 'unchanged' }
+  if (!checked.manifest) return deferred(checked.issue)
+  const provider = checked.manifest.contributes?.providers?.find((each) => each.id === id)
+  const media = provider?.media?.['3d']
+  if (!media?.editableModels) return deferred('plugin-models-unavailable')
+
+  const reviewed = { media, release: checked.release }
+  const before = await snapshotFiles(directory, group.files).catch(() => undefined)
+  if (!before) return deferred('settings-files-unreadable')
+  const plan = await planModel3DMove(id, before, reviewed, needs)
+  if (plan.blockers.length > 0) return deferred(...plan.blockers)
+  if (!plan.hasKey) return { status: 'unchanged' }
+
+  await apply(move, before, plan, {
+    planAgain: (changed) => planModel3DMove(id, changed, reviewed, needs),
+    plugin: model3DPlugin(id),
+    failure: '3D settings migration failed; original settings restored',
+  })
+  return { status: 'migrated' }
+}
+
+interface Check {
+  planAgain: (changed: Snapshot) => Promise<SettingsPlan>
+  plugin: string
+  failure: string
+}
+
+/** Changes the files. When the outcome isn't what was planned, or anything fails, every file is put back as it was. */
+async function apply(
+  { needs, group, transaction }: Move,
+  before: Snapshot,
+  plan: SettingsPlan,
+  { planAgain, plugin, failure }: Check,
+) {
+  await transaction.prepare(before, await plan.changes())
   try {
     await transaction.resume()
-    if (!(await isDone())) throw new Error('The moved settings are not what was planned')
+    const isDone = await isSettled(await planAgain(await snapshotFiles(needs.directory, group.files)))
+    if (!isDone || (await needs.plugins.check(plugin)).issue)
+      throw new Error(`${group.label} migration validation failed`)
     await transaction.commit()
   } catch (cause) {
     await transaction.recover()
     throw new Error(failure, { cause })
   }
-  return { status: 'migrated' }
 }
 
 /** Planned again on the changed files, a move has nothing left to do. */
@@ -146,8 +158,8 @@ async function isSettled({ blockers, changes }: SettingsPlan) {
   return blockers.length === 0 && (await changes()).size === 0
 }
 
-async function hasAny(directory: string, files: readonly string[]) {
-  const found = await Promise.all(files.map((file) => entryStatus(join(directory, file))))
+async function hasKeyFile(directory: string, { sources }: SettingsGroup) {
+  const found = await Promise.all(sources.map((file) => entryStatus(join(directory, file))))
   return found.some(Boolean)
 }
 
