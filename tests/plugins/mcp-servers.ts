@@ -56,7 +56,12 @@ export function mcpPlugin(): TestPlugin {
         hooks: ['tool.beforeCall'],
         mcpServers: [
           { id: 'everything', title: 'Everything', args: [EVERYTHING_SERVER], ...common },
-          { id: 'leaky', title: 'Leaky', args: ['-e', 'console.error(process.env.KEY)'], ...common },
+          {
+            id: 'leaky',
+            title: 'Leaky',
+            args: ['-e', 'console.error(process.env.KEY, process.env.KEY)'],
+            ...common,
+          },
         ],
       },
     },

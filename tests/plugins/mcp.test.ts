@@ -86,11 +86,11 @@ test('the settings test connects, and a server that repeats its secret gets it i
     })
 
   expect(await testServer('everything')).toMatchObject({ status: 'failed', missingSettings: ['Key'] })
-  await setKey('hunter-two')
+  await setKey('hunter-two'.repeat(300)) // printed twice, it is longer than the message may be
   expect(await testServer('leaky')).toEqual({
     status: 'failed',
     toolCount: 0,
-    message: expect.stringMatching(/^Failed to connect to "Leaky".*\[redacted\]/),
+    message: expect.stringMatching(/^Failed to connect to "Leaky".*\(\[redacted\] \[redacted\]\)/),
   })
   expect(await testServer('everything')).toMatchObject({ status: 'connected', toolCount: 2 })
   const unknown = await service.request('/plugin-store/acme/kit/mcp-servers/other/test', { method: 'POST' })

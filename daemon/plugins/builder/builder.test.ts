@@ -132,7 +132,11 @@ test('saved secrets go only to what the person installed', async () => {
   expect(await test()).toEqual({ status: 'failed', toolCount: 0, message: NOT_YET })
   await install(id)
   await plugins.configure('personal/kit', { key: 'hunter22' })
-  probe.mockResolvedValue({ status: 'connected', toolCount: 1, message: 'Hello hunter22' })
+  probe.mockImplementation(async ({ redact }) => ({
+    status: 'connected',
+    toolCount: 1,
+    message: redact('Hello hunter22'),
+  }))
   expect(await test()).toEqual({ status: 'connected', toolCount: 1, message: 'Hello [redacted]' })
   probe.mockRejectedValueOnce(new Error('No hunter22'))
   await expect(test()).rejects.toThrow('No [redacted]')

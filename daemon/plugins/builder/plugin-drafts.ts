@@ -241,18 +241,18 @@ export class PluginDrafts {
   ): Promise<PluginMcpTestResult> {
     const redact = (text: string) =>
       secrets.reduce((clean, secret) => (secret ? clean.replaceAll(secret, '[redacted]') : clean), text)
-    const result = await this.#needs.mcp
+    return this.#needs.mcp
       .probe({
         key: `draft:${id}:${server}`,
         name: `draft-${id}-${server}`,
         definition,
         agentDir: this.#needs.agentDirectory,
         action: 'test',
+        redact,
       })
       .catch((error: unknown) => {
         throw new Error(redact(errorMessage(error))) // no `cause`: it holds the secrets
       })
-    return result.message === undefined ? result : { ...result, message: redact(result.message) }
   }
 
   /**

@@ -80,13 +80,14 @@ export function createPluginMcpServices(needs: Needs) {
             serverId: params.server,
             locale: interfaceLocale(query.locale),
           }
-          return testMcpServer(plugins, target, (name, definition) =>
+          return testMcpServer(plugins, target, (name, definition, redact) =>
             host.probe({
               key: `plugin-test:${name}`,
               name,
               definition,
               agentDir: agentDirectory,
               action: 'test',
+              redact,
             }),
           ).catch(alwaysRefusedAs(409))
         },

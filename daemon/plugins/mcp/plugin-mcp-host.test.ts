@@ -38,7 +38,7 @@ async function startHost() {
     host,
     agentDir,
     probe: (definition: McpServer, action: McpProbe['action'] = 'test', input?: string) =>
-      host.probe({ key: 'kit', name: 'kit', definition, agentDir, action, input }),
+      host.probe({ key: 'kit', name: 'kit', definition, agentDir, action, input, redact: (text) => text }),
     open: async (kit: McpServer, gates?: McpGates) => {
       const { tool, close } = await host.tool({ mcpServers: { kit } }, agentDir, gates)
       async function call(input: object, signal?: AbortSignal) {

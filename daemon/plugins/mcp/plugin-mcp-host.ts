@@ -91,7 +91,7 @@ export class PluginMcpHost {
     return { tool: { ...tool, execute }, close }
   }
 
-  /** Tests one server, or takes a step of its sign-in. The result and a failure may repeat secrets: redact them. */
+  /** Tests one server, or takes a step of its sign-in. A failure may repeat secrets: redact it. */
   async probe(probe: McpProbe): Promise<PluginMcpTestResult> {
     this.#assertOpen()
     return this.#probes.run(probe)

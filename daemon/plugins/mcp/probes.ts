@@ -22,7 +22,7 @@ export interface McpProbe {
   /** What the person pasted to complete a sign-in. */
   input?: string
   /** Hides secrets in the message. It runs before a long one is cut, which could leave a part of a secret. */
-  redact?: (message: string) => string
+  redact: (message: string) => string
 }
 
 interface Runtime extends ProxySession {
@@ -114,7 +114,7 @@ async function ask(
   return {
     status: isConnected ? 'connected' : needsSignIn ? 'needs-auth' : 'failed',
     toolCount: server?.toolCount ?? 0,
-    message: textStart(redact ? redact(text) : text, MAX_MESSAGE),
+    message: textStart(redact(text), MAX_MESSAGE),
   }
 }
 

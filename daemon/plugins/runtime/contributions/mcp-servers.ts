@@ -75,7 +75,11 @@ export function mcpServerViews(
 export async function testMcpServer(
   services: PluginServices,
   { id, serverId, locale }: { id: string; serverId: string; locale: InterfaceLocale },
-  probe: (name: string, definition: McpServerDefinition) => Promise<PluginMcpTestResult>,
+  probe: (
+    name: string,
+    definition: McpServerDefinition,
+    redact: (message: string) => string,
+  ) => Promise<PluginMcpTestResult>,
 ): Promise<PluginMcpTestResult> {
   if (services.safeMode) throw new Error(SAFE_MODE)
   const entry = await services.settingsPlugin(id)
@@ -99,10 +103,9 @@ export async function testMcpServer(
       message.replaceAll(`${name}_`, '').replace(new RegExp(`"${name}"|${name}`, 'g'), () => shown),
     )
 
-  const result = await probe(name, definition).catch((error: unknown) => {
+  return probe(name, definition, clean).catch((error: unknown) => {
     throw new Error(clean(errorMessage(error))) // no `cause`: it holds the secrets
   })
-  return result.message ? { ...result, message: clean(result.message) } : result
 }
 
 /**
