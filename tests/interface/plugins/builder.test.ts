@@ -90,6 +90,10 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   await run.getByText('Undone', { exact: true }).waitFor()
   expect(existsSync(painted)).toBe(false)
   await page.keyboard.press('Escape')
+  await button(page, 'Changes by plugins').click()
+  await page.getByRole('dialog', { name: 'Paint' }).getByText('Try paint').waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+  await page.keyboard.press('Escape')
 
   await button(page, 'Install').click()
   await button(page, 'Installed').waitFor()

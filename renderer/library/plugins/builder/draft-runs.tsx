@@ -2,12 +2,15 @@ import { useState } from 'react'
 import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
 import type { DraftNative, DraftPluginSummary, PluginDraftView } from '#shared/plugins/builder/draft.ts'
 import { t } from '../../../i18n/translate.ts'
-import { CommandIcon, ToolboxIcon, ZapIcon } from '../../../ui/icons/icon-set.tsx'
+import { PluginChangesList } from '../../../project/plugins/commands/plugin-changes-list.tsx'
+import { CommandIcon, HistoryIcon, ToolboxIcon, ZapIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
+import { Sheet } from '../../../ui/overlays/dialog.tsx'
 import { NativeAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { PluginSection } from '../catalog/page-parts.tsx'
 import { DraftRunDialog } from './draft-run-dialog.tsx'
+import '../../../project/plugins/commands/texts.ts'
 import './texts.ts'
 import type { Builder } from './use-builder.ts'
 
@@ -32,6 +35,7 @@ interface DraftCodeRunsProps {
 /** Asks whether the draft's code may run, and then runs any part of it. */
 export function DraftCodeRuns({ builder, draft, plugin: { asks, native } }: DraftCodeRunsProps) {
   const [chosen, setChosen] = useState<RunChoice>()
+  const [showsChanges, setShowsChanges] = useState(false)
   if (!draft.runAllowed) {
     return (
       <PluginSection title={t('pluginBuilder.tryCode')}>
@@ -40,7 +44,7 @@ export function DraftCodeRuns({ builder, draft, plugin: { asks, native } }: Draf
         <NativeAccessWarning asks={asks} />
         <Button
           size="sm"
-          className="draft-allow"
+          className="draft-section-action"
           icon={builder.running === 'allow-run' && <Spinner size={14} />}
           disabled={builder.blocked}
           onClick={() => builder.allowRun(native.key)}
@@ -76,6 +80,24 @@ export function DraftCodeRuns({ builder, draft, plugin: { asks, native } }: Draf
           )
         })}
       </ul>
+      <Button
+        size="sm"
+        variant="ghost"
+        className="draft-section-action"
+        icon={<HistoryIcon size="sm" />}
+        onClick={() => setShowsChanges(true)}
+      >
+        {t('pluginChanges.history')}
+      </Button>
+      {showsChanges && (
+        <Sheet open title={builder.title} onClose={() => setShowsChanges(false)}>
+          <PluginChangesList
+            projectId={builder.projectId!}
+            busy={builder.agentBusy}
+            onUndone={() => void builder.reload()}
+          />
+        </Sheet>
+      )}
       {chosen && <DraftRunDialog builder={builder} choice={chosen} onClose={() => setChosen(undefined)} />}
     </PluginSection>
   )

@@ -212,7 +212,8 @@ function UpdateResultAlert({ updated, review, failed, onClose }: UpdateResult & 
 }
 
 function NothingListed({ installed }: { installed: Installed }) {
-  const { groups, tab, query, goToDiscover } = installed
+  const { groups, tab, query, goToDiscover, workspaces } = installed
+  if (tab === 'mine' && !workspaces.data && !workspaces.error) return null // drafts may still come
   if (tab === 'mine' ? query : groups.length > 0) return <EmptyState fill title={t('plugins.noMatch')} />
   if (tab === 'mine') {
     return (

@@ -1,3 +1,4 @@
+import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import type { ListedPluginChange } from '#shared/plugins/pages/files-api.ts'
 import { listPluginChanges, undoPluginChange } from '../../../client/requests/plugin-pages.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -61,12 +62,13 @@ interface ChangeRowProps {
 function ChangeRow({ change, disabled, onUndo }: ChangeRowProps) {
   const { title, plugin, at, changed, failed, unrecorded, late, cleared, undone } = change
   const time = new Date(at).toLocaleString(currentLanguage, { dateStyle: 'medium', timeStyle: 'short' })
+  const author = draftSetupId(plugin) === undefined ? [plugin] : [] // a workspace has one draft, without a name yet
   const files = unrecorded ? [] : [t('pluginChanges.files', { count: changed.length })]
   return (
     <div className="project-plugin">
       <div className="project-plugin-text">
         <strong>{title}</strong>
-        <small>{[plugin, time, ...files].join(' · ')}</small>
+        <small>{[...author, time, ...files].join(' · ')}</small>
         {failed && <small>{t('pluginChanges.failed', { error: failed })}</small>}
         {unrecorded && <small>{t('pluginChanges.unrecorded')}</small>}
         {late && <small>{t('pluginChanges.late')}</small>}
