@@ -2,7 +2,6 @@ import { Suspense, useEffect, type ReactNode } from 'react'
 import { rememberLastProject } from '../client/general-preferences.ts'
 import { MODELS_CHANGED_EVENT } from '../client/models-changed.ts'
 import { useReadyGeneration } from '../client/use-runtime-state.ts'
-import { t } from '../i18n/translate.ts'
 import type { AppNavigation } from '../navigation/app-navigation.ts'
 import {
   communityGameRoute,
@@ -30,7 +29,6 @@ import { NewGameHost } from '../start/new-game/new-game-host.tsx'
 import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
 import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
 import { followPluginThemes } from '../ui/appearance/color-theme.ts'
-import { EmptyState } from '../ui/kit/messages.tsx'
 import { pages } from './pages.ts'
 import './boot.css'
 import './texts.ts'
@@ -110,7 +108,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
   } = pages
   const openGame = (gameId: string, state?: HistoryState) => navigate(communityGameRoute(gameId), { state })
   const frame = (page: PageName) => <PageFrame activePage={page} onNavigate={onNavigate} />
-  const missing = (page: PageName) => <MissingPage activePage={page} onNavigate={onNavigate} />
 
   switch (route.page) {
     case 'home':
@@ -124,7 +121,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'project': {
-      if (!ProjectShell) return missing('projects')
       const { projectId, conversationId, view } = route
       return (
         <Suspense fallback={<RouteLoading />}>
@@ -145,7 +141,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
     }
 
     case 'projects':
-      if (!ProjectsPage) return missing('projects')
       return (
         <Suspense fallback={frame('projects')}>
           <ProjectsPage
@@ -192,7 +187,6 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
       )
 
     case 'skills':
-      if (!SkillsPage) return missing('skills')
       return (
         <SidebarPage activePage="skills" onNavigate={onNavigate}>
           <Suspense>
@@ -280,18 +274,5 @@ export function RouteLoading({ label, children }: { label?: string; children?: R
       <WindowDragRegion />
       {children}
     </main>
-  )
-}
-
-interface MissingPageProps {
-  activePage: PageName
-  onNavigate: (page: PageName) => void
-}
-
-function MissingPage({ activePage, onNavigate }: MissingPageProps) {
-  return (
-    <SidebarPage activePage={activePage} onNavigate={onNavigate}>
-      <EmptyState fill title={t('boot.missingPage')} description={t('boot.missingPageHint')} />
-    </SidebarPage>
   )
 }

@@ -1,21 +1,17 @@
 import { useAppNavigation } from '../navigation/app-navigation.ts'
-import { MissingPagesContext } from '../navigation/missing-pages.ts'
 import { CommandMenu } from '../shell/command-menu/command-menu.tsx'
 import { AgentNoticeProvider } from '../widgets/attention/attention-provider.tsx'
 import { GameRecordingToasts } from '../widgets/recording/game-recording-controls.tsx'
 import { AppRoutes } from './app-routes.tsx'
-import { missingPages } from './pages.ts'
 
 /** The pages, and the providers and overlays that they share. */
 export function App() {
   const navigation = useAppNavigation()
   return (
     <AgentNoticeProvider>
-      <MissingPagesContext value={missingPages}>
-        <AppRoutes navigation={navigation} />
-        <CommandMenu navigate={navigation.navigate} />
-        <GameRecordingToasts />
-      </MissingPagesContext>
+      <AppRoutes navigation={navigation} />
+      <CommandMenu navigate={navigation.navigate} />
+      <GameRecordingToasts />
     </AgentNoticeProvider>
   )
 }

@@ -1,5 +1,4 @@
 import { lazy, type ComponentType } from 'react'
-import type { PageName } from '../navigation/hash-routes.ts'
 import type {
   CommunityProfilePageProps,
   GamePlayerProps,
@@ -15,11 +14,11 @@ import type {
 import type { HomeComposerBoxProps } from '../widgets/composer/home/first-message.ts'
 
 interface Pages {
-  ProjectShell?: ComponentType<ProjectShellProps>
-  ProjectsPage?: ComponentType<ProjectsPageProps>
+  ProjectShell: ComponentType<ProjectShellProps>
+  ProjectsPage: ComponentType<ProjectsPageProps>
   PluginBuilder: ComponentType<PluginBuilderProps>
   PluginsSettings: ComponentType<PluginsSettingsProps>
-  SkillsPage?: ComponentType<SkillsPageProps>
+  SkillsPage: ComponentType<SkillsPageProps>
   SettingsPage: ComponentType<SettingsPageProps>
   GamesPage: ComponentType<GamesPageProps>
   CommunityProfilePage: ComponentType<CommunityProfilePageProps>
@@ -27,10 +26,10 @@ interface Pages {
   /** The last section of Home. */
   HomeCommunity: ComponentType<HomeCommunityProps>
   /** The prompt box of the new-game dialog. */
-  HomeComposerBox?: ComponentType<HomeComposerBoxProps>
+  HomeComposerBox: ComponentType<HomeComposerBoxProps>
 }
 
-/** The pages that load lazily. One that isn't built yet is absent. */
+/** The pages that load lazily. */
 export const pages: Pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
@@ -38,6 +37,7 @@ export const pages: Pages = {
     async () => (await import('../library/plugins/builder/builder-page.tsx')).PluginBuilder,
   ),
   PluginsSettings: page(async () => (await import('../library/plugins/plugins-page.tsx')).PluginsSettings),
+  SkillsPage: page(async () => (await import('../library/skills/skills-page.tsx')).SkillsPage),
   SettingsPage: page(async () => (await import('../settings/settings-page.tsx')).SettingsPage),
   GamesPage: page(async () => (await import('../library/community/games-page.tsx')).GamesPage),
   CommunityProfilePage: page(
@@ -49,10 +49,6 @@ export const pages: Pages = {
     async () => (await import('../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
   ),
 }
-
-export const missingPages = ([['skills', pages.SkillsPage]] satisfies [PageName, unknown][]).flatMap(
-  ([name, built]) => (built ? [] : [name]),
-)
 
 /** A page in a module of its own. */
 export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {

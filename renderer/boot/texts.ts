@@ -10,8 +10,4 @@ addTexts({
     restartSafe: ['Restart without plugins', '不加载插件重启'],
   },
   errorBoundary: { label: { application: ['Brivalto', 'Brivalto'] } },
-  boot: {
-    missingPage: ['This page is still being built', '此页面仍在开发中'],
-    missingPageHint: ['It comes with a later version.', '它将随后续版本推出。'],
-  },
 })

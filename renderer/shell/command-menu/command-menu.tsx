@@ -4,18 +4,19 @@ import { listProjects } from '../../client/requests/projects.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import type { Navigate } from '../../navigation/app-navigation.ts'
-import {
-  pageRoute,
-  parseHashRoute,
-  projectRoute,
-  settingsRoute,
-  type PageName,
-} from '../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../navigation/missing-pages.ts'
+import { pageRoute, parseHashRoute, projectRoute, settingsRoute } from '../../navigation/hash-routes.ts'
 import { runAfterPendingSave } from '../../navigation/pending-save.ts'
 import '../../navigation/texts.ts'
 import { saveAppearance } from '../../ui/appearance/appearance.ts'
-import { FolderIcon, HomeIcon, PaletteIcon, PlugIcon, PlusIcon, UsersIcon } from '../../ui/icons/icon-set.tsx'
+import {
+  FolderIcon,
+  HomeIcon,
+  PaletteIcon,
+  PlugIcon,
+  PlusIcon,
+  SkillIcon,
+  UsersIcon,
+} from '../../ui/icons/icon-set.tsx'
 import { CommandList, type CommandItem } from '../../ui/overlays/command-list.tsx'
 import { ProjectTypeIcon } from '../../widgets/project-list/project-type-marks.tsx'
 import { openNewGame, projectTypeLabel } from '../../widgets/project-list/project-types.ts'
@@ -32,6 +33,7 @@ export const PALETTE_PAGES = [
   { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },
   { page: 'community', label: 'sidebar.community', icon: UsersIcon },
   { page: 'plugins', label: 'sidebar.plugins', icon: PlugIcon },
+  { page: 'skills', label: 'sidebar.skills', icon: SkillIcon },
 ] as const
 
 export function openCommandMenu() {
@@ -103,7 +105,6 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
     useRead(['palette-projects'], () => listProjects()).data ?? SidebarProjectsStore.getState().projects
   useSyncExternalStore(onProvidersChanged, providersVersion)
   const close = useEffectEvent(onClose)
-  const isOffered = useIsPageOffered()
 
   useEffect(() => {
     const closeThis = () => close()
@@ -113,22 +114,14 @@ function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) 
     }
   }, [])
   return (
-    <CommandList
-      open
-      onClose={onClose}
-      commands={[...providedCommands(), ...ownCommands(projects, goTo, isOffered)]}
-    />
+    <CommandList open onClose={onClose} commands={[...providedCommands(), ...ownCommands(projects, goTo)]} />
   )
 }
 
-function ownCommands(
-  projects: readonly ProjectRecord[],
-  goTo: (hash: string) => void,
-  isOffered: (page: PageName) => boolean,
-): CommandItem[] {
+function ownCommands(projects: readonly ProjectRecord[], goTo: (hash: string) => void): CommandItem[] {
   const settings = SETTINGS_NAV_GROUPS.flatMap(({ items }) => items)
   return [
-    ...PALETTE_PAGES.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => ({
+    ...PALETTE_PAGES.map(({ page, label, icon: PageIcon }) => ({
       id: `page-${page}`,
       group: t('commandMenu.goTo'),
       label: t(label),

@@ -1,13 +1,13 @@
 import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../navigation/missing-pages.ts'
 import {
   FolderIcon,
   HomeIcon,
   PlugIcon,
   SearchIcon,
   SidebarIcon,
+  SkillIcon,
   UsersIcon,
 } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -29,6 +29,7 @@ export const SIDEBAR_NAV_ITEMS = [
   { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },
   { page: 'community', label: 'sidebar.community', icon: UsersIcon },
   { page: 'plugins', label: 'sidebar.plugins', icon: PlugIcon },
+  { page: 'skills', label: 'sidebar.skills', icon: SkillIcon },
 ] as const
 
 interface AppSidebarProps {
@@ -39,7 +40,6 @@ interface AppSidebarProps {
 export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   const { collapsed, narrow } = useSidebarLayout()
   const isMac = hasInsetWindowButtons()
-  const isOffered = useIsPageOffered()
   const nav = useKeptFocus()
   return (
     <nav ref={nav} className="sidebar" aria-label={t('sidebar.mainNavigation')}>
@@ -80,7 +80,7 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
         </div>
       )}
       <div className="sidebar-group">
-        {SIDEBAR_NAV_ITEMS.filter(({ page }) => isOffered(page)).map(({ page, label, icon: PageIcon }) => (
+        {SIDEBAR_NAV_ITEMS.map(({ page, label, icon: PageIcon }) => (
           <SidebarItem
             key={page}
             compact={collapsed}

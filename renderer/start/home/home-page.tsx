@@ -1,7 +1,6 @@
 import { Suspense, type ComponentType } from 'react'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../navigation/missing-pages.ts'
 import type { HomeCommunityProps } from '../../navigation/page-props.ts'
 import { PageFrame, WindowDragRegion } from '../../shell/frame/page-frame.tsx'
 import { useProjectList } from '../../shell/sidebar/use-project-list.ts'
@@ -126,18 +125,15 @@ export function HomePage({ HomeCommunity, onNavigate, onOpenProject, onOpenGame 
 
 function NewGameActions() {
   const shortcut = /mac/i.test(navigator.platform) ? '⌘N' : 'Ctrl N'
-  const isOffered = useIsPageOffered()
   return (
     <>
-      {isOffered('plugins') && (
-        <IconButton
-          size="sm"
-          label={t('projectTypeChoice.more')}
-          title={t('projectTypeChoice.pluginsAddTypes')}
-        >
-          <InfoIcon />
-        </IconButton>
-      )}
+      <IconButton
+        size="sm"
+        label={t('projectTypeChoice.more')}
+        title={t('projectTypeChoice.pluginsAddTypes')}
+      >
+        <InfoIcon />
+      </IconButton>
       <IconButton
         size="sm"
         label={t('home.newGame')}

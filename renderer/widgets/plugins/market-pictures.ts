@@ -69,7 +69,8 @@ const CONNECTIONS_FOR_STREAMS_AND_PICTURES = 3
 const waiting: (() => Promise<void>)[] = []
 let running = 0
 
-function inPictureQueue(request: () => Promise<Blob>, end: 'front' | 'back'): Promise<Blob> {
+/** Keeps connections free for other requests while a slow market sends its pictures. */
+export function inPictureQueue(request: () => Promise<Blob>, end: 'front' | 'back'): Promise<Blob> {
   return new Promise((resolve, reject) => {
     waiting[end === 'front' ? 'unshift' : 'push'](() => request().then(resolve, reject))
     void startNextPicture()

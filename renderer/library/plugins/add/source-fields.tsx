@@ -1,12 +1,10 @@
 import type { PluginSource } from '#shared/plugins/market/sources.ts'
-import { desktopBridge } from '../../../client/desktop-bridge.ts'
-import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Checkbox } from '../../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../../ui/kit/fields.tsx'
-import { FilePickerField, PickerField } from '../../../ui/kit/file-picker-field.tsx'
-import { Alert } from '../../../ui/kit/messages.tsx'
+import { FilePickerField } from '../../../ui/kit/file-picker-field.tsx'
 import { Tabs } from '../../../ui/kit/tabs.tsx'
+import { FolderField } from '../../../widgets/plugins/folder-field.tsx'
 import './texts.ts'
 
 interface SourceForm {
@@ -70,6 +68,11 @@ export function SourceFields({ form, busy, onChange }: SourceFieldsProps) {
       ) : (
         <>
           <FolderField
+            label={t('pluginAdd.folder')}
+            chooseLabel={t('pluginAdd.chooseFolder')}
+            emptyLabel={t('pluginAdd.noFolder')}
+            hint={t('pluginAdd.folderHint')}
+            placeholder="/Users/me/my-plugin"
             folder={form.folder}
             busy={busy}
             onChange={(folder) => onChange({ folder, file: undefined })}
@@ -92,52 +95,6 @@ export function SourceFields({ form, busy, onChange }: SourceFieldsProps) {
           />
         </>
       )}
-    </>
-  )
-}
-
-function FolderField({
-  folder,
-  busy,
-  onChange,
-}: {
-  folder: string
-  busy: boolean
-  onChange: (folder: string) => void
-}) {
-  const bridge = desktopBridge()
-  const choosing = useAction()
-  if (!bridge?.selectPluginDirectory) {
-    return (
-      <Field label={t('pluginAdd.folder')} hint={t('pluginAdd.folderHint')}>
-        {(control) => (
-          <TextInput
-            {...control}
-            spellCheck={false}
-            placeholder="/Users/me/my-plugin"
-            value={folder}
-            readOnly={busy}
-            onChange={(event) => onChange(event.target.value)}
-          />
-        )}
-      </Field>
-    )
-  }
-  const choose = async () => {
-    const path = await bridge.selectPluginDirectory?.()
-    if (path) onChange(path)
-  }
-  return (
-    <>
-      <PickerField
-        label={t('pluginAdd.folder')}
-        chooseLabel={t('pluginAdd.chooseFolder')}
-        emptyLabel={t('pluginAdd.noFolder')}
-        chosen={folder}
-        disabled={busy}
-        onChoose={() => void choosing.run(choose)}
-      />
-      {choosing.error && <Alert tone="danger" title={choosing.error} />}
     </>
   )
 }

@@ -36,6 +36,9 @@ import './try-popover.css'
 /** What is tried, and where it can be. */
 interface TryChoice {
   displayName: string
+  /** The popover's name, and the line that says what choosing a project does. */
+  label?: string
+  hint?: string
   suits: (project: Pick<ProjectRecord, 'type' | 'pluginType'>) => boolean
   emptyLabel: string
   /** Picks a new project's type among those of plugins, in place of the target's. */
@@ -52,7 +55,12 @@ interface PluginTryPopoverProps extends TryChoice {
 
 /** Asks in which project a prompt is to be tried. */
 export function PluginTryPopover(props: PluginTryPopoverProps) {
-  const { displayName, suits, emptyLabel, findProjectType, target, prompt, anchor, onTry, onClose } = props
+  const { suits, emptyLabel, findProjectType, target, prompt, anchor, onTry, onClose } = props
+  const {
+    displayName,
+    label = t('plugins.tryName', { name: displayName }),
+    hint = t('plugins.promptAdded'),
+  } = props
   const projects = useRead(['try-projects'], () => listProjects())
   const pluginTypes = usePluginProjectTypes(findProjectType !== undefined)
   const starting = useAction()
@@ -76,12 +84,12 @@ export function PluginTryPopover(props: PluginTryPopoverProps) {
       anchor={anchor}
       placement="bottom-end"
       className="plugin-try"
-      label={t('plugins.tryName', { name: displayName })}
+      label={label}
       onClose={onClose}
     >
       <div className="plugin-try-head" ref={focusSearch}>
         <strong>{t('plugins.chooseProject')}</strong>
-        <small>{t('plugins.promptAdded')}</small>
+        <small>{hint}</small>
         <SearchInput
           value={search}
           onChange={setSearch}

@@ -1,7 +1,6 @@
 import type { AgentDiagnostic, AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { ExternalLinkIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { CopyableCommand } from '../../copyable-command.tsx'
@@ -22,7 +21,6 @@ interface AgentStatusGroupProps {
 
 export function AgentStatusGroup({ agent, checking, disabled, onRecheck }: AgentStatusGroupProps) {
   const { name, plugin, launch, diagnostics } = agent
-  const isOffered = useIsPageOffered()
   return (
     <SettingsGroup title={t('codingAgents.status')}>
       <SettingsRow title={t('settings.agents.version')} description={agentVersionText(agent)}>
@@ -38,11 +36,9 @@ export function AgentStatusGroup({ agent, checking, disabled, onRecheck }: Agent
       )}
       {plugin && (
         <SettingsRow title={t('codingAgents.plugin')} description={t('codingAgents.pluginHint', { name })}>
-          {isOffered('plugins') && (
-            <Button size="sm" onClick={() => location.assign(pluginRoute(plugin))}>
-              {t('providers.plugin.open')}
-            </Button>
-          )}
+          <Button size="sm" onClick={() => location.assign(pluginRoute(plugin))}>
+            {t('providers.plugin.open')}
+          </Button>
         </SettingsRow>
       )}
       {launch && <SettingsRow title={t('codingAgents.launch')} description={<code>{launch}</code>} />}

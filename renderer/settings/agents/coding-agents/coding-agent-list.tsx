@@ -4,7 +4,6 @@ import { changingModels } from '../../../client/requests/models.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginsSectionRoute } from '../../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { ChevronRightIcon, DownloadIcon, PlugIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
@@ -30,7 +29,6 @@ export function CodingAgentList({ defaultAgent, onOpen }: CodingAgentListProps) 
   const { agents, error, changed } = useAgentRuntimes()
   const rescan = useAction()
   const saving = useAction()
-  const isOffered = useIsPageOffered()
   const setEnabled = (id: string, enabled: boolean) =>
     saving.run(async () => changed(await updateAgentRuntime(id, { enabled })), id)
 
@@ -81,7 +79,7 @@ export function CodingAgentList({ defaultAgent, onOpen }: CodingAgentListProps) 
           </IconButton>
         </SettingsRow>
       ))}
-      {agents && isOffered('plugins') && (
+      {agents && (
         <SettingsRow
           icon={<PlugIcon size="lg" />}
           title={t('codingAgents.more')}

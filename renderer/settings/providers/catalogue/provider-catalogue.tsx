@@ -6,7 +6,6 @@ import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute, pluginsSectionRoute } from '../../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { ChevronDownIcon, PlusIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
@@ -164,8 +163,6 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
 type ErrorListener = (error: string | undefined) => void
 
 function MoreFromPlugins({ filter }: { filter: CatalogueFilter }) {
-  const isOffered = useIsPageOffered()
-  if (!isOffered('plugins')) return null
   const section = filter === 'all' || filter === 'added' ? 'models' : (`models-${filter}` as const)
   return (
     <SettingsGroup>

@@ -4,7 +4,6 @@ import { PLUGIN_MEDIA_KINDS } from '#shared/plugins/manifest/index.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
-import { useIsPageOffered } from '../../../navigation/missing-pages.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { SettingsGroup, SettingsNote } from '../../settings-layout.tsx'
 import { ValueRow } from '../form-parts.tsx'
@@ -40,7 +39,6 @@ interface PluginProviderPageProps {
 export function PluginProviderPage({ provider, onBack }: PluginProviderPageProps) {
   const { id, configured, enabled, capabilities } = provider
   const { id: pluginId, keySetting, keyHint, baseUrl, model3dBalance } = provider.plugin!
-  const isOffered = useIsPageOffered()
   const deletion = useProviderDeletion(provider)
   const saving = useAction()
   // Another key may be another account's, with other models.
@@ -62,11 +60,9 @@ export function PluginProviderPage({ provider, onBack }: PluginProviderPageProps
     <>
       {onBack ? (
         <ProviderDetailHeader provider={provider} onBack={onBack}>
-          {isOffered('plugins') && (
-            <Button size="sm" variant="ghost" onClick={() => location.assign(pluginRoute(pluginId))}>
-              {t('providers.plugin.open')}
-            </Button>
-          )}
+          <Button size="sm" variant="ghost" onClick={() => location.assign(pluginRoute(pluginId))}>
+            {t('providers.plugin.open')}
+          </Button>
           {actions}
         </ProviderDetailHeader>
       ) : (
