@@ -8,6 +8,7 @@ import { exportProject, openProjectFolder } from '../commands/project-actions.ts
 import { parts } from '../parts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
+import '../skills/texts.ts'
 import './texts.ts'
 import '../texts.ts'
 
@@ -36,10 +37,15 @@ export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {
           },
         ]
       : []),
+    {
+      label: t('projectSkills.title'),
+      disabled,
+      onSelect: () => projectWindow.set({ dialog: 'skills' }),
+    },
   ]
   return [
     ...own,
-    ...(own.length > 0 ? (['separator'] as const) : []),
+    'separator',
     ...(desktopBridge()?.openProjectFile && !disabled
       ? [{ label: t('projectCard.openFolder'), onSelect: () => void openProjectFolder(projectWindow) }]
       : []),

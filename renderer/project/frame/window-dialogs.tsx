@@ -20,6 +20,9 @@ import './texts.ts'
 const PublishDialog = lazyPart(
   async () => (await import('../../widgets/publishing/publish-dialog.tsx')).PublishDialog,
 )
+const ProjectSkillsSheet = lazyPart(
+  async () => (await import('../skills/project-skills-sheet.tsx')).ProjectSkillsSheet,
+)
 const PluginLogDialog = lazyPart(
   async () => (await import('../plugins/plugin-log-dialog.tsx')).PluginLogDialog,
 )
@@ -78,6 +81,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
       {ProjectPluginsDialog && dialog === 'plugins' && (
         <ProjectPluginsDialog project={project} onClose={close} />
       )}
+      {dialog === 'skills' && <ProjectSkillsSheet project={project} onClose={close} />}
     </>
   )
 }

@@ -91,7 +91,7 @@ export interface WindowState {
   /** Each request has a new id, so that one path can be asked for again. */
   openFile?: { path: string; id: number }
   publishDialog?: 'open' | 'success'
-  dialog?: 'plugins' | 'remove'
+  dialog?: 'plugins' | 'skills' | 'remove'
   /** The tab on which the project's settings are open. */
   settingsDialog?: 'general' | 'workspace'
 }
