@@ -1,12 +1,5 @@
 import { execFile } from 'node:child_process'
-import {
-  createHash,
-  createPrivateKey,
-  createPublicKey,
-  generateKeyPairSync,
-  sign,
-  type KeyObject,
-} from 'node:crypto'
+import { createPrivateKey, generateKeyPairSync, sign, type KeyObject } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { parseArgs, promisify } from 'node:util'
@@ -18,9 +11,7 @@ import {
   type PluginIndexEntry,
 } from '#shared/plugins/plugin-package.ts'
 import { manifestAdds } from '#shared/plugins/plugin-roles.ts'
-import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
 import { isInside } from '../daemon/core/files/contained-path.ts'
-import { ifMissing } from '../daemon/core/files/if-missing.ts'
 import {
   checkMarketIndex,
   isInstallable,
@@ -33,14 +24,16 @@ import { releaseMessage } from '../daemon/plugins/market/releases/plugin-release
 import { MARKET_KEYS_FILE, type ReleaseKeys } from '../daemon/plugins/market/releases/release-keys.ts'
 import { inTemporaryFolder, validPackage } from '../daemon/plugins/market/sources/fetched-package.ts'
 import { capabilityGrants } from '../daemon/plugins/runtime/store/grant-strings.ts'
+import { changeIndexFile, publicSide, publish, sha256 } from './market-files.ts'
+import { addSkills } from './skill-market.ts'
 
-// Makes a plugin market in a folder that any HTTPS file server can serve; see docs/plugin-market.md.
+// Makes a plugin market or a Skills market in a folder that any HTTPS file server can serve; see docs/plugin-market.md.
 
 const USAGE = `Usage:
   npm run plugin-market -- key --key <new private key file>
   npm run plugin-market -- add --key <private key file> --out <folder> --url <the folder's HTTPS address> --repository <owner/repo> <plugin folder>...
-  npm run plugin-market -- block --out <folder> <publisher/name@version> <reason>`
-const POINTER = 'index.json'
+  npm run plugin-market -- block --out <folder> <publisher/name@version> <reason>
+  npm run plugin-market -- add-skills --key <private key file> --out <folder> --url <the folder's HTTPS address> [--collection <id> --title <text> --description <text>] <Skill folder>...`
 /** For a folder that isn't in a Git repository. */
 const NO_COMMIT = '0'.repeat(40)
 
@@ -82,18 +75,9 @@ export function blockVersion(out: string, name: string, reason: string): Promise
   })
 }
 
-/** The pointer is written last, so a reader never meets a file that isn't there yet. */
-export async function changeIndex(out: string, change: (index: MarketIndex) => unknown): Promise<void> {
-  const pointer = await readFile(join(out, POINTER), 'utf8').catch(ifMissing(undefined))
-  const index: MarketIndex = pointer
-    ? JSON.parse(await readFile(join(out, JSON.parse(pointer).latest), 'utf8'))
-    : { schemaVersion: 2, versions: [], repositories: {}, featured: [] }
-  await change(index)
-  const text = JSON.stringify(index)
-  const { problem } = checkMarketIndex(JSON.parse(text))
-  if (problem) throw new Error(`The index would be invalid: ${problem}`)
-  const latest = await publish(out, `index.${sha256(text)}.json`, text)
-  await publish(out, POINTER, `${JSON.stringify({ latest })}\n`)
+export function changeIndex(out: string, change: (index: MarketIndex) => unknown): Promise<void> {
+  const empty: MarketIndex = { schemaVersion: 2, versions: [], repositories: {}, featured: [] }
+  return changeIndexFile(out, { empty, check: checkMarketIndex }, change)
 }
 
 function addPlugin(market: Market & { key: KeyObject; index: MarketIndex }, folder: string) {
@@ -176,25 +160,18 @@ async function headCommit(folder: string) {
   return /^[0-9a-f]{40}$/m.exec(git?.stdout ?? '')?.[0] ?? NO_COMMIT
 }
 
-/** The id comes from the key itself, so the keys of two markets never clash. */
-function publicSide(privateKey: KeyObject) {
-  const der = createPublicKey(privateKey).export({ type: 'spki', format: 'der' })
-  return { id: `market-${sha256(der).slice(0, 16)}`, publicKey: der.toString('base64') }
-}
-
-async function publish(out: string, path: string, data: string | Uint8Array) {
-  await writeFileAtomic(join(out, path), data, { mode: 0o644 })
-  return path
-}
-
-function sha256(data: string | Uint8Array) {
-  return createHash('sha256').update(data).digest('hex')
-}
-
 async function main() {
   const text = { type: 'string' } as const
   const { values, positionals } = parseArgs({
-    options: { key: text, out: text, url: text, repository: text },
+    options: {
+      key: text,
+      out: text,
+      url: text,
+      repository: text,
+      collection: text,
+      title: text,
+      description: text,
+    },
     allowPositionals: true,
   })
   const { key: keyFile, out, url, repository } = values
@@ -207,6 +184,11 @@ async function main() {
   } else if (command === 'add' && keyFile && out && url && repository && first) {
     const added = await addPlugins({ keyFile, out, url, repository }, positionals.slice(1))
     for (const { plugin, version } of added) console.log(`${plugin!.id} ${version}`)
+  } else if (command === 'add-skills' && keyFile && out && url && first) {
+    const { collection: id, title = id ?? '', description = '' } = values
+    const collection = id ? { id, title, description } : undefined
+    const added = await addSkills({ keyFile, out, url, collection }, positionals.slice(1))
+    for (const { name, release } of added) console.log(`${name} ${release.version}`)
   } else if (command === 'block' && out && first && second) await blockVersion(out, first, second)
   else throw new Error(USAGE)
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { PendingPrompt, ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
+import { skillRequestContext } from '#shared/skills/skill-request.ts'
 import { t } from '../../i18n/translate.ts'
 import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
@@ -10,7 +11,7 @@ import { isPlanCommand, parseCompactCommand } from '../../widgets/composer/promp
 import { compact, removeQueued, removeScheduled, schedule } from '../commands/answers.ts'
 import { sendTurn } from '../commands/send-turn.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
-import { sentSkillRequest, skillRequestContext } from './skill-request.ts'
+import { sentSkillRequest, skillRequestLabel } from './skill-request.ts'
 import './texts.ts'
 import type { useChatDraft } from './use-chat-draft.ts'
 import { isLaterCommand, laterCommandText, parseLaterCommand } from './waiting/later-command.ts'
@@ -65,7 +66,7 @@ export function useComposerActions(
         attachments: [...(sent.uploaded ?? []), ...added],
         references: designReference?.references,
         contexts: [
-          ...(skillRequest ? [skillRequestContext(skillRequest)] : []),
+          ...(skillRequest ? [skillRequestContext(skillRequest, skillRequestLabel(skillRequest))] : []),
           ...(designReference ? [designReference.context] : []),
         ],
       })
