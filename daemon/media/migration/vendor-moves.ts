@@ -84,12 +84,14 @@ async function migrateMediaSettings(id: MediaVendorId, move: Move): Promise<Move
   const { directory, plugins } = needs
   const { plugin } = MEDIA_VENDORS[id]
   if (!(await hasKeyFile(directory, group))) return { status: 'unchanged' }
+  const issue = safeMode ? 'plugin-safe-mode' : (await plugins.check(plugin)).issue
+  // Reading the keys can make the system ask the person to unlock them, which must not be for nothing.
+  if (issue === 'plugin-not-installed') return deferred(issue)
   const before = await snapshotFiles(directory, group.files).catch(() => undefined)
   if (!before) return deferred('settings-files-unreadable')
   const plan = await planMediaMove(id, before, needs)
   if (plan.blockers.length > 0) return deferred(...plan.blockers)
   if (!plan.hasKey) return { status: 'unchanged' }
-  const issue = safeMode ? 'plugin-safe-mode' : (await plugins.check(plugin)).issue
   if (issue) return deferred(issue)
 
   await apply(move, before, plan, {
