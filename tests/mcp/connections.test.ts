@@ -71,7 +71,7 @@ test('what a server prints is shown without its secret', async () => {
   const run = (script: string) => ({ command: process.execPath, args: ['-e', script], env: { KEY: SECRET } })
   await add(service, 'Leaky', run('console.error(process.env.KEY.repeat(9000))'))
   const result = await service.call('POST /connections/:id/test', { params: { id: 'leaky' }, body: {} })
-  expect(result).toMatchObject({ status: 'failed', message: expect.stringContaining('[redacted]') })
+  expect(result).toMatchObject({ status: 'failed', message: expect.stringMatching(/"Leaky".*\[redacted\]/s) })
   expect(result.message!.length).toBeLessThanOrEqual(4000)
   expect(result.message).not.toContain(SECRET.slice(0, 6))
 })

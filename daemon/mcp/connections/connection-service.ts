@@ -74,7 +74,7 @@ interface Options {
 export class ConnectionService {
   readonly #options: Options
   readonly #file: SettingsFile<typeof ConnectionsFile>
-  /** Creating and removing choose ids and write two files. */
+  /** For what writes both files. */
   readonly #queue = new KeyedQueue()
 
   constructor(options: Options) {
@@ -152,27 +152,28 @@ export class ConnectionService {
     })
   }
 
-  /** Without a credential, and with the switch as `disabled`. Holds nothing else when the stored one is lost. */
+  /** Without a credential, and with the switch as `disabled`. When the stored one is lost, that is all. */
   editableDefinition(id: string): Record<string, unknown> {
-    const { enabled } = this.#record(id)
+    const disabled = !this.#record(id).enabled
     const template = this.#template(id)
-    const fields = template && this.#options.configuration.fields(owner(id))
-    return {
-      ...(template && protectDefinitions({ [SERVER]: template }, fields!, {})[SERVER]),
-      disabled: !enabled,
-    }
+    if (!template) return { disabled }
+    const fields = this.#options.configuration.fields(owner(id))
+    return { ...protectDefinitions({ [SERVER]: template }, fields, {})[SERVER], disabled }
   }
 
   async setDefinition(id: string, definition: Record<string, unknown>): Promise<Connection> {
     this.#record(id)
     if (!isMcpServerDefinition(definition)) throw new ConnectionError('Invalid MCP server definition')
-    const { disabled, ...template } = definition
-    const fields = this.#options.configuration.fields(owner(id))
-    const values = {}
-    const current = this.#template(id)
-    if (current) protectDefinitions({ [SERVER]: current }, fields, values)
-    await this.#storeTemplate(id, template, fields, values)
-    return typeof disabled === 'boolean' ? this.update(id, { enabled: !disabled }) : this.read(id)
+    return this.#queue.run('connections', async () => {
+      this.#record(id) // it may have been removed meanwhile
+      const { disabled, ...template } = definition
+      const fields = this.#options.configuration.fields(owner(id))
+      const values = {}
+      const current = this.#template(id)
+      if (current) protectDefinitions({ [SERVER]: current }, fields, values)
+      await this.#storeTemplate(id, template, fields, values)
+      return typeof disabled === 'boolean' ? this.update(id, { enabled: !disabled }) : this.read(id)
+    })
   }
 
   configuration(id: string): ConnectionConfiguration {
@@ -196,11 +197,16 @@ export class ConnectionService {
     const secrets = Object.entries(configuration.fields(owner(id))).flatMap(([key, { type }]) =>
       type === 'secret' && Object.hasOwn(values, key) ? String(values[key]) : [],
     )
-    const redact = (message: string) => configuration.redact(owner(id), message, secrets)
+    const name = runtimeName(id)
+    const redact = (message: string) =>
+      configuration
+        .redact(owner(id), message, secrets)
+        .replaceAll(`${name}_`, '') // before each tool's name
+        .replaceAll(name, () => record.displayName)
     try {
       return await host.probe({
         key: owner(id).id,
-        name: runtimeName(id),
+        name,
         definition: launch.definition,
         agentDir: agentDirectory,
         action,
@@ -215,7 +221,7 @@ export class ConnectionService {
   #summary(record: ConnectionRecord): Connection {
     const { id, displayName, enabled, projectTypes = [] } = record
     const launch = this.#launch(record)
-    const running = this.#options.host.status(runtimeName(id))
+    const running = enabled ? this.#options.host.status(runtimeName(id)) : undefined
     return definedOnly({
       id,
       displayName,

@@ -144,7 +144,7 @@ function ServerFields({ form, edit }: ServerFieldsProps) {
         </Field>
       )}
       {type === 'stdio' && (
-        <Field label={t('pluginControls.arguments')} hint={t('connections.argsHint')}>
+        <Field label={t('pluginControls.arguments')}>
           {(control) => (
             <TextArea
               {...control}

@@ -5,7 +5,7 @@ import { itemsOf, joinConversation } from '../../outside-agents/conversation.ts'
 import { EVERYTHING_SERVER, startHttpMcpServer } from '../../plugins/mcp-servers.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
-import { startTestService } from '../../support/test-service.ts'
+import { startTestService, type TestService } from '../../support/test-service.ts'
 import { choose, openSettings } from './settings-window.ts'
 
 // The service compiles the MCP adapter.
@@ -13,6 +13,19 @@ vi.setConfig({ testTimeout: 90_000 })
 
 const app = sharedInterface()
 const SECRET = 'hunter-two-4711'
+
+/** What the agent of a new project gets from a server's tool. */
+async function callAsAgent(service: TestService, server: string, tool: string, args = {}) {
+  const model = await startScriptedModelServer({ aside: 'Fox' })
+  onTestFinished(() => model.close())
+  await service.ask('/settings/models/providers/custom', model.provider)
+  const project = await service.call('POST /projects', { body: { name: 'Fox' } })
+  const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
+  const chat = await joinConversation(service, project, id)
+  model.reply({ calls: [{ name: 'mcp', args: { server, tool, args } }] }, { text: 'Done.' })
+  const [call] = itemsOf(await chat.turn(`Call ${tool}`), 'mcpToolCall')
+  return call!.output
+}
 
 test('pasted JSON adds a server with a secret, its tools are counted, and the agent calls one', async () => {
   const service = await startTestService()
@@ -54,19 +67,7 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   expect(await accessibilityProblems(page, 'main')).toEqual([])
   await button('Cancel').click()
 
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
-  const project = await service.call('POST /projects', { body: { name: 'Fox' } })
-  const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
-  const chat = await joinConversation(service, project, id)
-  const call = (tool: string) => ({
-    calls: [{ name: 'mcp', args: { server: 'connection-everything', tool, args: { message: 'hi' } } }],
-  })
-  model.reply(call('echo'), { text: 'Done.' })
-  expect(itemsOf(await chat.turn('Say hi'), 'mcpToolCall')).toMatchObject([
-    { status: 'completed', tool: 'echo', output: 'Echo: hi' },
-  ])
+  expect(await callAsAgent(service, 'connection-everything', 'echo', { message: 'hi' })).toBe('Echo: hi')
   await page.reload()
   await page.getByText(/Local command · Connected · \d\d tools/).waitFor()
 
@@ -90,7 +91,7 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   expect(errors).toEqual([expect.stringContaining('400')]) // the refused definition
 })
 
-test('a server behind a sign-in shows the way to it, and connects once the address is pasted', async () => {
+test('a server behind a sign-in shows the way to it, and serves the agent once the address is pasted', async () => {
   const [service, { url }] = await Promise.all([startTestService(), startHttpMcpServer()])
   const { page } = await openSettings(app, 'connections', { service })
   await page.getByRole('button', { name: 'Add a connection' }).click()
@@ -105,4 +106,5 @@ test('a server behind a sign-in shows the way to it, and connects once the addre
   await page.getByRole('button', { name: 'Complete sign-in' }).click()
   await page.getByText('Connected · 1 tool', { exact: true }).waitFor()
   expect(await link.count()).toBe(0)
+  expect(await callAsAgent(service, 'connection-private', 'ping')).toBe('pong')
 })
