@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { startApplication, startDisplay } from './support/desktop.ts'
@@ -45,6 +47,7 @@ test(
     const address = new URL(page.url()).hash
     first.shell.kill('SIGINT')
     expect(await first.exited).toBe(0)
+    expect(existsSync(join(dataDirectory, 'cache', 'mcp-adapter'))).toBe(false) // nobody needed the MCP adapter
 
     await using second = await startApplication(dataDirectory)
     const url = await second.printed(/open at (\S+)\n/)

@@ -29,5 +29,5 @@ export async function startBenchService(variables?: NodeJS.ProcessEnv) {
     return response
   }
   const owned = stack.move()
-  return { ...daemon.runtime, send, [Symbol.asyncDispose]: () => owned.disposeAsync() }
+  return { ...daemon.runtime, dataDirectory, send, [Symbol.asyncDispose]: () => owned.disposeAsync() }
 }
