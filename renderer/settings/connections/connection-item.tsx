@@ -92,7 +92,10 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
       await onChanged()
     })
   const probe = (step: 'test' | 'auth-start' | 'auth-complete', input?: string) =>
-    run(async () => setResult(await runConnectionAction(id, step, input)))
+    run(async () => {
+      if (step !== 'auth-complete') setResult(undefined) // or a sign-in that fails would lose its link
+      setResult(await runConnectionAction(id, step, input))
+    })
   const edit = () =>
     run(async () => setDefinition(JSON.stringify((await getConnectionDefinition(id)).definition, null, 2)))
   const save = (text: string) =>
@@ -122,7 +125,7 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
             {t('pluginControls.authorize')}
           </Button>
         )}
-        <Button size="sm" disabled={action.busy} onClick={edit}>
+        <Button size="sm" disabled={action.busy || definition !== undefined} onClick={edit}>
           {t('pluginControls.editConfiguration')}
         </Button>
         <Button size="sm" variant="ghost" disabled={action.busy} onClick={() => void remove()}>
