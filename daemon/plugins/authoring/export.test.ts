@@ -30,14 +30,25 @@ async function entryOf({ manifest, files }: TestPlugin = {}) {
 
 test('an exported plugin publishes the same files with npm as here, and none that may hold secrets', async () => {
   const entry = await entryOf({
-    files: { '.env.local': 'KEY=1', '.brivalto/notes.md': 'Mine', 'README.md': 'Own' },
+    files: {
+      '.env.local': 'KEY=1',
+      'mcp/.env': 'KEY=1',
+      'template/.env': 'TITLE=Kit',
+      '.brivalto/notes.md': 'Mine',
+      'README.md': 'Own',
+    },
   })
   const folder = await temporaryFolder()
   const target = await exportPlugin(entry, 'acme', folder)
   expect([target, await readdir(folder)]).toEqual([join(folder, 'kit'), ['kit']])
 
   const files = await publishedFiles(target)
-  expect(files.filter((path) => /^\.env|^\.brivalto\/|template\//.test(path))).toEqual([
+  // Nor does the folder hold them: its author pushes all of it to a public repository.
+  expect((await readdir(target)).filter((name) => /^\.(?:env|brivalto)/.test(name))).toEqual([
+    '.brivalto-plugin',
+  ])
+  expect(files.filter((path) => /\.env|^\.brivalto\/|template\//.test(path))).toEqual([
+    'template/.env',
     'template/gitignore',
     'template/index.html',
     'template/main.js',

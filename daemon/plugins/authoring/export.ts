@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, rename, rmdir, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
@@ -11,6 +11,7 @@ import {
 } from '#shared/plugins/plugin-package.ts'
 import { pluginTemplateIssue } from '#shared/plugins/template/index.ts'
 import { pluginPublishingFiles } from '#shared/plugins/template/publishing-files.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -18,8 +19,10 @@ import { indexPluginPackage } from '../packages/index.ts'
 import { copyPackage, firstIssues, removeFolder } from '../runtime/store/package-folders.ts'
 
 const README = 'README.md'
-/** The application's own folder in a workspace, and files that usually hold secrets, must never reach a public place. */
-const UNPUBLISHED = /^(?:package\.json|README\.md|\.gitignore|\.github|\.env(?:\..*)?|\.brivalto)$/
+/** `package.json` needn't name these. */
+const UNLISTED = /^(?:package\.json|README\.md|\.gitignore|\.github)$/
+/** Files that usually hold secrets, and the application's own folder in a workspace. */
+const PRIVATE = /^(?:\.env(?:\..*)?|\.brivalto)$/
 /** npm leaves files named ".gitignore" out of a package. Adding the package gives them their dot back. */
 const PUBLISHED_GITIGNORE = 'gitignore'
 
@@ -78,7 +81,13 @@ export async function stageExport(
   staging: string,
 ): Promise<void> {
   const name = exportedName(entry, publisher)
-  await copyPackage(entry.root, staging)
+  const templates = (entry.manifest.contributes?.projectTypes ?? []).flatMap(({ template }) => template ?? [])
+  // The author makes a public repository of the whole folder. What a project template holds belongs to its games.
+  await copyPackage(
+    entry.root,
+    staging,
+    (path) => !PRIVATE.test(basename(path)) || templates.some((template) => isInside(path, template)),
+  )
 
   const manifestFile = join(staging, PLUGIN_MANIFEST_PATH)
   const manifest = {
@@ -86,8 +95,7 @@ export async function stageExport(
     id: `${publisher}/${name}`,
   }
   await writeFile(manifestFile, `${JSON.stringify(manifest, null, 2)}\n`)
-  for (const { template } of entry.manifest.contributes?.projectTypes ?? [])
-    if (template) await undotGitignores(join(staging, template))
+  for (const template of templates) await undotGitignores(join(staging, template))
 
   const { displayName, description } = entry.manifest
   const plugin = {
@@ -96,7 +104,7 @@ export async function stageExport(
     displayName: localizePluginString(entry, displayName, 'en'),
     description: localizePluginString(entry, description, 'en'),
   }
-  const published = (await readdir(staging)).filter((each) => !UNPUBLISHED.test(each))
+  const published = (await readdir(staging)).filter((each) => !UNLISTED.test(each))
   for (const [path, text] of Object.entries(pluginPublishingFiles(plugin, entry.version, published))) {
     const file = join(staging, path)
     if (path === README && (await entryStatus(file))?.isFile()) continue

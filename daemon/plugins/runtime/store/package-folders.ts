@@ -90,9 +90,15 @@ export function firstIssues(issues: readonly { path: string; message: string }[]
     .join('; ')
 }
 
-/** Links inside the package stay links. */
-export async function copyPackage(source: string, target: string): Promise<void> {
-  await cp(await realpath(source), target, { recursive: true, verbatimSymlinks: true })
+/** Links inside the package stay links. `accepts` gets each path from the package's root. */
+export async function copyPackage(
+  source: string,
+  target: string,
+  accepts: (path: string) => boolean = () => true,
+): Promise<void> {
+  const root = await realpath(source)
+  const filter = (path: string) => accepts(relative(root, path))
+  await cp(root, target, { recursive: true, verbatimSymlinks: true, filter })
 }
 
 /** Cleans up after a crash in mid-install, which can leave a plugin's only copy moved aside. */
