@@ -114,12 +114,7 @@ export class DraftRuns {
 
   /** Why the draft's code can't run now. Asked before a run is recorded as a change. */
   async runRefusal(id: string): Promise<string | undefined> {
-    const runtime = await this.#fresh(await this.#needs.workspaces.load(id))
-    if (!runtime) return 'Prepare a valid draft first'
-    if (!hasNativeCode(runtime)) return 'The draft has no native code to run'
-    return runtime.runAllowed
-      ? undefined
-      : "The person hasn't allowed this draft's code to run, as it asks now. They can allow it under Try its code in the Overview"
+    return refusalOf(await this.#fresh(await this.#needs.workspaces.load(id)))
   }
 
   /** One run at a time in a workspace, so that none ends the host of another. A run that can't begin throws. */
@@ -131,12 +126,12 @@ export class DraftRuns {
   ): Promise<DraftRunOutcome> {
     return this.#queue.run(id, async () => {
       signal?.throwIfAborted()
-      const refusal = await this.runRefusal(id)
-      if (refusal !== undefined) throw new Error(refusal)
       const { plugins, workspaces } = this.#needs
       const state = await workspaces.load(id)
-      const runtime = await this.runtime(state)
-      if (!runtime) throw new Error('Prepare a valid draft first')
+      // Read once: a second reading could find a draft that asks for more than the person allowed.
+      const runtime = await this.#fresh(state)
+      const refusal = refusalOf(runtime)
+      if (!runtime || refusal !== undefined) throw new Error(refusal)
       const { entry, plugin, playground } = runtime
       const scope = draftScope(id)
       // A running host keeps the modules that it has imported.
@@ -189,6 +184,14 @@ export class DraftRuns {
     const isAllowed = entrypoints?.native !== undefined && runAllowed === draftRunKey(entry.manifest)
     return { setupId: id, plugin: draftPlugin(id), entry, playground, runAllowed: isAllowed }
   }
+}
+
+function refusalOf(runtime: DraftRuntime | undefined): string | undefined {
+  if (!runtime) return 'Prepare a valid draft first'
+  if (!hasNativeCode(runtime)) return 'The draft has no native code to run'
+  return runtime.runAllowed
+    ? undefined
+    : "The person hasn't allowed this draft's code to run, as it asks now. They can allow it under Try its code in the Overview"
 }
 
 function hasNativeCode({ entry }: DraftRuntime) {
