@@ -89,6 +89,9 @@ export class Field extends BrivaltoElement implements Api.BrvField {
 }
 
 const boxStyles = css`
+  :host {
+    min-width: 72px; /* a table's columns would shrink until the value can't be read */
+  }
   [part='control'] {
     display: block;
     width: 100%;
