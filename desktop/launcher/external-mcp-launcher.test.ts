@@ -103,6 +103,18 @@ test('a paid call reaches a service that has moved, after its project is opened 
   expect(await call('generate_image')).toBe('No such project')
 })
 
+test('a read whose service dies is answered by the next one', async () => {
+  const { answers, publish, write, call } = await start()
+  await write('app.json', { version: 1, pid: process.pid })
+  const first = await publish()
+  answers.push((response) => {
+    first.close().closeAllConnections()
+    lost(response)
+    setTimeout(() => void publish('next'), 200)
+  })
+  expect(await call('canvas_read')).toContain('done')
+})
+
 test('the list comes from the file, and a call tells what the person can do', async () => {
   const startApp = vi.fn()
   const { ask, call, write } = await start({ startApp })

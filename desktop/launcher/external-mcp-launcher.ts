@@ -172,15 +172,12 @@ export class ExternalMcpLauncher {
   async #open(mayStart: boolean): Promise<Connection> {
     const endpoint = await this.#endpoint(mayStart)
     const params = { ...this.#introduction, protocolVersion: MCP_PROTOCOL_VERSION }
-    const response = await this.#post(endpoint, {
-      jsonrpc: '2.0',
-      id: 0,
-      method: 'initialize',
-      params,
-    }).catch((error: unknown) => {
-      if (isRefused(error)) this.#refused = keyOf(endpoint)
-      throw error
+    const message = { jsonrpc: '2.0', id: 0, method: 'initialize', params }
+    const response = await this.#post(endpoint, message).catch((error: unknown) => {
+      if (!isRefused(error)) throw error
+      this.#refused = keyOf(endpoint)
     })
+    if (!response) return this.#open(mayStart) // the service has just ended, so the next one is waited for
     this.#refused = undefined
     await response.body?.cancel()
     const session = response.headers.get('mcp-session-id')
