@@ -40,8 +40,8 @@ export async function runMediaAdapter(call: MediaAdapterCall): Promise<unknown> 
   try {
     const compiled = await loadEngine()
     stopped.throwIfAborted()
-    const thread = idleThreads.pop() ?? new AdapterThread(compiled)
-    return await thread.run(call, stopped)
+    const [idle] = idleThreads
+    return await (idle ?? new AdapterThread(compiled)).run(call, stopped)
   } finally {
     clearTimeout(timer)
     end('finished') // cancels the requests that are still under way
@@ -61,7 +61,7 @@ function loadEngine() {
   return engine
 }
 
-const idleThreads: AdapterThread[] = []
+const idleThreads = new Set<AdapterThread>()
 
 /** Runs one call at a time, so that ending a thread harms no other call. */
 class AdapterThread {
@@ -70,6 +70,7 @@ class AdapterThread {
 
   constructor(compiled: WebAssembly.Module) {
     this.#worker = new Worker(new URL('thread.ts', import.meta.url), { workerData: compiled, env: {} })
+    this.#worker.on('error', () => idleThreads.delete(this)) // unheard, it would end the service
   }
 
   async run(call: MediaAdapterCall, signal: AbortSignal): Promise<unknown> {
@@ -80,8 +81,8 @@ class AdapterThread {
     let usedMs = 0
     let watchdog: NodeJS.Timeout | undefined
 
-    const answer = async (id: string, request: HostFetchRequest) => {
-      const outcome = await call.fetch(request, signal).then(
+    const answer = async (id: string, request: string) => {
+      const outcome = await call.fetch(JSON.parse(request) as HostFetchRequest, signal).then(
         (answer) => ({ answer }),
         (error: unknown) => ({ refusal: errorMessage(error) }),
       )
@@ -97,12 +98,13 @@ class AdapterThread {
       } else if (message.type === 'left') usedMs = message.usedMs
       else {
         isFinished = true
-        if (message.type === 'done') result.resolve(message.value)
+        if (message.type === 'done') result.resolve(JSON.parse(message.value))
         else fail(message.message)
       }
     }
     const crash = (error: Error) => fail(`${file}: ${error.message}`)
 
+    idleThreads.delete(this)
     clearTimeout(this.#idle)
     this.#worker.ref()
     this.#worker.on('message', receive).on('error', crash)
@@ -118,17 +120,16 @@ class AdapterThread {
   }
 
   #rest() {
-    if (idleThreads.length === IDLE_THREADS) return this.#end()
-    idleThreads.push(this)
+    if (idleThreads.size === IDLE_THREADS) return this.#end()
+    idleThreads.add(this)
     this.#worker.unref() // an idle thread doesn't keep the process alive
     this.#idle = setTimeout(() => {
-      idleThreads.splice(idleThreads.indexOf(this), 1)
+      idleThreads.delete(this)
       this.#end()
     }, IDLE_TIMEOUT_MS).unref()
   }
 
   #end() {
-    this.#worker.on('error', () => {}) // nobody waits for it any more
     void this.#worker.terminate()
   }
 

@@ -41,11 +41,12 @@ export type ToThread =
   | { type: 'call'; call: ThreadCall }
   | { type: 'answer'; id: string; answer?: HostFetchAnswer; refusal?: string }
 
+/** A request and a result cross as JSON text, which costs the service's thread least. */
 export type FromThread =
   /** The script runs between these two. */
   | { type: 'entered' }
   | { type: 'left'; usedMs: number }
-  | { type: 'fetch'; id: string; request: HostFetchRequest }
+  | { type: 'fetch'; id: string; request: string }
   | { type: 'log'; line: string }
-  | { type: 'done'; value: unknown }
+  | { type: 'done'; value: string }
   | { type: 'failed'; message: string }

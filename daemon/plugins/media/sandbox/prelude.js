@@ -19,17 +19,16 @@
   const fetch = async (url, init) => {
     const id = text(++requests)
     const request = stringify({ ...init, url: text(url) })
-    const answer = await new SafePromise((resolve, reject) => {
+    return new SafePromise((resolve, reject) => {
       pending[id] = { resolve, reject }
       const refusal = send(id, request)
       if (refusal === undefined) return
       delete pending[id]
       reject(new SafeError(refusal))
     })
-    return response(parse(answer))
   }
 
-  function response({ status, headers, body, file, metadata, requestId }) {
+  function response({ status, headers, file, metadata, requestId }, body) {
     const readText = () => {
       if (file !== undefined) throw new SafeError('This response is a host-owned file')
       return body
@@ -72,12 +71,13 @@
       const value = await apply(run, section, [...parse(args), host])
       return value === undefined ? 'null' : stringify(value)
     },
-    function settle(id, succeeded, outcome) {
+    /** With `head`, the JSON of an answer without its body, the request has succeeded; else `text` says why not. */
+    function settle(id, text, head) {
       const request = pending[id]
       if (!request) return
       delete pending[id]
-      if (succeeded) request.resolve(outcome)
-      else request.reject(new SafeError(outcome))
+      if (head === undefined) request.reject(new SafeError(text))
+      else request.resolve(response(parse(head), text))
     },
     function describe(error) {
       try {

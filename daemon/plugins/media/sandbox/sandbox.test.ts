@@ -44,6 +44,11 @@ test.each([
   ['const text = "a".repeat(2e7); for (;;) text.indexOf(text.slice(1e7) + "b")', { cpuMs: 200 }, OVERTIME],
   ['await new Promise(() => {})', { callMs: 1000 }, './adapter.js took longer than 1 seconds'],
   ['return () => {}', {}, "./adapter.js image.start returned what isn't data"],
+  [
+    'return Array(1000).fill(Array(1000).fill({}))',
+    { cpuMs: 60_000 },
+    './adapter.js image.start returned more than 500000 values',
+  ],
   ['throw 7', {}, './adapter.js image.start failed: an error'],
   ['throw "x".repeat(2000)', {}, `./adapter.js image.start failed: ${'x'.repeat(1000)}`],
   ['const deep = { toString: () => deep + "" }; return deep + ""', {}, /Maximum call stack size exceeded/],
@@ -69,6 +74,12 @@ test('a read-only step sends no other request, and a refused request takes no pl
     const refused = await Promise.allSettled(writes)
     return [refused[8].reason.message, (await host.fetch("https://a.example")).status]`
   expect(await run(body, { readOnly: 'Only reads' })).toEqual(['Only reads', 200])
+})
+
+test('a used answer leaves its memory to the next one', async () => {
+  const body = 'for (let i = 0; i < 12; i++) await host.fetch("https://a.example")'
+  const fetch = async () => ({ status: 200, headers: {}, body: 'x'.repeat(6e6) })
+  expect(await run(body, { fetch, cpuMs: 60_000 })).toBeNull()
 })
 
 test('logging in a loop reaches the log a bounded number of times', async () => {

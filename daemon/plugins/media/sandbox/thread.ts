@@ -2,12 +2,12 @@ import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { EvalFlags, JSException, MAX_STACK_SIZE, QuickJS, type JSValueHandle } from 'quickjs-wasi'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import {
   MEDIA_SANDBOX_FETCHES,
   MEDIA_SANDBOX_MEMORY_BYTES,
   type FromThread,
-  type HostFetchRequest,
   type ThreadCall,
   type ToThread,
 } from './messages.ts'
@@ -16,6 +16,8 @@ const RESULT_MAX_CHARACTERS = 48 * 1024 * 1024
 const LOG_LINE_MAX_CHARACTERS = 2000
 /** Of one call. An adapter that logs in a loop would otherwise fill the service's memory and its log. */
 const LOG_LINES_MAX = 200
+/** The service parses what an adapter returns or sends in one go, and answers nobody else meanwhile. */
+const MAX_VALUES = 500_000
 const REQUEST_REFUSAL = 'host.fetch takes a URL and an object'
 
 const prelude = readFileSync(new URL('prelude.js', import.meta.url), 'utf8')
@@ -42,10 +44,11 @@ class AdapterStep {
     this.#failed.promise.catch(() => {}) // an answer may fail after the step has ended
   }
 
-  async run(): Promise<unknown> {
+  /** The JSON text of the step's result. */
+  async run(): Promise<string> {
     const { file, cpuMs } = this.#call
     try {
-      return JSON.parse(await Promise.race([this.#text(), this.#failed.promise]))
+      return await Promise.race([this.#result(), this.#failed.promise])
     } catch (error) {
       if (this.#used > cpuMs) throw new Error(`${file} ran for more than ${cpuMs / 1000} seconds`)
       throw error instanceof StepFailure ? error : new Error(`${file}: ${errorMessage(error)}`)
@@ -56,18 +59,15 @@ class AdapterStep {
   answer({ id, answer, refusal }: Extract<ToThread, { type: 'answer' }>) {
     this.#openRequests--
     try {
-      this.#enter(() => {
-        const vm = this.#vm
-        const outcome = vm.newString(answer ? JSON.stringify(answer) : refusal!)
-        vm.callFunction(this.#settle, vm.undefined, vm.newString(id), answer ? vm.true : vm.false, outcome)
-      })
+      const { body = refusal!, ...head } = answer ?? {}
+      const texts = [id, body, ...(answer ? [JSON.stringify(head)] : [])]
+      this.#enter(() => this.#callWithTexts(this.#settle, texts).dispose())
     } catch (error) {
       this.#failed.reject(error)
     }
   }
 
-  /** The JSON text of the step's result. */
-  async #text(): Promise<string> {
+  async #result(): Promise<string> {
     const { source, file, kind, step, args, cpuMs } = this.#call
     const vm = (this.#vm = await QuickJS.create({
       wasm: workerData as WebAssembly.Module,
@@ -86,16 +86,27 @@ class AdapterStep {
     const exports = await this.#settled(`${file} failed to load`, () =>
       vm.evalCode(source, file, EvalFlags.TYPE_MODULE),
     )
-    const texts = [kind, step, JSON.stringify(args)].map((text) => vm.newString(text))
     const value = await this.#settled(`${file} ${kind}.${step} failed`, () =>
-      vm.callFunction(call, vm.undefined, exports, ...texts),
+      this.#callWithTexts(call, [kind, step, JSON.stringify(args)], exports),
     )
     if (vm.typeof(value) !== 'string')
       throw new StepFailure(`${file} ${kind}.${step} returned what isn't data`)
     const text = value.toString()
     if (text.length > RESULT_MAX_CHARACTERS)
       throw new StepFailure(`${file} ${kind}.${step} returned more than 48 MB`)
+    if (hasTooManyValues(text))
+      throw new StepFailure(`${file} ${kind}.${step} returned more than ${MAX_VALUES} values`)
     return text
+  }
+
+  /** Frees the texts at once. They can be large, and the machine has little memory. */
+  #callWithTexts(target: JSValueHandle, texts: string[], ...others: JSValueHandle[]): JSValueHandle {
+    const vm = this.#vm
+    return vm.withScope((scope) =>
+      scope.escape(
+        vm.callFunction(target, vm.undefined, ...others, ...texts.map((text) => vm.newString(text))),
+      ),
+    )
   }
 
   /** The one way into the machine: it measures the script's own time, and runs the jobs that became ready. */
@@ -137,14 +148,16 @@ class AdapterStep {
   /** Returns `undefined`, or why the request isn't sent. */
   #fetch = (id?: JSValueHandle, text?: JSValueHandle): JSValueHandle => {
     const vm = this.#vm
-    const request = parseRequest(text?.toString())
-    if (!id || !request) return vm.newString(REQUEST_REFUSAL)
+    const json = text?.toString() ?? ''
+    if (hasTooManyValues(json)) return vm.newString(`host.fetch takes up to ${MAX_VALUES} values`)
+    const request = parseJson(json)
+    if (!id || !isRecord(request)) return vm.newString(REQUEST_REFUSAL)
     const { readOnly } = this.#call
     if (readOnly && !isRead(request)) return vm.newString(readOnly)
     if (this.#openRequests === MEDIA_SANDBOX_FETCHES)
       return vm.newString(`host.fetch allows ${MEDIA_SANDBOX_FETCHES} requests at a time`)
     this.#openRequests++
-    post({ type: 'fetch', id: id.toString(), request })
+    post({ type: 'fetch', id: id.toString(), request: json })
     return vm.undefined
   }
 
@@ -155,12 +168,12 @@ class AdapterStep {
   }
 }
 
-function parseRequest(text: string | undefined): HostFetchRequest | undefined {
-  const request: unknown = JSON.parse(text ?? 'null')
-  return isRecord(request) ? (request as HostFetchRequest) : undefined
+/** Counts the commas and brackets inside texts too: no honest step comes near the limit. */
+function hasTooManyValues(json: string) {
+  return json.split(/[,[{]/, MAX_VALUES + 1).length > MAX_VALUES
 }
 
-function isRead({ method = 'GET', ...request }: HostFetchRequest) {
+function isRead({ method = 'GET', ...request }: Record<string, unknown>) {
   const isPlain = !('submission' in request || 'reuse' in request || 'multipart' in request)
   return isPlain && typeof method === 'string' && ['GET', 'HEAD'].includes(method.toUpperCase())
 }
