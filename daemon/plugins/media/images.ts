@@ -212,7 +212,7 @@ function scaleReferences(images: readonly ReferenceImage[], maximum: number | un
         const picture = (await loadSharp())(Buffer.from(data, 'base64'))
         const { width, height } = await picture.metadata()
         if (Math.max(width, height) <= maximum) return unchanged
-        const scaled = picture.resize(maximum, maximum, { fit: 'inside', kernel: 'nearest' })
+        const scaled = picture.autoOrient().resize(maximum, maximum, { fit: 'inside', kernel: 'nearest' })
         return { mediaType: 'image/png', base64: (await scaled.png().toBuffer()).toString('base64') }
       } catch (cause) {
         throw new ImageGenerationError('A reference picture could not be read', 400, { cause })

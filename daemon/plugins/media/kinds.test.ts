@@ -1,4 +1,4 @@
-import sharp from 'sharp'
+import sharp, { type Sharp } from 'sharp'
 import { expect, test } from 'vitest'
 import type { AudioRequest } from '#shared/media/audio.ts'
 import { glbJson, makeGlb } from '../../../tests/support/glb.ts'
@@ -46,11 +46,15 @@ test('a picture is asked for only with what its model takes', async () => {
   expect(await generate(0, { params: { grain: 1 } })).toBe('plain has no setting grain. It has no settings.')
   expect(await generate(1, { params: { grain: 9 } })).toBe('Grain must be between 1 and 5')
 
-  const picture = async (width: number) => ({
+  const jpeg = async (image: Sharp) => ({
     mediaType: 'image/jpeg' as const,
-    data: (await solidImage(width, 8).jpeg().toBuffer()).toString('base64'),
+    data: (await image.jpeg().toBuffer()).toString('base64'),
   })
-  const images = [await picture(32), await picture(16)]
+  // The first is stored lying on its side, as a phone does.
+  const images = [
+    await jpeg(solidImage(32, 8).withMetadata({ orientation: 6 })),
+    await jpeg(solidImage(16, 8)),
+  ]
   const { references, params } = (await generate(1, { images })) as {
     references: { mediaType: string; base64: string }[]
     params: object
@@ -59,8 +63,8 @@ test('a picture is asked for only with what its model takes', async () => {
   expect([params, references[0]!.mediaType, scaled.width, scaled.height, references[1]!.base64]).toEqual([
     { grain: 1 },
     'image/png',
-    16,
     4,
+    16,
     images[1]!.data,
   ])
 })
