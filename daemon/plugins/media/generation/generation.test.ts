@@ -49,7 +49,7 @@ const CHECK = `async check(task, host) {
   return response.json()
 }`
 const CANCEL = `async cancel(task, host) { await host.fetch('https://api.acme.test/jobs/' + task, { method: 'DELETE' }) }`
-const DONE = { outputs: [{ url: 'https://api.acme.test/video' }] }
+const DONE = { outputs: [{ url: 'https://api.acme.test/video', base64: null }] }
 
 test('a task outlasts two failed checks and two failed downloads, and is paid once', async () => {
   const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}`, {
@@ -76,7 +76,7 @@ test.each([
   [
     'an output elsewhere',
     { '/jobs': [{ outputs: [{ url: 'https://elsewhere.test/video' }] }] },
-    `Acme: elsewhere.test isn't in the plugin's capabilities.network.${ACCEPTED}`,
+    `elsewhere.test isn't in the plugin's capabilities.network.${ACCEPTED}`,
   ],
   ['no answer at all', { '/jobs': ['lost' as const] }, /api\.acme\.test could not be reached$/],
 ])('%s ends the generation with a sentence', async (_, answers, message) => {

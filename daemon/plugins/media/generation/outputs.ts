@@ -3,7 +3,7 @@ import type { MediaTaskJournal } from '../../../media/jobs/media-task-journal/in
 import { AnswerTooLargeError, NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { tryThreeTimes } from '../../../media/requests/paid-task.ts'
 import type { FailureClass } from '../adapters.ts'
-import type { AdapterNetwork } from '../network/index.ts'
+import { allowedUrl, type AdapterNetwork } from '../network/index.ts'
 import { providerName, type MediaProviderItem } from '../provider-items.ts'
 import type { AdapterOutput } from './step-answer.ts'
 
@@ -29,17 +29,18 @@ export async function outputBytes(
   const { maxBytes, timeoutMs, Failure, signal, journal } = request
   const name = providerName(item)
   signal.throwIfAborted()
-  if (output.base64 !== undefined) {
-    const bytes = Buffer.from(output.base64, 'base64')
+  const { base64, file } = output
+  if (typeof base64 === 'string') {
+    const bytes = Buffer.from(base64, 'base64')
     if (bytes.length > 0 && bytes.length <= maxBytes) return bytes
     throw new Failure(`${name} returned an empty or oversized file`)
   }
-  if (output.url === undefined) return keptFile(output.file!, journal, request)
+  if (typeof output.url !== 'string') return keptFile(String(file), journal, request)
 
-  const { url } = output
-  const host = URL.parse(url)?.host
-  const download = () =>
-    network.download(item, { url, auth: output.auth === true }, { signal, timeoutMs, maxBytes })
+  const url = allowedUrl(item, output.url, Failure)
+  const { host } = url
+  const limits = { signal, timeoutMs, maxBytes }
+  const download = () => network.download(item, url, { auth: output.auth === true, ...limits })
   const { ok, status, bytes } = await tryThreeTimes(download, RETRY_MS, signal).catch((cause: unknown) => {
     signal.throwIfAborted()
     if (cause instanceof NoAnswerError) {

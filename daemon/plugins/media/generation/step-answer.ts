@@ -4,12 +4,15 @@ import type { FailureClass } from '../adapters.ts'
 const TASK_MAX_CHARACTERS = 16 * 1024
 const ERROR_MAX_CHARACTERS = 1000
 
-/** One finished result: an address, the bytes as base64, or a file that the service kept. */
+/**
+ * One finished result: an address, the bytes as base64, or a file that the service kept. One of the three is a text;
+ * adapters pass on the `null` that a vendor has in the place of another.
+ */
 export interface AdapterOutput {
-  url?: string
-  base64?: string
+  url?: unknown
+  base64?: unknown
   /** The token of a kept file. */
-  file?: string
+  file?: unknown
   /** The download needs the provider's key. */
   auth?: unknown
   requestId?: unknown

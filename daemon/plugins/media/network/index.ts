@@ -39,6 +39,14 @@ export interface FetchOptions {
   onWrite?: () => void
 }
 
+interface DownloadOptions {
+  /** Sends the provider's key. */
+  auth: boolean
+  signal: AbortSignal
+  timeoutMs: number
+  maxBytes: number
+}
+
 /** Carries out the requests of adapters. The provider's key is added here, and never reaches an adapter. */
 export class AdapterNetwork {
   #plugins: MediaPlugins
@@ -101,16 +109,15 @@ export class AdapterNetwork {
     return { ...answer, body: mask.body(bytes.toString()) }
   }
 
-  /** Fetches a finished result. The status is the caller's to judge. */
+  /** Fetches a finished result from an `allowedUrl`. The status is the caller's to judge. */
   async download(
     item: MediaProviderItem,
-    address: { url: string; auth?: boolean },
-    { signal, timeoutMs, maxBytes }: { signal: AbortSignal; timeoutMs: number; maxBytes: number },
-  ): Promise<{ host: string; status: number; ok: boolean; bytes: Buffer }> {
-    const url = allowedUrl(item, address.url)
-    const { host } = url
+    allowed: URL,
+    { auth, signal, timeoutMs, maxBytes }: DownloadOptions,
+  ): Promise<{ status: number; ok: boolean; bytes: Buffer }> {
+    const url = new URL(allowed)
     const headers = new Headers()
-    if (address.auth) this.authorize(item, url, headers)
+    if (auth) this.authorize(item, url, headers)
     return withinTimeout(timeoutMs, signal, async (limit) => {
       const response = await this.#request(url, {
         headers,
@@ -119,9 +126,9 @@ export class AdapterNetwork {
         signal: limit,
       })
       const { ok, status } = response
-      if (ok) return { host, status, ok, bytes: await readAnswer(response, maxBytes) }
+      if (ok) return { status, ok, bytes: await readAnswer(response, maxBytes) }
       await response.body?.cancel()
-      return { host, status, ok, bytes: Buffer.alloc(0) }
+      return { status, ok, bytes: Buffer.alloc(0) }
     })
   }
 
@@ -137,17 +144,22 @@ export class AdapterNetwork {
 }
 
 /** The address, when the plugin declares its host. */
-export function allowedUrl({ entry }: MediaProviderItem, value: unknown): URL {
+export function allowedUrl(
+  { entry }: MediaProviderItem,
+  value: unknown,
+  Failure: new (message: string) => Error = Error,
+): URL {
   const network = entry.manifest.capabilities?.network
   const url = URL.parse(String(value))
-  if (!url) throw new Error('host.fetch needs HTTPS or an approved local HTTP port')
+  if (!url) throw new Failure('host.fetch needs HTTPS or an approved local HTTP port')
   const isLocal =
     url.protocol === 'http:' &&
     ['127.0.0.1', 'localhost'].includes(url.hostname) &&
     network?.includes(`${url.hostname}:${url.port || 80}`)
   if (!(url.protocol === 'https:' || isLocal) || url.username || url.password)
-    throw new Error('host.fetch needs HTTPS or an approved local HTTP port, without a user name')
-  if (!networkCovers(network, url)) throw new Error(`${url.host} isn't in the plugin's capabilities.network`)
+    throw new Failure('host.fetch needs HTTPS or an approved local HTTP port, without a user name')
+  if (!networkCovers(network, url))
+    throw new Failure(`${url.host} isn't in the plugin's capabilities.network`)
   return url
 }
 
