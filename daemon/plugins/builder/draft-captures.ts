@@ -10,7 +10,7 @@ const DRAFT_CAPTURE_TIMEOUT_MS = 15_000
 interface Needs {
   workspaces: PluginSetupManager
   runs: DraftRuns
-  /** Has the project's windows take the picture. */
+  /** Asks the project's windows for the picture. */
   publish: (projectId: string, request: RuntimeEventData['plugin.draft.capture']) => void
 }
 

@@ -38,7 +38,7 @@ export interface DraftRuntime {
 interface Needs {
   plugins: PluginServices
   workspaces: PluginSetupManager
-  /** Has a project's windows read their plugins again. */
+  /** Tells a project's windows to read their plugins again. */
   changed: (projectId: string) => void
 }
 

@@ -35,7 +35,7 @@ interface Needs {
   projects: Pick<BuilderProjects, 'exclusive'>
   workspaces: PluginSetupManager
   runs: DraftRuns
-  /** Has a project's windows read their plugins again. */
+  /** Tells a project's windows to read their plugins again. */
   changed: (projectId: string) => void
   mcp: { probe(probe: McpProbe): Promise<PluginMcpTestResult> }
 }
@@ -75,7 +75,7 @@ export class PluginDrafts {
     const path = await pluginDraftPath(workspace, folder)
     state.draftPath = relative(await realpath(workspace), path) || '.'
     runs.forget(state)
-    // What the earlier draft did counts no more: it gets a new log, and another chance after crashes.
+    // The log was about the earlier draft, and a draft that kept crashing its host may run again.
     plugins.logs.forget(draftPlugin(id))
     plugins.native.release(draftPlugin(id))
 
@@ -281,7 +281,7 @@ export class PluginDrafts {
     }
   }
 
-  /** Nobody may lose a plugin that this workspace knows nothing of. */
+  /** Refuses to replace an installed plugin, or a version of it, that the workspace hasn't seen. */
   #checkReplaced({ pluginId, baseRevision }: PluginSetupState, { id, digest }: PluginIndexEntry) {
     const installed = this.#needs.plugins.index.get(id)
     // The very same package is there already when the service was killed before the workspace noted its install.

@@ -25,7 +25,7 @@ import { parseSetupState, type PluginSetupState } from './setup-state.ts'
 /** In the name that a workspace's folder has while it is being deleted. */
 const REMOVED = '.removed-'
 
-/** What workspaces need of the projects that they are. */
+/** Each workspace is a project of its own. */
 export interface BuilderProjects {
   /** Makes a project of type "plugin" on the folder. */
   create(name: string | undefined, workspace: string): Promise<ProjectRecord>
@@ -121,7 +121,7 @@ export class PluginSetupManager {
         const project = this.#projects.get(state.projectId)
         if (project) await this.#projects.remove(project)
         const leaving = folder + REMOVED + randomUUID()
-        // Behind the last save, and in the way of the next: neither may bring the folder back.
+        // Queued with the saves: one that ran during or after the move would make the folder again.
         await this.#writes.run(id, async () => {
           await rename(folder, leaving)
           this.#states.delete(id)

@@ -21,7 +21,7 @@ interface Services {
 
 type FailedRun = Extract<DraftRunOutcome, { ok: false }>
 
-/** Carries a failed run out of its change, which then counts as failed. */
+/** Thrown inside a recorded change, so that the change counts as failed too. */
 class DraftRunFailure extends Error {
   readonly outcome: FailedRun
 
