@@ -17,18 +17,18 @@ export interface GitHubTarget {
 /** Finds what a web address on GitHub means: a repository, one of its branches or tags, or a folder there. */
 export async function gitHubTarget(
   input: string,
-  { gitHubCommit }: Pick<GitHubLookups, 'gitHubCommit'>,
+  gitHub: Pick<GitHubLookups, 'gitHubCommit'>,
 ): Promise<GitHubTarget> {
   const { repository, segments } = parseAddress(input.trim())
   if (segments.length === 0) {
-    const commit = await gitHubCommit(repository)
+    const commit = await gitHub.gitHubCommit(repository)
     if (!commit) throw new SkillLibraryError(`Could not find ${repository} on GitHub.`, 404)
     return { repository, commit }
   }
   // A branch's name may hold "/" too. As on GitHub, the shortest one that exists wins.
   for (const count of segments.keys()) {
     const ref = segments.slice(0, count + 1).join('/')
-    const commit = await gitHubCommit(repository, ref)
+    const commit = await gitHub.gitHubCommit(repository, ref)
     if (!commit) continue
     const path = segments.slice(count + 1).join('/')
     return { repository, commit, ref, ...(path && { path }) }
