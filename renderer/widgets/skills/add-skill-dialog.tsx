@@ -105,7 +105,7 @@ export function AddSkillDialog({ kind, projects, project, onClose, onInstalled }
         </>
       }
     >
-      <form id={FORM_ID} className="skill-add-form" onSubmit={submit}>
+      <form id={FORM_ID} className="skill-add-form" noValidate onSubmit={submit}>
         {review ? (
           <Review
             review={review}

@@ -1,0 +1,191 @@
+import { execFileSync } from 'node:child_process'
+import { access, mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { addSkills } from '../../scripts/skill-market.ts'
+import { joinConversation } from '../outside-agents/conversation.ts'
+import { startPluginHosts } from '../plugins/market/plugin-hosts.ts'
+import { skillText } from '../plugins/plugin-folders.ts'
+import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { solidImage } from '../support/sample-media.ts'
+import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
+import { startTestService, type TestService } from '../support/test-service.ts'
+
+const app = sharedInterface()
+
+const MARKET = 'https://market.test/skills'
+const SCRIPT = '<script>parent.alert(1)</script>'
+
+async function writeSkill(parent: string, name: string, files: Record<string, string | Uint8Array> = {}) {
+  const folder = join(parent, name)
+  for (const [path, content] of Object.entries({ 'SKILL.md': skillText(name), ...files })) {
+    await mkdir(dirname(join(folder, path)), { recursive: true })
+    await writeFile(join(folder, path), content)
+  }
+  return folder
+}
+
+const OURS = ['hud', 'level', 'light', 'map', 'pixel', 'sound']
+
+/** What the agent's next request says of these Skills, by name. Others come with the application. */
+async function agentSkills(service: TestService, project: ProjectRecord) {
+  const model = await startScriptedModelServer({ aside: 'Fox', steps: [{ text: 'Hi.' }] })
+  try {
+    await service.ask('/settings/models/providers/custom', model.provider)
+    const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
+    await (await joinConversation(service, project, id)).turn('Hello')
+    const [{ content }] = model.requests.findLast(({ body }) => body.tools)!.body.messages
+    const skills = String(content).matchAll(/<name>(.*?)<\/name>\s*<description>(.*?)<\/description>/g)
+    const described = Array.from(skills, ([, name = '', description]) => [name, description] as const)
+    return Object.fromEntries(described.filter(([name]) => OURS.includes(name)))
+  } finally {
+    await model.close()
+  }
+}
+
+test(
+  'Skills from a market, GitHub, a ZIP and a folder reach the agent, and so does every change to them',
+  { timeout: 240_000 },
+  async () => {
+    const [folder, dataDirectory] = [await temporaryFolder(), await temporaryFolder()]
+    const hosts = await startPluginHosts(folder)
+    onTestFinished(() => hosts[Symbol.asyncDispose]())
+    await hosts.trust(dataDirectory)
+    const offer = (name: string, text: string) =>
+      writeSkill(join(folder, 'offered'), name, { 'SKILL.md': text }).then((source) =>
+        addSkills({ keyFile: join(folder, 'market.pem'), out: hosts.out('skills'), url: MARKET }, [source]),
+      )
+    await offer('light', skillText('light'))
+    await offer('level', skillText('level', 'See ../light/SKILL.md'))
+
+    const start = async () => {
+      const options = await hosts.serviceOptions(dataDirectory)
+      const environment = { ...options.environment, BRIVALTO_SKILL_INDEX_URL: `${MARKET}/index.json` }
+      return startTestService({ ...options, environment })
+    }
+    const service = await start()
+    const project = await service.call('POST /projects', { body: { name: 'Leap', type: 'general' } })
+    const { page, errors } = await app.openPage('#/', { service })
+    const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click()
+    const choose = (name: string) => page.getByRole('menuitem', { name, exact: true }).click()
+    const opened = (name: string) => page.getByRole('article', { name, exact: true }).waitFor()
+
+    await page.getByRole('navigation').getByRole('button', { name: 'Skills' }).click()
+    await press(/^Level/)
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+    await press('Add to…')
+    await choose('Every project')
+    await opened('Level')
+    expect(await agentSkills(service, project)).toEqual({ light: 'About light.', level: 'About level.' })
+
+    await hosts.push({
+      files: { 'skills/hud/SKILL.md': skillText('hud'), 'skills/map/SKILL.md': skillText('map') },
+    })
+    await press('Add')
+    await choose('Add from GitHub…')
+    await page.locator('input[type=url]:focus').waitFor()
+    await page.keyboard.type('https://github.com/acme/kit')
+    await page.keyboard.press('Enter')
+    await page.getByText('2 skills found').waitFor()
+    await page.getByRole('checkbox', { name: /Map/ }).press('Space')
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+    await page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }).press('Enter')
+    await opened('HUD')
+
+    const picture = await solidImage(64, 36, 'teal').png().toBuffer()
+    const pixel = await writeSkill(folder, 'pixel', {
+      'README.md': `# Pixels\n\n${SCRIPT}\n\n![Hero](preview/hero.png) ![Outside](../../secret.png)`,
+      'preview/hero.png': picture,
+      'preview/logo.svg': `<svg xmlns="http://www.w3.org/2000/svg" width="64" height="36" onload="parent.alert(1)">${SCRIPT}</svg>`,
+      'page.html': SCRIPT,
+    })
+    await press('Add')
+    await choose('Add from this computer…')
+    await page.getByRole('textbox', { name: 'Folder' }).fill(pixel)
+    await page.getByRole('combobox', { name: 'Use in' }).click()
+    await page.getByRole('option', { name: 'Leap' }).click()
+    await press('Continue')
+    await page.getByText('For the project “Leap”').waitFor()
+    await page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }).click()
+    await opened('Pixel')
+
+    const sound = await writeSkill(folder, 'sound')
+    execFileSync('python3', ['-m', 'zipfile', '-c', 'sound.zip', 'sound'], { cwd: dirname(sound) })
+    await press('Add')
+    await choose('Add from this computer…')
+    await page.locator('input[type=file]').setInputFiles(join(folder, 'sound.zip'))
+    await press('Continue')
+    await page.getByText('For every project', { exact: true }).waitFor()
+    await page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }).click()
+    await opened('Sound')
+    await page.getByText('ZIP file “sound”').waitFor()
+    expect(Object.keys(await agentSkills(service, project)).sort()).toEqual([
+      'hud',
+      'level',
+      'light',
+      'pixel',
+      'sound',
+    ])
+
+    await readPixel(page)
+
+    await page.getByRole('button', { name: 'More actions for Pixel' }).click()
+    await choose('Move to every project')
+    await page.waitForURL('**/#/skills/global/pixel')
+    await page
+      .getByRole('navigation', { name: 'Installed' })
+      .getByRole('button', { name: /^Sound/ })
+      .click()
+    await page.getByRole('button', { name: 'More actions for Sound' }).click()
+    await choose('Remove')
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+    await press('Remove')
+    await page.getByRole('button', { name: /^Sound/ }).waitFor({ state: 'detached' })
+    await expect(access(join(project.workspacePath, '.agents/skills/pixel'))).rejects.toThrow('ENOENT')
+
+    await page.getByRole('navigation').getByRole('button', { name: 'Leap', exact: true }).click()
+    await page.locator('.project-name').click()
+    await choose('Skills')
+    await page.getByRole('switch', { name: 'HUD' }).press('Space')
+    await page.getByRole('switch', { name: 'HUD', checked: false }).waitFor()
+    expect(await accessibilityProblems(page, '.ui-sheet')).toEqual([])
+    expect(Object.keys(await agentSkills(service, project)).sort()).toEqual(['level', 'light', 'pixel'])
+    expect(errors).toEqual([])
+
+    await offer('light', skillText('light').replace('About light.', 'Brighter.'))
+    await service.stop()
+    const restarted = await start()
+    await restarted.call('GET /skills/market/updates') // reads the market's new index in the background
+    const later = await app.openPage('#/skills/global/light', { service: restarted })
+    await later.page.locator('article').getByRole('button', { name: 'Update Light' }).click()
+    await later.page.getByRole('article').getByText('Brighter.').waitFor()
+    expect(await agentSkills(restarted, project)).toMatchObject({ light: 'Brighter.' })
+  },
+)
+
+/** Everything that the Skill "pixel" brings is shown, and none of it runs. */
+async function readPixel(page: Page) {
+  const dialogs: string[] = []
+  page.on('dialog', (dialog) => {
+    dialogs.push(dialog.message())
+    return dialog.dismiss()
+  })
+  await page
+    .getByRole('navigation', { name: 'Installed' })
+    .getByRole('button', { name: /^Pixel/ })
+    .click()
+  const article = page.getByRole('article', { name: 'Pixel' })
+  await article.getByRole('img', { name: 'Hero' }).waitFor()
+  await article.locator('.skill-media-missing', { hasText: 'Outside' }).waitFor()
+  await article.getByRole('option', { name: 'preview/logo.svg' }).press('Enter')
+  await article.locator('.skill-gallery-stage img[src^="data:image/svg+xml"]').waitFor()
+  expect(await accessibilityProblems(page, 'main')).toEqual([])
+  await article.getByRole('tab', { name: /^Files/ }).click()
+  await article.getByRole('button', { name: 'page.html' }).click()
+  await article.locator('pre', { hasText: SCRIPT }).waitFor()
+  expect(await accessibilityProblems(page, 'main')).toEqual([])
+  expect(dialogs).toEqual([])
+}
