@@ -102,22 +102,23 @@ interface CollectionGroupProps {
 function CollectionGroup({ group, cover, open, holdsSelected, onToggle, children }: CollectionGroupProps) {
   const { title, skills } = group
   const listId = useId()
-  const count = t('skills.count', { count: skills.length })
   return (
     <li>
       <div className={classes('installed-row', !open && holdsSelected && 'is-holding')}>
         <button
           type="button"
           className="installed-row-main"
-          aria-label={`${title}, ${count}`}
           aria-expanded={open}
           aria-controls={open ? listId : undefined}
           onClick={onToggle}
         >
           <SkillCoverIcon cover={cover} />
           <span className="installed-row-text">
-            <strong title={title}>{title}</strong>
-            <small>{count}</small>
+            <strong title={title}>
+              {title}
+              <span className="visually-hidden">, </span>
+            </strong>
+            <small>{t('skills.count', { count: skills.length })}</small>
           </span>
           {open ? <ChevronDownIcon size="sm" /> : <ChevronRightIcon size="sm" />}
         </button>
