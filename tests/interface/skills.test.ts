@@ -36,7 +36,9 @@ async function toldOfSkills(chat: TestConversation, model: ScriptedModelServer) 
   const [{ content }] = model.requests.findLast(({ body }) => body.tools)!.body.messages
   const skills = String(content).matchAll(/<name>(.*?)<\/name>\s*<description>(.*?)<\/description>/g)
   const described = Array.from(skills, ([, name = '', description]) => [name, description] as const)
-  return Object.fromEntries(described.filter(([name]) => OURS.includes(name)).toSorted())
+  return Object.fromEntries(
+    described.filter(([name]) => OURS.includes(name)).toSorted(([a], [b]) => a.localeCompare(b)),
+  )
 }
 
 test(
