@@ -106,6 +106,7 @@ export class ClientSessions {
     if (session.isExplicit || header === undefined) return
     for (const location of asList(parseJson(header))) {
       const project = typeof location === 'string' ? await this.projectAt(location) : undefined
+      if (session.isExplicit) return // another request has opened a project meanwhile
       if (project) return this.bind(session, project.id)
     }
   }

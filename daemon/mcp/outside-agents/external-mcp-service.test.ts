@@ -5,7 +5,10 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { CANCEL_GENERATION } from '../../tools/media-tools/canvas-run.ts'
 import { textResult, type ToolDefinition } from '../../tools/tool-definition.ts'
+import { ClientSessions } from './client-sessions.ts'
 import { ExternalMcpService, type ExternalMcpOptions } from './external-mcp-service.ts'
+import { GenerationJobs } from './generation-jobs.ts'
+import { textOutcome, type Outcome } from './outcomes.ts'
 
 const URL = 'http://127.0.0.1:1/external-mcp'
 
@@ -77,6 +80,35 @@ test('with damaged settings the switch is off until it is changed', async () => 
   expect([service.enabled, existsSync(file('endpoint.json'))]).toEqual([false, false])
   await service.setEnabled(true)
   expect(service.enabled).toBe(true)
+})
+
+test('waiting for a job takes at least a second', async () => {
+  const jobs = new GenerationJobs(Date.now, 0)
+  const generation = Promise.withResolvers<Outcome>()
+  const { result } = await jobs.start('generate_image', () => generation.promise)
+  const [, jobId] = /as job (\S+)\./.exec(JSON.stringify(result))!
+  const waiting = jobs.call('wait_job', { jobId, timeoutSeconds: 0 })
+  generation.resolve(textOutcome('Made'))
+  expect(await waiting).toEqual(textOutcome('Made'))
+})
+
+test('a project that the client opens by name stays, while another request looks at its folders', async () => {
+  const [fox, owl] = await Promise.all([temporaryFolder(), temporaryFolder()])
+  const projects = [
+    { id: 'fox', workspacePath: fox },
+    { id: 'owl', workspacePath: owl },
+  ]
+  const sessions = new ClientSessions({
+    projects: () => projects as never,
+    release: async () => {},
+    now: Date.now,
+  })
+  const session = sessions.open('a')
+  const following = sessions.followRoots(session, JSON.stringify([fox]))
+  session.isExplicit = true
+  await sessions.bind(session, 'owl')
+  await following
+  expect(session.projectId).toBe('owl')
 })
 
 test('a generation outlives its request, and plugin tools that fail are a failed call', async () => {

@@ -61,9 +61,8 @@ export class GenerationJobs {
       job.controller.abort(CANCEL_GENERATION)
     }
     if (tool !== 'wait_job') return settle(job, 0)
-    const seconds = typeof timeoutSeconds === 'number' ? timeoutSeconds : undefined
-    const wait = seconds && Math.min(Math.max(seconds, 1), MAX_WAIT_SECONDS) * 1000
-    return settle(job, wait ?? this.#defaultWait)
+    if (typeof timeoutSeconds !== 'number') return settle(job, this.#defaultWait)
+    return settle(job, Math.min(Math.max(timeoutSeconds, 1), MAX_WAIT_SECONDS) * 1000)
   }
 
   forgetOld() {
