@@ -63,8 +63,11 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
-export function beginClosing({ core, projects, plugins, pluginAuthoring, pluginPages, publish }: Services) {
+export function beginClosing(services: Services) {
+  const { core, projects, plugins, pluginAuthoring, pluginMcp, pluginPages, publish, mcp } = services
   pluginPages.stopRequests()
+  void mcp.external.close() // `closeServices` waits for both
+  void pluginMcp.host.close()
   publish.stopWork()
   projects.examples.stopDownloads()
   plugins.market.stopDownloads()

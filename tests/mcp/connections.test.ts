@@ -76,6 +76,18 @@ test('what a server prints is shown without its secret', async () => {
   expect(result.message).not.toContain(SECRET.slice(0, 6))
 })
 
+test('a server that hangs in its test ends with the service', async () => {
+  const service = await startTestService()
+  const file = join(service.dataDirectory, 'pid')
+  const script = `fs.writeFileSync(process.argv[1], String(process.pid)); setInterval(() => {}, 1000)`
+  await add(service, 'Hanging', { command: process.execPath, args: ['-e', script, file] })
+  const result = service.request('/connections/hanging/test', { body: {} })
+  const pid = await vi.waitFor(async () => Number(await readFile(file, 'utf8')), { timeout: 60_000 })
+  await service.stop()
+  await result // rejects when the service was killed
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+})
+
 test('a lost definition or secret leaves the other connections alone, and can be replaced', async () => {
   const dataDirectory = await temporaryFolder()
   const first = await startTestService({ dataDirectory })

@@ -81,6 +81,23 @@ test(
   },
 )
 
+test('closing the service answers a generation that still runs', { timeout: 90_000 }, async () => {
+  const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    providers.customProvider,
+  )
+  const { workspacePath } = await service.call('POST /projects', { body: { name: 'Fox' } })
+  const { call } = await connect(await turnOn(service), [workspacePath])
+  const asked = Promise.withResolvers<void>()
+  providers.answer('POST /v1beta/models/gemini-generate-content:generateContent', () => asked.resolve())
+  const imageModel = { provider, id: 'gemini-generate-content' }
+  const generation = call('generate_image', { prompt: 'slow', imageModel })
+  await asked.promise
+  await service.stop()
+  expect(await generation).toMatch(/^Failed: Brivalto closed before the generation was finished/)
+})
+
 test('without the token in force nothing is answered, and turning off ends every session', async () => {
   const service = await startTestService()
   const endpoint = await turnOn(service)

@@ -62,8 +62,8 @@ export class ExternalMcpService {
   /** What the settings file says, as far as this process knows. */
   #savedOn: boolean | undefined
   #url: string | undefined
-  /** In force exactly while the endpoint is published. */
-  #token: string | undefined
+  /** Exists exactly while the endpoint is published. `revoked` ends the calls that the token has allowed. */
+  #access: { token: string; revoked: AbortController } | undefined
 
   constructor(options: ExternalMcpOptions) {
     this.#options = options
@@ -118,12 +118,13 @@ export class ExternalMcpService {
     })
   }
 
+  /** Also answers the calls that still run. May be called again to wait for the end. */
   async close(): Promise<void> {
+    this.#jobs.close()
     await this.#step(async () => {
       this.#url = undefined
       await this.#revoke()
     })
-    this.#jobs.close()
   }
 
   recentClients(): RecentClient[] {
@@ -131,9 +132,9 @@ export class ExternalMcpService {
   }
 
   async handle(request: ExternalMcpRequest): Promise<ExternalMcpReply> {
-    const { authorization, sessionId, roots, body, signal } = request
-    if (!this.#isAllowed(authorization))
-      return { status: 401, body: { error: 'Unknown or revoked Brivalto token' } }
+    const { authorization, sessionId, roots, body } = request
+    const access = this.#accessWith(authorization)
+    if (!access) return { status: 401, body: { error: 'Unknown or revoked Brivalto token' } }
     this.#sessions.endIdle()
     this.#jobs.forgetOld()
 
@@ -148,6 +149,7 @@ export class ExternalMcpService {
 
     this.#sessions.use(session, messages.filter(({ method }) => method === 'tools/call').length)
     await this.#sessions.followRoots(session, roots)
+    const signal = AbortSignal.any([request.signal, access.revoked.signal])
     const answer = await answerMcpBody(body, (message) => this.#answer(session, message, signal))
     const headers = { 'mcp-session-id': session.id }
     return answer ? { status: 200, headers, body: answer } : { status: 202, headers }
@@ -155,7 +157,7 @@ export class ExternalMcpService {
 
   /** Ends a session. Returns the HTTP status. */
   async end(authorization: string | undefined, sessionId: string | undefined): Promise<number> {
-    if (!this.#isAllowed(authorization)) return 401
+    if (!this.#accessWith(authorization)) return 401
     const session = this.#sessions.get(sessionId ?? '')
     if (!session) return 404
     await this.#sessions.end(session)
@@ -190,23 +192,30 @@ export class ExternalMcpService {
     return project ? listed(await this.#options.pluginTools(project).catch(() => [])) : []
   }
 
-  #isAllowed(authorization: string | undefined) {
-    return this.#token !== undefined && matchesBearerToken(authorization, this.#token)
+  #accessWith(authorization: string | undefined) {
+    return this.#access && matchesBearerToken(authorization, this.#access.token) ? this.#access : undefined
   }
 
   async #publish() {
-    if (this.#url === undefined || this.#token !== undefined) return
+    if (this.#url === undefined || this.#access) return
     const version = { version: 1, contractVersion: EXTERNAL_MCP_CONTRACT_VERSION }
     // First, so that a launcher that finds the endpoint also finds the tools.
     await this.#write('catalogue', { ...version, instructions: INSTRUCTIONS, tools: this.#publicTools() })
     const token = randomBytes(32).toString('base64url')
-    await this.#write('endpoint', { ...version, url: this.#url, token, pid: process.pid })
-    this.#token = token
+    // Before the file is there, because a waiting launcher connects at once.
+    this.#access = { token, revoked: new AbortController() }
+    try {
+      await this.#write('endpoint', { ...version, url: this.#url, token, pid: process.pid })
+    } catch (error) {
+      this.#access = undefined
+      throw error
+    }
   }
 
   /** Running generations go on. */
   async #revoke() {
-    this.#token = undefined
+    this.#access?.revoked.abort(new Error('Brivalto no longer accepts other agents.'))
+    this.#access = undefined
     await rm(this.#path('endpoint'), { force: true }).catch((error: unknown) =>
       this.#options.warn('Could not remove the endpoint file for outside agents', error),
     )

@@ -5,6 +5,8 @@ import { failure, textOutcome, type Outcome } from './outcomes.ts'
 import { MAX_WAIT_SECONDS } from './tool-catalogue.ts'
 
 const RETENTION = 6 * 60 * 60 * 1000
+const INTERRUPTED =
+  'Brivalto closed before the generation was finished. The provider may still charge for it, so check the project before starting it again.'
 
 interface Job {
   id: string
@@ -24,6 +26,7 @@ export class GenerationJobs {
   readonly #jobs = new Map<string, Job>()
   readonly #now: () => number
   readonly #defaultWait: number
+  readonly #closing = new AbortController()
 
   constructor(now: () => number, defaultWait = MAX_WAIT_SECONDS * 1000) {
     this.#now = now
@@ -35,7 +38,7 @@ export class GenerationJobs {
     const controller = new AbortController()
     const finish = (outcome: Outcome) => {
       if (job.status === 'running') job.status = outcome.isError ? 'failed' : 'succeeded'
-      job.outcome = outcome
+      job.outcome = outcome.isError && this.#closing.signal.aborted ? failure(INTERRUPTED) : outcome
       job.finishedAt = this.#now()
     }
     const job: Job = {
@@ -43,7 +46,7 @@ export class GenerationJobs {
       tool,
       status: 'running',
       controller,
-      done: generate(controller.signal).then(finish),
+      done: generate(AbortSignal.any([controller.signal, this.#closing.signal])).then(finish),
     }
     this.#jobs.set(job.id, job)
     return settle(job, this.#defaultWait)
@@ -73,7 +76,7 @@ export class GenerationJobs {
 
   /** Stops waiting for the providers. What is paid for isn't cancelled. */
   close() {
-    for (const { controller } of this.#jobs.values()) controller.abort()
+    this.#closing.abort()
   }
 }
 

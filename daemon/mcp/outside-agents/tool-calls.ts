@@ -38,7 +38,7 @@ export interface ToolCall {
   /** As the client sent them. */
   args: unknown
   callId: string
-  /** Ends with the request. */
+  /** Aborts when the client leaves or loses its access. */
   signal: AbortSignal
 }
 
@@ -96,6 +96,7 @@ async function callProjectTool(services: Services, session: ClientSession, call:
   const tools = isPluginTool ? await services.pluginTools(project) : await services.tools(project, session.id)
   const tool = tools.find((each) => each.name === name)
   if (!tool) return failure(unavailable(name, project, isPluginTool))
+  signal.throwIfAborted() // or a paid generation would start for a client that has gone
   const bridge = new ToolBridge([tool], { hooks: services.toolHooks(project), source: 'external' })
   const run = (until: AbortSignal) => bridge.call(name, args, callId, until)
   return GENERATION_TOOL_NAMES.has(name) ? services.jobs.start(name, run) : run(signal)
