@@ -19,6 +19,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
     tools.webSearchSettings.load(),
     tools.runner.load(),
     plugins.market.load(),
+    services.skills.load(),
     services.pluginMcp.configuration.load().catch(warn('Could not load the plugin configuration store')),
     services.mcp.external.load().catch(warn('Could not load the settings for outside agents')),
     services.mcp.connections.load().catch(warn('Could not load the MCP connections')),
@@ -30,7 +31,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   await services.pageFiles.load()
   await plugins.syncPluginTypes()
   await plugins.market.seed()
-  await services.skills.load()
+  await services.skills.seed()
   await services.pluginMedia.vendors.moveVendorsToPlugins()
   plugins.market.startUpdates()
   await projects.examples.load((message) => log.warn(message))

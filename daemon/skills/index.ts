@@ -51,13 +51,20 @@ export function createSkillServices(needs: Needs) {
   return {
     library,
 
-    /** Reads the market's keys and installs the Skills that come with the application. Never fails. */
+    /** Never fails: `seed` reports what can't be read of the preinstalled Skills. */
     async load() {
-      await readMarketKeys(dataDirectory, SKILL_RELEASE_KEYS).then(
-        (all) => (keys = all),
-        (err: unknown) =>
-          log.warn({ err }, `Could not load the Skills market's keys from ${MARKET_KEYS_FILE}`),
-      )
+      await Promise.all([
+        preinstalled.load().catch(() => {}),
+        readMarketKeys(dataDirectory, SKILL_RELEASE_KEYS).then(
+          (all) => (keys = all),
+          (err: unknown) =>
+            log.warn({ err }, `Could not load the Skills market's keys from ${MARKET_KEYS_FILE}`),
+        ),
+      ])
+    },
+
+    /** Installs the Skills that come with the application. Call it once the plugins are seeded. */
+    async seed() {
       const retired = retiredPluginUse({
         plugins: plugins.services,
         preinstalled: plugins.market.preinstalled,

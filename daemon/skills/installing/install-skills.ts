@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ownEntry } from '#shared/core/record.ts'
-import type { InstalledSkill, SkillInspection, SkillInstallation } from '#shared/skills/api.ts'
+import type { SkillInspection, SkillInstallation } from '#shared/skills/api.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { copySkills } from '../../plugins/authoring/conversion/copy-skills.ts'
 import { PluginConversionError } from '../../plugins/authoring/conversion/package-paths.ts'
 import { inTemporaryFolder } from '../../plugins/market/sources/fetched-package.ts'
-import { describeSkill } from '../library/describe-skill.ts'
+import { describeSkills } from '../library/describe-skills.ts'
 import type { SkillFolderChanges } from '../library/folder-changes.ts'
 import { folderHash } from '../library/folder-hash.ts'
 import { SkillLibraryError, type SkillPlace } from '../library/places.ts'
@@ -58,18 +58,16 @@ export async function installFetched(
   const { source, collection, market } = fetched
   const isCollection = market?.inCollection || found.length > 1
   const installedAt = new Date().toISOString()
-  const installed: InstalledSkill[] = []
-  for (const name of chosen.toSorted((a, b) => a.localeCompare(b))) {
-    const folder = join(root, name)
+  const names = chosen.toSorted((a, b) => a.localeCompare(b))
+  for (const name of names) {
     records[name] = {
       source: market?.sources.get(name) ?? source,
       ...(isCollection && { collection }),
       installedAt,
-      ...(market && { hash: await folderHash(folder) }),
+      ...(market && { hash: await folderHash(join(root, name)) }),
     }
-    installed.push(await describeSkill(folder, { name, scope: place.scope, record: records[name] }))
   }
-  return { installed, notes }
+  return { installed: await describeSkills({ root, names, scope: place.scope, records }), notes }
 }
 
 /** What the source holds, without installing anything. `root` is the place's. */
@@ -82,8 +80,7 @@ export function inspectFetched(
     const copies = join(temporary, 'new')
     const { names, notes } = await copyFound(fetched, copies)
     const sorted = names.toSorted((a, b) => a.localeCompare(b))
-    const skills: InstalledSkill[] = []
-    for (const name of sorted) skills.push(await describeSkill(join(copies, name), { name, scope }))
+    const skills = await describeSkills({ root: copies, names: sorted, scope, records: {} })
     return { skills, taken: await takenNames(root, sorted), notes }
   })
 }

@@ -1,5 +1,5 @@
 import { cp, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
 import type {
@@ -12,7 +12,6 @@ import type {
   SkillList,
 } from '#shared/skills/api.ts'
 import { isSkillName } from '#shared/skills/skill-files.ts'
-import type { SkillMetadata } from '#shared/skills/skill-metadata.ts'
 import type { SkillRegistration } from '../../agent/built-in-session/skill-catalog.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus, isRealFolder } from '../../core/files/real-folder.ts'
@@ -38,7 +37,7 @@ import {
   type InstallOptions,
   type MarketInstallOptions,
 } from '../installing/install-skills.ts'
-import { describeSkill, readSkillMetadata } from './describe-skill.ts'
+import { describeSkills, skillProjectTypes } from './describe-skills.ts'
 import { restoreStaged, SkillFolderChanges } from './folder-changes.ts'
 import { folderHash } from './folder-hash.ts'
 import {
@@ -159,12 +158,10 @@ export class SkillLibrary {
     const [own, off] = await Promise.all([names({ scope: 'project', folder }), this.#offIn(folder)])
     for (const { name } of own) off.add(name) // the project's copy wins
     const used = global.filter(({ name }) => !off.has(name))
-    const suiting = await mapConcurrent(used, READS_AT_ONCE, async (skill) => {
-      if (!project.kind) return [skill]
-      const { projectTypes } = await readSkillMetadata(skill.folder).catch((): SkillMetadata => ({}))
-      return appWidePluginSuits(projectTypes, project.kind) ? [skill] : []
-    })
-    return registrations([...suiting.flat(), ...(project.includeProject ? own : [])])
+    const { kind } = project
+    const types = kind && used.length > 0 ? await skillProjectTypes(used.map((skill) => skill.folder)) : []
+    const suiting = used.filter((_, index) => !kind || appWidePluginSuits(types[index], kind))
+    return registrations([...suiting, ...(project.includeProject ? own : [])])
   }
 
   async folder(name: string, place: SkillPlace): Promise<string> {
@@ -209,7 +206,13 @@ export class SkillLibrary {
       const record = ownEntry(before, name)
       delete before[name]
       if (record) after[name] = record
-      return describeSkill(target, { name, scope: to.scope, record })
+      const [skill] = await describeSkills({
+        root: dirname(target),
+        names: [name],
+        scope: to.scope,
+        records: after,
+      })
+      return skill!
     })
     await this.#notify(from)
     await this.#notify(to)
@@ -311,30 +314,19 @@ export class SkillLibrary {
     await this.#changes.idle()
     const root = await this.#root(place)
     const [names, records] = await Promise.all([
-      this.#names(root),
+      skillNames(root),
       // Without its sources a Skill can still be shown and used.
       readSources(this.#sourcesPath).then(
         (sources) => recordsOf(sources, place),
         () => ({}),
       ),
     ])
-    const skills = await mapConcurrent(names, READS_AT_ONCE, (name) =>
-      describeSkill(join(root, name), { name, scope: place.scope, record: ownEntry(records, name) }).catch(
-        () => undefined, // one that can't be read must not hide the others
-      ),
-    )
-    return skills.filter((skill) => skill !== undefined)
+    return names.length > 0 ? describeSkills({ root, names, scope: place.scope, records }) : []
   }
 
   async #names(root: string): Promise<string[]> {
-    const entries = await readdir(root, { withFileTypes: true }).catch(ifMissing([]))
-    const names = entries
-      .filter((entry) => entry.isDirectory() && isSkillName(entry.name))
-      .map(({ name }) => name)
-    const found = await mapConcurrent(
-      names.sort((a, b) => a.localeCompare(b)),
-      READS_AT_ONCE,
-      async (name) => ((await hasSkillFile(join(root, name))) ? [name] : []),
+    const found = await mapConcurrent(await skillNames(root), READS_AT_ONCE, async (name) =>
+      (await hasSkillFile(join(root, name))) ? [name] : [],
     )
     return found.flat()
   }
@@ -374,6 +366,13 @@ export class SkillLibrary {
     const folder = place.scope === 'project' ? place.folder : undefined
     await Promise.all(Array.from(this.#listeners, async (listener) => listener(folder)))
   }
+}
+
+/** The folders that may be Skills, by name. */
+async function skillNames(root: string) {
+  const entries = await readdir(root, { withFileTypes: true }).catch(ifMissing([]))
+  const folders = entries.filter((entry) => entry.isDirectory() && isSkillName(entry.name))
+  return folders.map(({ name }) => name).sort((a, b) => a.localeCompare(b))
 }
 
 function registrations(skills: { folder: string }[]): SkillRegistration[] {

@@ -122,12 +122,14 @@ export class PreinstalledSkillManager {
   }
 
   async #read() {
-    const lock = this.#folder && (await readJson(join(this.#folder, PREPARED_INDEX)))
+    const [lock, receipts] = await Promise.all([
+      this.#folder === undefined ? undefined : readJson(join(this.#folder, PREPARED_INDEX)),
+      readJson(this.#receiptsPath),
+    ])
     if (lock !== undefined) {
       if (!isPreinstalledSkillsLock(lock)) throw new Error('Invalid preinstalled Skills index')
       this.#lock = lock
     }
-    const receipts = await readJson(this.#receiptsPath)
     if (receipts === undefined) return
     const { value } = checkState(receipts)
     if (!value) throw new Error('Invalid preinstalled Skills state')
