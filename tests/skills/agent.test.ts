@@ -27,7 +27,7 @@ test("the agent's next request has the Skills as they are now", async () => {
     const { messages } = model.requests.findLast(({ body }) => body.tools)!.body
     const names = Array.from(
       JSON.stringify(messages[0]).matchAll(/<name>([^<]+)<\/name>/g),
-      ([, name]) => name,
+      ([, name = '']) => name,
     )
     return names.filter((name) => name !== 'plugin-creator').toSorted()
   }
