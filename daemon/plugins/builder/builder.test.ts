@@ -198,6 +198,13 @@ test('the person chooses another icon, once for each picture', async () => {
   await expect(change({ revision: '0'.repeat(64), icon: null })).rejects.toThrow('The draft changed')
 })
 
+test('a plugin named like the playground is edited in another folder, where it runs', async () => {
+  const { workspaces, runs, begin, install } = await builder()
+  await install((await begin({ manifest: { id: 'personal/playground' } })).id)
+  const { id } = await workspaces.create({ pluginId: 'personal/playground' })
+  expect(await runs.draftRuntimeOf(id)).toMatchObject({ entry: { id: 'personal/playground' } })
+})
+
 test("a project's own plugin becomes one for every project, under a free name", async () => {
   const { workspaces, drafts, begin, install, root } = await builder()
   await install((await begin({ manifest: { id: 'personal/tiles' } })).id)

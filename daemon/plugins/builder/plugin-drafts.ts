@@ -22,7 +22,7 @@ import {
   readPluginDraftFile,
   type PluginDraft,
 } from './plugin-draft/index.ts'
-import type { BuilderProjects, PluginSetupManager } from './plugin-setup.ts'
+import { draftFolder, type BuilderProjects, type PluginSetupManager } from './plugin-setup.ts'
 import { personalPluginId, projectPluginPrompt, writeProjectPluginCopy } from './project-plugin-to-plugin.ts'
 import type { PluginSetupState } from './setup-state.ts'
 
@@ -147,7 +147,7 @@ export class PluginDrafts {
       basename(projectPlugin),
       (taken) => plugins.index.get(taken) !== undefined || drafts.has(taken),
     )
-    const folder = basename(id)
+    const folder = draftFolder(id)
     const { id: workspace } = await workspaces.create()
     try {
       await writeProjectPluginCopy(join(workspaces.workspace(workspace), folder), root, id)

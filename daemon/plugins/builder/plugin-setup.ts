@@ -5,7 +5,12 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
 import type { NewWorkspace } from '#shared/plugins/builder/api.ts'
 import type { PluginSetupSummary } from '#shared/plugins/builder/draft.ts'
-import { draftPlugin, isSetupId, NEW_PLUGIN_TITLE } from '#shared/plugins/builder/plugin-setup.ts'
+import {
+  DRAFT_PLAYGROUND,
+  draftPlugin,
+  isSetupId,
+  NEW_PLUGIN_TITLE,
+} from '#shared/plugins/builder/plugin-setup.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_MANIFEST_PATH, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -300,9 +305,15 @@ export function draftScope(id: string): string {
   return DRAFT_SCOPE_PREFIX + id
 }
 
+/** The name of a plugin's folder in its workspace. A draft inside the playground couldn't run. */
+export function draftFolder(id: string): string {
+  const name = basename(id)
+  return name === DRAFT_PLAYGROUND ? `${name}-plugin` : name
+}
+
 /** An editing workspace begins with what is installed. */
 async function copiedDraft({ id, root, digest }: PluginIndexEntry, workspace: string) {
-  const draftPath = basename(id)
+  const draftPath = draftFolder(id)
   const folder = join(workspace, draftPath)
   await copyPackage(root, folder)
   const { revision } = await inspectPluginFiles(folder)
