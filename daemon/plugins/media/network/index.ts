@@ -103,10 +103,12 @@ export class AdapterNetwork {
       headers: answerHeaders(response.headers, mask),
       ...(requestId && { requestId }),
     }
-    if (audio)
-      return { ...answer, body: '', file: await saveFile!(audio.bytes), metadata: mask.json(audio.metadata) }
+    if (audio) {
+      const metadata = JSON.parse(mask.text(JSON.stringify(audio.metadata)))
+      return { ...answer, body: '', file: await saveFile!(audio.bytes), metadata }
+    }
     if (isFile) return { ...answer, body: '', file: await saveFile!(bytes) }
-    return { ...answer, body: mask.body(bytes.toString()) }
+    return { ...answer, body: mask.text(bytes.toString()) }
   }
 
   /** Fetches a finished result from an `allowedUrl`. The status is the caller's to judge. */

@@ -1,6 +1,10 @@
-import { isRecord } from '#shared/core/record.ts'
+/** As much of the key as a search looks for before it compares the rest. */
+const HEAD_LENGTH = 8
 
-/** Hides a provider's key in what its vendor sends back. Without a key, everything passes unchanged. */
+/**
+ * Hides a provider's key in what its vendor sends back, however the answer spells it. Nothing else changes: parsing the
+ * answer for this would round a long task id, and hold up the service.
+ */
 export class KeyMask {
   #forms: string[]
 
@@ -9,53 +13,45 @@ export class KeyMask {
   }
 
   text(text: string): string {
-    return this.#forms.reduce((clean, form) => clean.replaceAll(form, '[key]'), text)
-  }
-
-  /** JSON is written anew first, since its escape sequences can spell the key in many ways. */
-  body(body: string): string {
-    return this.#forms.length === 0 ? body : this.text(isJson(body) ? withPlainStrings(body) : body)
-  }
-
-  json(value: Record<string, unknown>): Record<string, unknown> {
-    const masked: unknown = JSON.parse(this.body(JSON.stringify(value)))
-    return isRecord(masked) ? masked : {}
+    return this.#forms.reduce(withoutForm, text)
   }
 }
 
 function echoedForms(key: string) {
-  const inJson = JSON.stringify(key).slice(1, -1)
   const inForm = new URLSearchParams({ key }).toString().slice('key='.length)
-  return [...new Set([key, encodeURIComponent(key), inForm, inJson, inJson.replaceAll('/', '\\/')])]
+  return [...new Set([key, encodeURIComponent(key), inForm])]
 }
 
-function isJson(text: string) {
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** Compact JSON without needless escapes. Numbers stay as they were written: parsing them would round a long task id. */
-function withPlainStrings(json: string): string {
+function withoutForm(text: string, form: string): string {
+  const characters = form.split('')
+  const head = characters.slice(0, HEAD_LENGTH).map(spellings).join('')
   const parts: string[] = []
-  for (let at = 0; ;) {
-    const start = json.indexOf('"', at)
-    parts.push(json.slice(at, start < 0 ? undefined : start).replace(/\s+/g, ''))
-    if (start < 0) return parts.join('')
-    at = stringEnd(json, start)
-    const string = json.slice(start, at)
-    parts.push(string.includes('\\') ? JSON.stringify(JSON.parse(string)) : string)
+  let done = 0
+  for (const { index } of text.matchAll(new RegExp(`(?=${head})`, 'gi'))) {
+    const end = index < done ? undefined : endOf(characters, text, index)
+    if (end === undefined) continue
+    parts.push(text.slice(done, index))
+    done = end
   }
+  return [...parts, text.slice(done)].join('[key]')
 }
 
-/** The position after the closing quote, which isn't escaped. */
-function stringEnd(json: string, start: number): number {
-  for (let quote = json.indexOf('"', start + 1); ; quote = json.indexOf('"', quote + 1)) {
-    let slashes = 0
-    while (json[quote - 1 - slashes] === '\\') slashes++
-    if (slashes % 2 === 0) return quote + 1
+/** In JSON, a character may also stand there as an escape sequence. */
+function spellings(character: string) {
+  const code = character.charCodeAt(0).toString(16).padStart(4, '0')
+  return `(?:\\\\?${RegExp.escape(character)}|\\\\u${code})`
+}
+
+/** Where these characters end that begin at `at`, or `undefined` when others stand there. */
+function endOf(characters: string[], text: string, at: number): number | undefined {
+  let end = at
+  for (const character of characters) {
+    const [first, second] = [text[end], text[end + 1]]
+    const code = second === 'u' ? Number.parseInt(text.slice(end + 2, end + 6), 16) : undefined
+    if (first === '\\' && code === character.charCodeAt(0)) end += 6
+    else if (first === '\\' && second === character) end += 2
+    else if (first === character) end += 1
+    else return undefined
   }
+  return end
 }

@@ -47,7 +47,7 @@ test('the key is sent where the manifest says, and an answer shows neither it no
   const answer = `{ "id": 1234567890123456789, "key": "${spelled}", "in url": "${encodeURIComponent(KEY)}" }`
   const { send, sent } = await setUp(() => new Response(answer, { headers: { location: `/?key=${KEY}` } }))
   const { body, headers } = await send({ auth: true, method: 'post', headers: { cookie: 'a=1', 'x-a': 'b' } })
-  expect(body).toBe('{"id":1234567890123456789,"key":"[key]","in url":"[key]"}')
+  expect(body).toBe('{ "id": 1234567890123456789, "key": "[key]", "in url": "[key]" }')
   expect(headers.location).toBe('/?key=[key]')
   const [, { headers: sentHeaders, method, redirect }] = sent[0]!
   expect([method, redirect, Object.fromEntries(new Headers(sentHeaders))]).toEqual([
