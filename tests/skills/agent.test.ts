@@ -7,11 +7,12 @@ import { follow } from '../support/follow-stream.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
+const preinstalledPluginsDirectory = join(import.meta.dirname, '../../.runtime/preinstalled-plugins')
 /** Of those that come with the application. */
 const FOR_WEB_GAMES = ['game-ui-frontend', 'web-game-studio']
 
 test("the agent's next request has the Skills as they are now", async () => {
-  const service = await startTestService()
+  const service = await startTestService({ preinstalledPluginsDirectory })
   const model = await startScriptedModelServer({ aside: 'Fox' })
   onTestFinished(() => model.close())
   await service.ask('/settings/models/providers/custom', model.provider)
@@ -54,7 +55,7 @@ test("the agent's next request has the Skills as they are now", async () => {
 })
 
 test('Home offers them too, and one that was removed stays away after a restart', async () => {
-  const service = await startTestService()
+  const service = await startTestService({ preinstalledPluginsDirectory })
   const names = async ({ call }: Pick<typeof service, 'call'>) =>
     (await call('GET /composer/capabilities')).skills.map(({ name }) => name)
   expect(await names(service)).toEqual(
@@ -63,6 +64,6 @@ test('Home offers them too, and one that was removed stays away after a restart'
   await service.call('DELETE /skills/:scope/:name', { params: { scope: 'global', name: 'game-studio' } })
   await service.stop()
   const { dataDirectory } = service
-  const restarted = await startTestService({ dataDirectory })
+  const restarted = await startTestService({ dataDirectory, preinstalledPluginsDirectory })
   expect(await names(restarted)).not.toContain('game-studio')
 })

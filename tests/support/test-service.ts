@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFailed, onTestFinished } from 'vitest'
 import {
@@ -39,6 +40,8 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     healthTimeoutMs: 30_000,
     log: logShownOnFailure(),
     echo: false,
+    // Installing the preinstalled Skills takes a while, and few tests need them.
+    preinstalledPluginsDirectory: join(dataDirectory, 'none'),
     ...options,
     environment: testEnvironment(options.environment),
     dataDirectory,
