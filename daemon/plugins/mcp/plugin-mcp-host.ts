@@ -37,7 +37,10 @@ export class PluginMcpHost {
     { publishStatus = true, ...gates }: McpGates & { publishStatus?: boolean } = {},
   ): Promise<ExtensionFactory> {
     const { cacheDirectory, environment } = this.#options
-    const adapter = await (this.#adapter ??= loadMcpAdapter(cacheDirectory))
+    const adapter = await (this.#adapter ??= loadMcpAdapter(cacheDirectory).catch((error: unknown) => {
+      this.#adapter = undefined // the next session tries again
+      throw error
+    }))
     const connect = adapter.createMcpAdapter({ config: adapterConfig(config, environment) })
     const gated = gatedExtension(adapter, connect, gates)
     return async (agent) => {
