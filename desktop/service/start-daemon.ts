@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { delimiter, isAbsolute, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
+import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import { readLoginShellPath } from '../../daemon/core/processes/login-shell.ts'
 import { signalProcessTree } from '../../daemon/core/processes/process-lifecycle.ts'
 import { askService } from './ask-service.ts'
@@ -42,7 +43,7 @@ export interface StartDaemonOptions {
   preinstalledPluginsDirectory?: string
   examplesDirectory?: string
   logDirectory?: string
-  externalMcpLauncher?: { command: string; args: string[]; env?: Record<string, string> }
+  externalMcpLauncher?: LauncherCommand
   externalSkillDirectory?: string
   /** The folder of the script runtime that came with the application. */
   runtimeBin?: string

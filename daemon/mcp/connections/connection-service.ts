@@ -40,17 +40,17 @@ const ConnectionsFile = Type.Object({
   connections: Type.Record(Type.String(), ConnectionRecord),
 })
 
-const field = { label: Type.String({ minLength: 1 }), description: Type.Optional(Type.String()) }
-const text = Type.Optional(Type.String())
+const optionalText = Type.Optional(Type.String())
+const optionalBoolean = Type.Optional(Type.Boolean())
+const field = { label: Type.String({ minLength: 1 }), description: optionalText, required: optionalBoolean }
 const options = Type.Array(Type.String(), { minItems: 1, uniqueItems: true })
 const closed = { additionalProperties: false }
-const required = Type.Optional(Type.Boolean())
 const checkField = jsonCheck(
   Type.Union([
-    Type.Object({ type: Type.Enum(['text', 'path']), ...field, required, default: text }, closed),
-    Type.Object({ type: Type.Literal('secret'), ...field, required }, closed),
-    Type.Object({ type: Type.Literal('boolean'), ...field, required, default: required }, closed),
-    Type.Object({ type: Type.Literal('select'), ...field, required, default: text, options }, closed),
+    Type.Object({ type: Type.Enum(['text', 'path']), ...field, default: optionalText }, closed),
+    Type.Object({ type: Type.Literal('secret'), ...field }, closed),
+    Type.Object({ type: Type.Literal('boolean'), ...field, default: optionalBoolean }, closed),
+    Type.Object({ type: Type.Literal('select'), ...field, default: optionalText, options }, closed),
   ]),
 )
 
@@ -152,7 +152,7 @@ export class ConnectionService {
     })
   }
 
-  /** Without a credential, and with the switch as `disabled`. When the stored one is lost, that is all. */
+  /** The definition without its credentials, and with the switch as `disabled`. A lost one has only `disabled`. */
   editableDefinition(id: string): Record<string, unknown> {
     const disabled = !this.#record(id).enabled
     const template = this.#template(id)
