@@ -56,7 +56,6 @@ export function SkillsPage(props: SkillsPageProps) {
         actions={
           <div ref={toolbar} className="plugins-actions">
             <SearchInput
-              id={SKILLS_SEARCH_ID}
               label={t('skills.search')}
               placeholder={t('skills.search')}
               value={page.search}
@@ -160,8 +159,6 @@ export function SkillsPage(props: SkillsPageProps) {
     </div>
   )
 }
-
-export const SKILLS_SEARCH_ID = 'skills-search'
 
 function InstalledTab({ page, otherWays }: { page: SkillsPageState; otherWays: ReactNode }) {
   switch (page.status) {

@@ -33,7 +33,7 @@ export type SkillsDialog =
 
 /** What both tabs share: the service's lists, the person's place, and the changes to installed Skills. */
 export function useSkillsPage(props: SkillsPageProps) {
-  const { skill: routed, onOpenSkill, onTryPlugin, onOpenPlugin } = props
+  const { skill: routed, onTryPlugin, onOpenPlugin } = props
   const library = useRead(['skill-library'], readLibrary, {
     reloadOn: onFocus, // an agent or another program may have written one
   })
@@ -45,6 +45,10 @@ export function useSkillsPage(props: SkillsPageProps) {
   const action = useAction()
   const [confirm, question] = useConfirm()
 
+  const onOpenSkill = (skill?: SkillReference) => {
+    action.clearError() // it was about the last Skill
+    props.onOpenSkill(skill)
+  }
   const reload = async () => {
     void updates.reload() // may wait for a silent market, which must not hold up the page
     await library.reload()

@@ -20,6 +20,7 @@ import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import '../plugins/project-plugins-sheet.css'
+import './project-skills-sheet.css'
 import '../../widgets/skills/texts.ts'
 import './texts.ts'
 
@@ -139,7 +140,9 @@ function SkillRow({
       <SkillIcon />
       <div className="project-plugin-text">
         <strong>{humanizeId(name)}</strong>
-        <small>{description || t('skills.noDescription')}</small>
+        <small className="project-skill-description" title={description}>
+          {description || t('skills.noDescription')}
+        </small>
       </div>
       {children}
     </div>

@@ -18,7 +18,7 @@ export function categoryNames({ categories }: MarketSkill, listing: SkillMarketL
   return categories.map((id) => listing.categories.find((known) => known.id === id)?.name ?? id).join(' · ')
 }
 
-/** The collections, then the Skills that belong to none. `query` is trimmed and in lower case. */
+/** The collections, then the Skills that belong to none of them. `query` is trimmed and in lower case. */
 export function marketCards(
   listing: SkillMarketListing,
   query: string,
@@ -28,12 +28,13 @@ export function marketCards(
     matchesSkill(skill, query) && (category === undefined || skill.categories.includes(category))
   const isNamed = ({ title, description }: MarketSkillCollection) =>
     category === undefined && query !== '' && `${title} ${description}`.toLowerCase().includes(query)
+  const collections = new Set(listing.collections.map(({ id }) => id))
   return [
     ...listing.collections
       .filter((collection) => collectionSkills(collection, listing).some(isShown) || isNamed(collection))
       .map((collection) => ({ collection })),
     ...listing.skills
-      .filter((skill) => skill.collection === undefined && isShown(skill))
+      .filter((skill) => !collections.has(skill.collection ?? '') && isShown(skill))
       .map((skill) => ({ skill })),
   ]
 }

@@ -44,7 +44,7 @@ export function InstalledSkills({ page, otherWays }: { page: SkillsPageState; ot
   const isCompact = width > 0 && width < COMPACT_WIDTH
   useFocusAcrossPanes(root, isCompact, routed !== undefined)
 
-  if (groups.length === 0 && shownPlugins.length === 0 && !routed) {
+  if (groups.length === 0 && shownPlugins.length === 0) {
     return query ? (
       <EmptyState fill title={t('skills.noMatch')} />
     ) : (
