@@ -73,11 +73,12 @@ export function createSkillServices(needs: Needs) {
       for (const problem of await preinstalled.seed(library, retired)) log.warn(problem)
     },
 
-    /** For an agent's session. Of the coding agents, some find the project's own Skills by themselves. */
-    inProject({ workspacePath, type, pluginType }: ProjectRecord, runtime?: string) {
+    /** For an agent's session, which can do without them. Some of the coding agents find the project's own by themselves. */
+    async inProject({ workspacePath, type, pluginType }: ProjectRecord, runtime?: string) {
       const includeProject =
         runtime !== undefined && (runtime === 'claude-code-cli' || !isBuiltInAgentRuntimeId(runtime))
-      return library.sessionSkills({ folder: workspacePath, kind: { type, pluginType }, includeProject })
+      const project = { folder: workspacePath, kind: { type, pluginType }, includeProject }
+      return library.sessionSkills(project).catch(() => [])
     },
 
     routes(server: HttpServer) {

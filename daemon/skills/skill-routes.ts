@@ -62,9 +62,10 @@ function libraryRoutes(server: HttpServer, { library, projects, leavingEveryProj
       ? library.list()
       : library.list(knownProject(projects, query.project).workspacePath)
   })
-  route(server, 'POST /skills', { body: InstallSkills, status: 201 }, async ({ body }) =>
-    library.install(body.source, await place(body), body),
-  )
+  route(server, 'POST /skills', { body: InstallSkills, status: 201 }, async ({ body }) => {
+    const { source, names, replace, ...target } = body
+    return library.install(source, await place(target), { names, replace })
+  })
   route(server, 'POST /skills/inspect', { body: InspectSkills }, async ({ body }) =>
     library.inspect(body.source, await place(body)),
   )

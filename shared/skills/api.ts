@@ -3,6 +3,7 @@ import type { LocaleQuery } from '#shared/core/api.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
 import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from './skill-files.ts'
 
+const closed = { additionalProperties: false }
 const SkillName = Type.String({ pattern: SKILL_NAME_PATTERN, maxLength: SKILL_NAME_MAX_LENGTH })
 const SkillNames = Type.Array(SkillName, { maxItems: 200 })
 const ProjectId = Type.String({ minLength: 1, maxLength: 200 })
@@ -12,11 +13,11 @@ const target = {
   scope: Type.Enum(['global', 'project']),
   project: Type.Optional(ProjectId),
 }
-const SkillTarget = Type.Object(target)
+const SkillTarget = Type.Object(target, closed)
 export type SkillTarget = Type.Static<typeof SkillTarget>
 export type SkillScope = SkillTarget['scope']
 
-/** The objects stay open: closing them would strip the other one's keys before its `type` is compared. */
+/** Both stay open: when unlisted keys are dropped, a closed one would take the other's before its `type` is compared. */
 const InstallSource = Type.Union([
   Type.Object({ type: Type.Literal('github'), url: Type.String({ minLength: 1, maxLength: 2048 }) }),
   /** The folder's full path. */
@@ -24,63 +25,81 @@ const InstallSource = Type.Union([
 ])
 export type SkillInstallSource = Type.Static<typeof InstallSource>
 
-export const SkillsQuery = Type.Object({
-  project: Type.Optional(Type.String()),
-  /** Adds every project's own Skills. */
-  projects: Type.Optional(Type.Literal('all')),
-})
+export const SkillsQuery = Type.Object(
+  {
+    project: Type.Optional(Type.String()),
+    /** Adds every project's own Skills. */
+    projects: Type.Optional(Type.Literal('all')),
+  },
+  closed,
+)
 
-export const InspectSkills = Type.Object({ source: InstallSource, ...target })
+export const InspectSkills = Type.Object({ source: InstallSource, ...target }, closed)
 export type InspectSkills = Type.Static<typeof InspectSkills>
 
-export const InstallSkills = Type.Object({
-  source: InstallSource,
-  ...target,
-  /** Only these of the source's Skills, and those that they link to. */
-  names: Type.Optional(SkillNames),
-  /** Replaces Skills of the same names. */
-  replace: Type.Optional(Type.Boolean()),
-})
+export const InstallSkills = Type.Object(
+  {
+    source: InstallSource,
+    ...target,
+    /** Only these of the source's Skills, and those that they link to. */
+    names: Type.Optional(SkillNames),
+    /** Replaces Skills of the same names. */
+    replace: Type.Optional(Type.Boolean()),
+  },
+  closed,
+)
 export type InstallSkills = Type.Static<typeof InstallSkills>
 
 /** `name` is the chosen file's name. */
 const archive = { ...target, name: Type.Optional(Type.String({ maxLength: 255 })) }
-export const InspectSkillArchive = Type.Object(archive)
+export const InspectSkillArchive = Type.Object(archive, closed)
 export type InspectSkillArchive = Type.Static<typeof InspectSkillArchive>
 
-export const InstallSkillArchive = Type.Object({
-  ...archive,
-  names: Type.Optional(Type.Union([SkillName, SkillNames])),
-  replace: Type.Optional(Type.Enum(['true', 'false'])),
-})
+export const InstallSkillArchive = Type.Object(
+  {
+    ...archive,
+    names: Type.Optional(Type.Union([SkillName, SkillNames])),
+    replace: Type.Optional(Type.Enum(['true', 'false'])),
+  },
+  closed,
+)
 export type InstallSkillArchive = Type.Static<typeof InstallSkillArchive>
 
 export const SkillParams = Type.Object({ scope: target.scope, name: SkillName })
 /** Names the project of a project's Skill. */
-export const SkillQuery = Type.Object({ project: target.project })
+export const SkillQuery = Type.Object({ project: target.project }, closed)
 export type SkillQuery = Type.Static<typeof SkillQuery>
-export const SkillFileQuery = Type.Object({ project: target.project, path: Type.Optional(Type.String()) })
+export const SkillFileQuery = Type.Object(
+  { project: target.project, path: Type.Optional(Type.String()) },
+  closed,
+)
 
-export const MoveSkill = Type.Object({ project: ProjectId })
+export const MoveSkill = Type.Object({ project: ProjectId }, closed)
 export const ProjectSkillParams = Type.Object({ projectId: Type.String(), name: SkillName })
-export const ProjectSkillSwitch = Type.Object({ on: Type.Boolean() })
+export const ProjectSkillSwitch = Type.Object({ on: Type.Boolean() }, closed)
 
-export const InstallMarketSkill = Type.Object({
-  name: SkillName,
-  ...target,
-  replace: Type.Optional(Type.Boolean()),
-})
+export const InstallMarketSkill = Type.Object(
+  {
+    name: SkillName,
+    ...target,
+    replace: Type.Optional(Type.Boolean()),
+  },
+  closed,
+)
 export type InstallMarketSkill = Type.Static<typeof InstallMarketSkill>
 
-export const UpdateMarketSkill = Type.Object({
-  name: SkillName,
-  ...target,
-  /** The person agreed to lose their changes to the Skill's files. */
-  confirmed: Type.Optional(Type.Boolean()),
-})
+export const UpdateMarketSkill = Type.Object(
+  {
+    name: SkillName,
+    ...target,
+    /** The person agreed to lose their changes to the Skill's files. */
+    confirmed: Type.Optional(Type.Boolean()),
+  },
+  closed,
+)
 export type UpdateMarketSkill = Type.Static<typeof UpdateMarketSkill>
 
-export const SkillMarketAssetQuery = Type.Object({ path: Type.Optional(Type.String()) })
+export const SkillMarketAssetQuery = Type.Object({ path: Type.Optional(Type.String()) }, closed)
 
 /** Where an installed Skill came from. */
 export type SkillSource =
