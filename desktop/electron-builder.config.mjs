@@ -13,7 +13,7 @@ export default {
   files: [
     'dist/{electron,launcher,renderer,service}/**',
     '{daemon,shared,resources}/**',
-    '!resources/examples/**',
+    '!resources/{examples,skills}/**',
     '!**/*.{test.ts,map}',
   ],
   extraResources: [

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { build } from 'rolldown'
 import { checkoutSdk } from '../daemon/plugins/pages/server/sdk-folder.ts'
 import { builtProgram } from './build-program.mjs'
+import { preparePreinstalledSkills } from './prepared-skills.mjs'
 
 const root = dirname(import.meta.dirname)
 const args = process.argv.slice(2)
@@ -37,6 +38,7 @@ async function buildAll() {
   execFileSync(process.execPath, [join(root, 'scripts', 'build-interface.ts')], { stdio: 'inherit' })
   for (const program of ['service', 'electron', 'launcher'])
     copyFileSync(builtProgram(program), join(root, 'dist', program, 'main.js'))
+  preparePreinstalledSkills()
   const sdk = await checkoutSdk()
   for (const part of ['plugin-ui.css', 'index.js', 'index.d.ts', 'ui'])
     cpSync(join(sdk, part), join(root, 'dist', 'plugin-ui', part), { recursive: true })
