@@ -19,7 +19,7 @@ import {
 } from './settings-plan.ts'
 import { MODEL_PREFERENCES, PLUGIN_CONFIGURATION, type Snapshot } from './settings-transaction.ts'
 
-/** Moves a vendor's keys, what of its models is hidden or off, and the default models that are its own. */
+/** Moves a vendor's keys, its switches and hidden models, and the default models that it serves. */
 export async function planMediaMove(
   id: MediaVendorId,
   before: Snapshot,

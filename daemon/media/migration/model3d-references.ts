@@ -49,7 +49,7 @@ const ReferenceFile = Type.Object(
 export type ReferenceFile = Type.Static<typeof ReferenceFile>
 const checkReferences = jsonCheck(ReferenceFile)
 
-/** What of a built-in 3D vendor its plugin serves. */
+/** The models and operations that a vendor's plugin serves in place of the built-in client. */
 export type Model3DReferenceMapping = Pick<ReferenceFile, 'source' | 'target' | 'models' | 'processing'>
 
 /** What a vendor's move leaves for good. */
@@ -70,7 +70,7 @@ export function referenceFile(provider: Native3DProvider): string {
   return `.${provider}-model-references-v1.json`
 }
 
-/** Reads a mapping whatever else has gone since: its plugin, models and other files. */
+/** Reads a mapping, which stays valid after its plugin has been removed. */
 export function parseReferences(bytes: Buffer | undefined, provider: Native3DProvider): ReferenceFile {
   const { value } = checkReferences(parseJson(bytes?.toString() ?? ''))
   if (!value || !isConsistent(value, provider)) throw new Error('Invalid committed 3D reference mapping')

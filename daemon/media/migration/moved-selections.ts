@@ -53,15 +53,15 @@ const AUDIO_NODES = ['audio', 'speech', 'sound-effect', 'music', 'audio-scene']
 export type MediaMigrations = ReturnType<typeof createMediaMigrations>
 
 /**
- * Gives saved selections of the vendors that have moved to their plugins. Every function returns the very value that it
- * was given when nothing changes, by which callers tell whether to write.
+ * Gives the saved selections of vendors that have moved the provider of their plugin. When nothing changes, each function
+ * returns the very value that it was given: callers then write nothing.
  */
 export function createMediaMigrations({ media, model3D: migrations }: MovedVendors) {
   const model3D = migrations.map(({ references }) => references)
   const vendorOf = (provider: string) =>
     media.find((id) => MEDIA_VENDORS[id].providers.some(({ source }) => source === provider))
 
-  /** "3d" is for generating; `selection3D` knows the other operations. */
+  /** "3d" means generating; the other operations are for `migratedModel3DSelection`. */
   function migratedMediaModel(model: ModelRef, kind: MediaModelUsage | 'audio'): ModelRef {
     if (kind === '3d') return reference3D(model)
     const providers = media.flatMap((id) => MEDIA_VENDORS[id].providers)

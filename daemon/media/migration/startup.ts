@@ -30,12 +30,14 @@ export async function migrateMediaSettingsAtStartup(needs: Needs): Promise<Start
   let canMove = true
   for (const { id, transaction } of moves) {
     try {
-      await transaction.removeStrayFiles()
       await transaction.recover()
     } catch (error) {
       canMove = false
       warn(`Could not undo an interrupted move of the ${id} settings`, error)
     }
+    await transaction
+      .removeStrayFiles()
+      .catch((error: unknown) => warn(`Could not remove what a crash left of the ${id} settings`, error))
   }
 
   const results: StartupResult[] = []

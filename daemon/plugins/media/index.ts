@@ -53,7 +53,7 @@ export function createPluginMediaProviders({ plugins, dataDirectory, request, lo
       pluginMediaModelRoutes(server, models)
     },
 
-    /** Shared paid steps still run for nobody in particular; their receipts let the next start take them up. */
+    /** Stops the paid steps that animations share. Their receipts keep them from being paid twice. */
     close: () => prerequisites.close(),
   }
 }
