@@ -17,7 +17,7 @@ export interface FetchedSkills {
   source: SkillSource
   /** What was fetched is called this; several Skills of one source are recorded as a collection of this name. */
   collection: string
-  /** Only of the market: it named the collection, or what each Skill's own source is. */
+  /** Only for downloads from the market: whether the caller named the collection, and each Skill's own source. */
   market?: { inCollection: boolean; sources: ReadonlyMap<string, SkillSource> }
 }
 
