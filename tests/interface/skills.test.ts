@@ -8,6 +8,7 @@ import { joinConversation, type TestConversation } from '../outside-agents/conve
 import { startPluginHosts } from '../plugins/market/plugin-hosts.ts'
 import { skillText } from '../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { openProjectWindow } from '../support/project-window.ts'
 import { solidImage } from '../support/sample-media.ts'
 import { startScriptedModelServer, type ScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
@@ -185,3 +186,33 @@ async function readPixel(page: Page) {
   expect(await accessibilityProblems(page, 'main')).toEqual([])
   expect(dialogs).toEqual([])
 }
+
+test(
+  'the agent makes a Skill of a conversation, and the person is shown it',
+  { timeout: 90_000 },
+  async () => {
+    const { page, prompt, project } = await openProjectWindow(app, {
+      steps: [
+        {
+          calls: [
+            { name: 'write', args: { path: '.agents/skills/jump/SKILL.md', content: skillText('jump') } },
+          ],
+        },
+        { text: 'Call it with $jump.' },
+      ],
+    })
+    await page.evaluate(() => (location.hash = '#/skills'))
+    await page.getByRole('button', { name: 'Add', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Make with AI' }).click()
+    await page
+      .getByRole('dialog', { name: 'Make with AI' })
+      .getByRole('button', { name: project.name })
+      .click()
+    await page.getByText('Skill from this conversation').waitFor()
+    await prompt.fill('How the hero jumps')
+    await prompt.press('Enter')
+    await page.getByText('New skill: Jump').waitFor()
+    await page.getByRole('button', { name: 'View', exact: true }).click()
+    await page.getByRole('article', { name: 'Jump' }).getByText('Do it well.').waitFor()
+  },
+)

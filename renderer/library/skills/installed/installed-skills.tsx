@@ -143,8 +143,9 @@ function useFocusAcrossPanes(root: HTMLElement | null, isCompact: boolean, isOpe
     return () => root?.removeEventListener('focusin', remember)
   }, [root])
   useEffect(() => {
-    if (!isCompact || wasOpen.current === isOpen) return
+    const hasTurned = wasOpen.current !== isOpen
     wasOpen.current = isOpen
+    if (!isCompact || !hasTurned) return
     const target = isOpen ? root?.querySelector<HTMLElement>('.installed-back') : lastRow.current
     target?.focus({ preventScroll: true })
   }, [root, isCompact, isOpen])
