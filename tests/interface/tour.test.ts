@@ -40,6 +40,13 @@ const PLACES: Place[] = [
     skip: /^(?!tab |popover|dialog (Add a plugin|Market)|\w+ "(Add"|Add a plugin|Market|Discover))/,
   },
   {
+    name: 'the Skills',
+    address: '#/skills',
+    reaches: 'Make with AI',
+    // The code in a guide can look like a text key.
+    skip: /^dialog Commands|\.md"$|"[^"]*(remove|delete|discard|a folder|sign in)/i,
+  },
+  {
     name: 'the Plugin Builder',
     address: prepareDraft,
     reaches: 'Try Kit',
