@@ -12,9 +12,11 @@ export default {
   asar: false,
   files: [
     'dist/{electron,launcher,renderer,service}/**',
-    '{daemon,shared,resources}/**',
+    '{daemon,shared,resources,packages/{game-sdk,multiplayer-server}}/**',
     '!resources/{examples,skills}/**',
     '!**/*.{test.ts,map}',
+    // Outside of packages, the service builds these anew, so a checkout must not find them in their place.
+    { from: 'dist/packaged', to: 'dist' },
   ],
   extraResources: [
     { from: 'resources/desktop-config.json', to: 'desktop-config.json' },

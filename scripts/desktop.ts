@@ -1,9 +1,10 @@
 // Opens the application on Electron. With `--build` it only makes what `desktop/electron-builder.config.mjs` packages.
 import { execFileSync, spawn } from 'node:child_process'
-import { copyFileSync, cpSync, existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { build } from 'rolldown'
 import { checkoutSdk } from '../daemon/plugins/pages/server/sdk-folder.ts'
+import { multiplayerSdkResources } from '../daemon/publish/multiplayer/multiplayer-sdk.ts'
 import { builtProgram } from './build-program.mjs'
 import { preparePreinstalledSkills } from './prepared-skills.mjs'
 
@@ -42,6 +43,9 @@ async function buildAll() {
   const sdk = await checkoutSdk()
   for (const part of ['plugin-ui.css', 'index.js', 'index.d.ts', 'ui'])
     cpSync(join(sdk, part), join(root, 'dist', 'plugin-ui', part), { recursive: true })
+  const sdkResources = join(root, 'dist', 'packaged', 'multiplayer-sdk', 'resources.json')
+  mkdirSync(dirname(sdkResources), { recursive: true })
+  writeFileSync(sdkResources, JSON.stringify(await multiplayerSdkResources()))
   await build({
     input: join(root, 'desktop', 'platform', 'electron', 'preload.ts'),
     external: ['electron'],

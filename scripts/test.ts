@@ -1,9 +1,10 @@
-// Formatting, lint and types, then all tests. The first failure ends the run.
+// What `npm run check` does, then all tests. The first failure ends the run.
 import { spawnSync } from 'node:child_process'
 
 for (const [program, ...parameters] of [
   ['oxfmt', '--check'],
   ['oxlint'],
+  ['knip'],
   ['node', 'scripts/check-changelog.ts'],
   ['vitest', 'run'],
 ] as const) {

@@ -23,8 +23,6 @@ interface Needs extends Pick<ConversationSessionNeeds, 'events' | 'saveGenerated
   pluginAgents: () => Promise<AgentRuntimeDefinition[]>
 }
 
-export type AgentRuntimeServices = ReturnType<typeof createAgentRuntimeServices>
-
 /** The outside coding agents: one service, in the shapes in which its three users ask for it. */
 export function createAgentRuntimeServices(needs: Needs) {
   const { dataDirectory, environment, projects, log, sessions, onLimitsReported } = needs

@@ -32,8 +32,6 @@ interface Needs
   nativePlugins: NativeCanvasNodes
 }
 
-export type CanvasServices = ReturnType<typeof createCanvasServices>
-
 /** Boards, documents and tables: their store, routes and event stream, and what agents and other subsystems get of them. */
 export function createCanvasServices(needs: Needs) {
   const { projects, streams, models, textModels, mediaMigrations } = needs

@@ -42,8 +42,6 @@ interface Needs {
   holdQuestionnaires: () => void
 }
 
-export type CoreServices = ReturnType<typeof createCoreServices>
-
 /** The event bus and its streams, the logs, and the settings that belong to no other subsystem. */
 export function createCoreServices(needs: Needs) {
   const { version, dataDirectory, logDirectory, networkSettings, log, epoch, hasProject } = needs

@@ -44,8 +44,6 @@ interface Needs {
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
-export type GameServices = ReturnType<typeof createGameServices>
-
 /** Lets agents play. An owner is a conversation's id, or "external:" and the session id of an outside agent. */
 export function createGameServices(needs: Needs) {
   const { playtestDriver, browserDriver, projects, previews, plugins, log } = needs

@@ -17,8 +17,6 @@ interface Needs {
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
 }
 
-export type PreviewServices = ReturnType<typeof createPreviewServices>
-
 /** The projects' running games and their tuning values. */
 export function createPreviewServices({
   events,

@@ -31,8 +31,6 @@ interface Needs {
   }
 }
 
-export type ProjectServices = ReturnType<typeof createProjectServices>
-
 /** The project registry, the examples, and the automatic naming of projects. */
 export function createProjectServices(needs: Needs) {
   const { dataDirectory, events, activity, release } = needs

@@ -24,8 +24,6 @@ interface Needs extends Pick<
   installs: DependencyInstalls
 }
 
-export type PublishServices = ReturnType<typeof createPublishServices>
-
 /** Building and publishing games, and the community. */
 export function createPublishServices(needs: Needs) {
   const { dataDirectory, environment, projects, localDebug, warn } = needs

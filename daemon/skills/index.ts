@@ -29,8 +29,6 @@ interface Needs {
   invalidateSessions: (projectId?: string) => void
 }
 
-export type SkillServices = ReturnType<typeof createSkillServices>
-
 export function createSkillServices(needs: Needs) {
   const { dataDirectory, plugins, projects, log, indexUrl = SKILL_INDEX_URL } = needs
   const { request } = plugins.market

@@ -16,8 +16,6 @@ interface Needs {
   codingAgents: CodingAgents
 }
 
-export type TextServices = ReturnType<typeof createTextServices>
-
 /** One-off answers of language models, and the middleware for the built-in agent's requests. */
 export function createTextServices({ agentDirectory, models, codingAgents }: Needs) {
   const { settings, agentSettings, getModelRuntime } = models

@@ -1,4 +1,4 @@
-import type { CanvasFileNode, CanvasPosition } from './schemas/asset-canvas-schema.ts'
+import type { CanvasPosition } from './schemas/asset-canvas-schema.ts'
 import type { CanvasNodeLayout } from './schemas/editor-layout-schema.ts'
 
 /** The node types that may carry a size, with the size they take without one. Others size to their content. */
@@ -36,8 +36,12 @@ export function withoutContentNodeSize<Node extends Size & { type: string }>(nod
   return copy
 }
 
-export function canvasNodeLayout(node: Size & { position: CanvasPosition }): CanvasNodeLayout {
-  return withSize({ x: node.position.x, y: node.position.y }, node)
+export function canvasNodeLayout({
+  position: { x, y },
+  width,
+  height,
+}: Size & { position: CanvasPosition }): CanvasNodeLayout {
+  return { x, y, ...(width !== undefined && { width }), ...(height !== undefined && { height }) }
 }
 
 /** The `nodes` of an editor layout: every node's entry, by id. */
@@ -45,18 +49,4 @@ export function canvasNodeLayouts(
   nodes: readonly (Size & { id: string; position: CanvasPosition })[],
 ): Record<string, CanvasNodeLayout> {
   return Object.fromEntries(nodes.map((node) => [node.id, canvasNodeLayout(node)]))
-}
-
-/** The node keeps its own width or height where the entry has none. */
-export function applyCanvasNodeLayout<Node extends CanvasFileNode>(
-  node: Node,
-  entry: CanvasNodeLayout,
-): Node & { position: CanvasPosition } {
-  return withSize({ ...node, position: { x: entry.x, y: entry.y } }, entry)
-}
-
-function withSize<T extends object>(target: T & Size, { width, height }: Size): T {
-  if (width !== undefined) target.width = width
-  if (height !== undefined) target.height = height
-  return target
 }

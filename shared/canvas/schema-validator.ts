@@ -15,7 +15,10 @@ export interface SchemaValidator<T> {
   issues(value: unknown): SchemaIssue[]
 }
 
-/** Wraps a checker that the interface's build generated. */
+/**
+ * Wraps a checker that the interface's build generated.
+ * @public
+ */
 export function generatedValidator<T>(validate: ValidateFunction<T>): SchemaValidator<T> {
   return { check: (value) => validate(value), issues: (value) => schemaIssues(validate, value) }
 }

@@ -60,16 +60,11 @@ const ExampleArchive = Type.Object({
 export type ExampleArchive = Type.Static<typeof ExampleArchive>
 
 const checkCatalog = jsonCheck(PreparedExampleCatalog)
-const checkSummary = jsonCheck(ExampleSummary)
 const checkArchive = jsonCheck(ExampleArchive)
 
 export function isPreparedExampleCatalog(value: unknown): value is PreparedExampleCatalog {
   const examples = checkCatalog(value).value?.examples
   return examples !== undefined && new Set(examples.map(({ id }) => id)).size === examples.length
-}
-
-export function isExampleSummary(value: unknown): value is ExampleSummary {
-  return checkSummary(value).problem === undefined
 }
 
 export function isExampleArchive(value: unknown): value is ExampleArchive {

@@ -1,7 +1,7 @@
 import Type from 'typebox'
 import { MODEL3D_OPERATIONS } from '#shared/media/model3d-operations.ts'
 
-export const PROJECT_ASSET_ID_PATTERN = '^[a-zA-Z0-9_-]{1,120}$'
+const PROJECT_ASSET_ID_PATTERN = '^[a-zA-Z0-9_-]{1,120}$'
 const MAX_PROJECT_ASSETS = 10_000
 export const MAX_ASSET_NAME_LENGTH = 200
 

@@ -33,8 +33,6 @@ interface PeerOptions {
   signsIn?: boolean
 }
 
-export type Peers = Awaited<ReturnType<typeof startPeers>>
-
 /**
  * The real service on a computer that has these real tools, whose model is scripted. When the test ends, it fails if a
  * tool outlives the service or tried to reach the network.

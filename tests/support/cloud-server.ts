@@ -13,8 +13,6 @@ type Step = 'catalog' | 'quotas' | 'jobs' | 'submit' | 'status' | 'result'
 /** Replaces one answer: a status, a closed connection, or a function that answers itself or calls `answer` later. */
 type Fault = number | 'hang up' | ((response: ServerResponse, answer: () => void) => unknown)
 
-export type CloudServer = Awaited<ReturnType<typeof startCloudServer>>
-
 /**
  * Speaks the account cloud's 3D protocol; give a service its `url` as `CLOUD_API_URL`. A job succeeds at once unless
  * `states` says otherwise. A submission is paid for when it arrives, also when a fault loses its answer.

@@ -15,7 +15,6 @@ import { isolatedEnvironment } from './service-environment.ts'
 const START = join(import.meta.dirname, '..', '..', 'scripts', 'start.mjs')
 
 export type Display = Awaited<ReturnType<typeof startDisplay>>
-export type Application = Awaited<ReturnType<typeof startApplication>>
 
 /** A screen with a window manager. Dispose of it. */
 export async function startDisplay() {

@@ -312,6 +312,3 @@ export class AgentManager {
     return this.#sessions.loaded(conversationKey(projectId, conversationId))?.session
   }
 }
-
-export { AgentRefusal } from './refusal.ts'
-export { CheckpointNotFoundError } from './rewind.ts'

@@ -78,11 +78,6 @@ async function describeAudio(
   }
 }
 
-export function audioRequestSignal(signal?: AbortSignal): AbortSignal {
-  const timeout = AbortSignal.timeout(AUDIO_REQUEST_TIMEOUT_MS)
-  return signal ? AbortSignal.any([signal, timeout]) : timeout
-}
-
 export async function readAudioJson(response: Response): Promise<Record<string, unknown>> {
   if (!response.body) throw new AudioGenerationError('Provider returned an empty response', 502)
   try {

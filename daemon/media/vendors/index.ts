@@ -44,8 +44,6 @@ interface VideoRegion {
   models: () => VideoCatalogModel[]
 }
 
-export type VendorClients = ReturnType<typeof createVendorClients>
-
 /** The built-in clients, as the four catalogs take them. Keys and switches are read anew on every call. */
 export function createVendorClients(needs: Needs) {
   const { keys, request, isEnabled, retired, pollIntervalMs } = needs

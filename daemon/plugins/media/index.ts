@@ -23,8 +23,6 @@ interface Needs {
   mediaTools: Pick<MediaTools, 'withMediaTask' | 'composeGif'>
 }
 
-export type PluginMediaProviders = ReturnType<typeof createPluginMediaProviders>
-
 /** The media providers that plugins bring, in the shapes that the media catalogs take. */
 export function createPluginMediaProviders({ plugins, dataDirectory, request, log, mediaTools }: Needs) {
   const logLine = (plugin: string, line: string) => log.info({ plugin }, `Media adapter: ${line}`)

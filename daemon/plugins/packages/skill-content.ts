@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises'
-import { dirname, posix, resolve } from 'node:path'
+import { posix, resolve } from 'node:path'
 import { PLUGIN_SKILL_CONTENT_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { FileTooLargeError, NotAFileError, readFileBounded } from '../../core/files/bounded-read.ts'
 import { isInside } from '../../core/files/contained-path.ts'
@@ -47,9 +47,4 @@ export async function readPluginSkillContent(
     if (isMissing(error) || hasBecomeLink || error instanceof NotAFileError) return undefined
     throw error
   }
-}
-
-/** Outside agents stage a Skill's whole folder; the built-in agent takes the `SKILL.md` paths themselves. */
-export function pluginSkillFolders(skills: readonly { path: string }[]): string[] {
-  return skills.map(({ path }) => dirname(path))
 }

@@ -21,8 +21,6 @@ interface Needs {
 
 type GameProject = Game & Pick<ProjectRecord, 'id' | 'type'>
 
-export type MultiplayerServices = ReturnType<typeof createMultiplayerServices>
-
 /** Rooms, sign-in, saves and leaderboards for games on this computer, and their files in a project. */
 export function createMultiplayerServices({ log, port }: Needs) {
   const localMultiplayer = new LocalMultiplayerRuntime(port)

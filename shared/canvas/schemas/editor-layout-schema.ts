@@ -35,9 +35,6 @@ export const ASSET_CANVAS_EDITOR_LAYOUT_SCHEMA = Type.Object(
 )
 export type AssetCanvasEditorLayout = Type.Static<typeof ASSET_CANVAS_EDITOR_LAYOUT_SCHEMA>
 
-/** The same schema, as that of the layout files of version 1 boards. */
-export const CANVAS_LAYOUT_SCHEMA = ASSET_CANVAS_EDITOR_LAYOUT_SCHEMA
-
 // `Type.Record` matches keys with `^.*$`, which would leave an id with a line break unchecked.
 function byNodeId<Entry extends Type.TSchema>(entry: Entry) {
   return Type.Unsafe<Record<string, Type.Static<Entry>>>({ type: 'object', additionalProperties: entry })

@@ -55,7 +55,6 @@ export const Agent = Fields({
     }),
   ),
 })
-export type ManifestAgent = Type.Static<typeof Agent>
 
 /** May name settings as "${config.name}". */
 const Template = Characters(2000)

@@ -53,7 +53,6 @@ export const PLUGIN_SLOTS = [
   'game.more',
   'game.start',
 ] as const
-export type PluginSlot = (typeof PLUGIN_SLOTS)[number]
 
 export const PLUGIN_MEDIA_KINDS = ['image', 'video', 'audio', '3d'] as const
 export type PluginMediaKind = (typeof PLUGIN_MEDIA_KINDS)[number]

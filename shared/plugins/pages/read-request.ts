@@ -193,8 +193,6 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
   'media.cancel': checkCancel,
 }
 
-export const PLUGIN_UI_METHODS = Object.keys(PARAMETER_CHECKS) as PluginUiMethod[]
-
 function noParameters() {}
 
 function checkStorageKey({ key }: Params) {
