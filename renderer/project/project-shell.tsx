@@ -28,16 +28,15 @@ import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
 import { TopBarActions } from './frame/top-bar-actions.tsx'
 import { useProjectMenu } from './frame/use-project-menu.tsx'
 import { WindowDialogs } from './frame/window-dialogs.tsx'
+import type { HostedView, HostedWorkspace } from './hosted-workspace.ts'
 import { PanelDock } from './layout/panel-dock.tsx'
 import { usePanelNodes } from './layout/panel-nodes.ts'
 import { useDesignRoute } from './layout/use-design-route.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
 import { BrowserPane } from './panels/browser/browser-pane.tsx'
-import { CanvasPanels } from './panels/coding-workspace-pane.tsx'
+import { CanvasPanels, CodingWorkspacePane } from './panels/coding-workspace-pane.tsx'
 import { StandaloneFilePanels } from './panels/file-panels.tsx'
-import type { HostedView, HostedWorkspace } from './part-props.ts'
-import { parts } from './parts.ts'
 import { moveToBuilder } from './plugins/builder-drafts.ts'
 import { PluginContributionsProvider } from './plugins/contributions-provider.tsx'
 import './texts.ts'
@@ -188,7 +187,6 @@ function ShellWindow({
     onOpen: onOpenConversation,
     onNew: () => void startConversation(projectWindow),
   }
-  const { CodingWorkspacePane } = parts
   const browser = desktopBridge()?.browser
   const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
   return (
@@ -266,7 +264,7 @@ function ShellWindow({
           <CanvasPanels project={project} nodes={nodes} visible={layout.visible} />
         </ErrorBoundary>
       )}
-      {project && workspaceLayout && CodingWorkspacePane && (
+      {project && workspaceLayout && (
         <ErrorBoundary
           key={workspaceVersion}
           label={t('errorBoundary.label.workspace')}

@@ -6,7 +6,7 @@ import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
 import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
 import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
 import { thenWrite } from '../commands/next-message.ts'
-import { parts } from '../parts.ts'
+import { ChatComposer } from '../composer/chat-composer.tsx'
 import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
 import {
   hasBlockingQuestion,
@@ -36,7 +36,6 @@ export function ChatInput({
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const isBlocked = useWindowState(hasBlockingQuestion)
-  const { ChatComposer } = parts
   return (
     <>
       <PendingApproval />
@@ -49,7 +48,7 @@ export function ChatInput({
           onClose={() => projectWindow.set({ unfinishedRestore: false })}
         />
       )}
-      {ChatComposer && conversationId && !isBlocked && (
+      {conversationId && !isBlocked && (
         <ChatComposer
           key={conversationId}
           projectId={projectWindow.projectId}

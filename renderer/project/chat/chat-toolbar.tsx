@@ -3,11 +3,19 @@ import { useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { NewChatIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
+import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { startConversation } from '../commands/conversation-list.ts'
-import { parts } from '../parts.ts'
+import { AgentAccountPicker } from '../conversation-menu/agent-account-picker.tsx'
+import { ConversationMenu } from '../conversation-menu/conversation-menu.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { runningTurn } from '../window/window-values.ts'
+
+const ConversationInstructionsDialog = lazyPart(
+  async () =>
+    (await import('../conversation-menu/conversation-instructions-dialog.tsx'))
+      .ConversationInstructionsDialog,
+)
 
 /** The tools in the header of the chat panel. */
 export function ChatToolbar() {
@@ -18,20 +26,17 @@ export function ChatToolbar() {
   const creating = useWindowState((state) => state.creatingConversation)
   const hasProject = useWindowState(({ conversation }) => conversation.project !== undefined)
   const [instructionsShown, setInstructionsShown] = useState(false)
-  const { AgentAccountPicker, ConversationMenu, ConversationInstructionsDialog } = parts
   return (
     <div className="chat-tools">
-      {AgentAccountPicker && <AgentAccountPicker />}
-      {ConversationMenu && (
-        <ConversationMenu
-          conversations={conversations}
-          conversationId={conversationId}
-          runningConversationId={runningConversationId}
-          disabled={!conversationId}
-          onOpen={(id) => projectWindow.host.openConversation(id)}
-          onShowInstructions={() => setInstructionsShown(true)}
-        />
-      )}
+      <AgentAccountPicker />
+      <ConversationMenu
+        conversations={conversations}
+        conversationId={conversationId}
+        runningConversationId={runningConversationId}
+        disabled={!conversationId}
+        onOpen={(id) => projectWindow.host.openConversation(id)}
+        onShowInstructions={() => setInstructionsShown(true)}
+      />
       <IconButton
         size="sm"
         label={t('projectShell.newConversation')}
@@ -40,7 +45,7 @@ export function ChatToolbar() {
       >
         {creating ? <Spinner size="sm" /> : <NewChatIcon />}
       </IconButton>
-      {ConversationInstructionsDialog && instructionsShown && conversationId && (
+      {instructionsShown && conversationId && (
         <ConversationInstructionsDialog
           key={conversationId}
           projectId={projectWindow.projectId}

@@ -1,4 +1,4 @@
-import { use, useEffect, useRef, useState } from 'react'
+import { use, useEffect, useRef, useState, type ReactNode } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
@@ -24,7 +24,6 @@ import {
   changeReasoningLevel,
 } from '../commands/model-settings.ts'
 import { thenWrite } from '../commands/next-message.ts'
-import type { ChatComposerProps } from '../part-props.ts'
 import '../texts.ts'
 import { type WindowState } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -36,13 +35,20 @@ import { shownPercent } from './status/context-usage.ts'
 import { PlanStatus } from './status/plan-status.tsx'
 import './texts.ts'
 import { useContextUsage } from './status/use-context-usage.ts'
-import { useChatDraft, useFocusRequests } from './use-chat-draft.ts'
+import { useChatDraft, useFocusRequests, type ChatDraftOptions } from './use-chat-draft.ts'
 import { hasContent, useComposerActions } from './use-composer-actions.ts'
 import { useConversationModel } from './use-conversation-model.ts'
 import { MessageQueueList } from './waiting/message-queue-list.tsx'
 import { NativeTaskList } from './waiting/native-task-list.tsx'
 import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
 import '../../widgets/composer/texts.ts'
+
+interface ChatComposerProps extends ChatDraftOptions {
+  /** Overrides the empty box's hint, for a page that hosts the window. */
+  placeholder?: string
+  /** Shown above the box while newer messages are out of sight. */
+  jumpToLatest?: ReactNode
+}
 
 /** The chat's prompt box, with the plan, the queued messages and the notices above it. */
 export function ChatComposer(props: ChatComposerProps) {

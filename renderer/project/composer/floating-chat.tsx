@@ -4,7 +4,6 @@ import { moveDockNode, parkDockNode } from '../../ui/dock/dock-nodes.ts'
 import { ChatIcon, ChevronDownIcon, GripIcon, MaximizeIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
-import type { FloatingChatProps } from '../part-props.ts'
 import './floating-chat.css'
 import './texts.ts'
 
@@ -16,6 +15,20 @@ interface Offset {
   y: number
 }
 const AT_REST: Offset = { x: 0, y: 0 }
+
+interface FloatingChatProps {
+  conversationId: string
+  turnCount: number
+  /** The newest turns, from an index on. */
+  renderTimeline: (start: number) => ReactNode
+  running: boolean
+  /** An approval or a question is waiting. */
+  waiting: boolean
+  /** Shows the chat panel. */
+  onExpand: () => void
+  /** Holds the cards and the composer. Moved with `moveDockNode`, never recreated. */
+  chatInput: HTMLElement
+}
 
 /** The composer over the other panels, with the turns that began since the chat panel went out of sight. */
 export function FloatingChat(props: FloatingChatProps) {

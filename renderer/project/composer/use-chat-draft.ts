@@ -1,18 +1,20 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { InitialDraft } from '../../navigation/page-props.ts'
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { usePromptText, type EarlierPrompt } from '../../widgets/composer/drafts/use-prompt-text.ts'
 import type { PromptEditorHandle } from '../../widgets/composer/editor/prompt-editor.tsx'
 import { pluginMentionText } from '../../widgets/composer/mentions/mention-suggestions.ts'
 import { parseSkillCommand, skillCommandText } from '../../widgets/composer/mentions/skill-command.ts'
-import type { ChatComposerProps } from '../part-props.ts'
 import type { WindowState } from '../window/project-window.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 
-type ChatDraftOptions = Pick<
-  ChatComposerProps,
-  'projectId' | 'conversationId' | 'initialDraft' | 'onInitialDraftHandled'
->
+export interface ChatDraftOptions {
+  projectId: string
+  conversationId: string
+  initialDraft?: InitialDraft['draft']
+  onInitialDraftHandled: () => void
+}
 
 /** The next message of a conversation. Its draft outlives the composer that shows it. */
 export function useChatDraft(options: ChatDraftOptions) {

@@ -7,7 +7,6 @@ import { CodeBlock } from '../../ui/kit/code-block.tsx'
 import { Collapsible } from '../../ui/kit/folding.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
-import type { ConversationInstructionsProps } from '../part-props.ts'
 import './conversation-instructions-dialog.css'
 import './texts.ts'
 
@@ -24,8 +23,14 @@ const INSTRUCTION_SECTION_LABELS: Record<string, string> = {
   restore_notice: 'restoreNotice',
 }
 
+interface ConversationInstructionsDialogProps {
+  projectId: string
+  conversationId: string
+  onClose: () => void
+}
+
 /** What the agent is told in a conversation besides the messages. */
-export function ConversationInstructionsDialog(props: ConversationInstructionsProps) {
+export function ConversationInstructionsDialog(props: ConversationInstructionsDialogProps) {
   const { projectId, conversationId, onClose } = props
   const { data: answer, error } = useRead(['conversation-instructions', projectId, conversationId], () =>
     getConversationInstructions(projectId, conversationId),

@@ -8,7 +8,6 @@ import { ArchiveIcon, FileTextIcon, HistoryIcon, SpinnerIcon } from '../../ui/ic
 import { IconButton } from '../../ui/kit/button.tsx'
 import { SearchInput } from '../../ui/kit/fields.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
-import type { ConversationMenuProps } from '../part-props.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { ArchivedConversations } from './archived-conversations.tsx'
 import './conversation-menu.css'
@@ -18,6 +17,15 @@ import './texts.ts'
 
 /** The list gets a search field from this many conversations on. */
 const CONVERSATION_SEARCH_MIN = 8
+
+interface ConversationMenuProps {
+  conversations: readonly ConversationSummary[]
+  conversationId: string | undefined
+  runningConversationId: string | undefined
+  disabled: boolean
+  onOpen: (conversationId: string) => void
+  onShowInstructions: () => void
+}
 
 /** The project's conversations: open, rename, archive and restore. */
 export function ConversationMenu(props: ConversationMenuProps) {

@@ -5,7 +5,6 @@ import type { MenuItem } from '../../ui/overlays/menu.tsx'
 import '../../widgets/project-list/texts.ts'
 import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import { exportProject, openProjectFolder } from '../commands/project-actions.ts'
-import { parts } from '../parts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import '../skills/texts.ts'
@@ -17,34 +16,22 @@ export function useProjectMenu(projectWindow: ProjectWindow): MenuItem[] {
   const disabled = useWindowState(({ conversation }) => !conversation.project)
   const exporting = useWindowState((state) => state.exporting)
   const { commands, run } = usePluginCommands('project.menu')
-  const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
-  const own: MenuItem[] = [
-    ...(ProjectSettingsDialog
-      ? [
-          {
-            label: t('projectShell.settings'),
-            disabled,
-            onSelect: () => projectWindow.set({ settingsDialog: 'general' }),
-          },
-        ]
-      : []),
-    ...(ProjectPluginsDialog
-      ? [
-          {
-            label: t('projectPlugins.pluginsTab'),
-            disabled,
-            onSelect: () => projectWindow.set({ dialog: 'plugins' }),
-          },
-        ]
-      : []),
+  return [
+    {
+      label: t('projectShell.settings'),
+      disabled,
+      onSelect: () => projectWindow.set({ settingsDialog: 'general' }),
+    },
+    {
+      label: t('projectPlugins.pluginsTab'),
+      disabled,
+      onSelect: () => projectWindow.set({ dialog: 'plugins' }),
+    },
     {
       label: t('projectSkills.title'),
       disabled,
       onSelect: () => projectWindow.set({ dialog: 'skills' }),
     },
-  ]
-  return [
-    ...own,
     'separator',
     ...(desktopBridge()?.openProjectFile && !disabled
       ? [{ label: t('projectCard.openFolder'), onSelect: () => void openProjectFolder(projectWindow) }]

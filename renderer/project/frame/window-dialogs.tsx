@@ -10,7 +10,6 @@ import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { RemoveProjectDialog } from '../../widgets/project-list/remove-project-dialog.tsx'
 import { removeProject, rename } from '../commands/project-actions.ts'
-import { parts } from '../parts.ts'
 import { takePendingPublish } from '../publishing/pending-publish.ts'
 import { publishCurrentProject } from '../publishing/publish-project.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -19,6 +18,12 @@ import './texts.ts'
 
 const PublishDialog = lazyPart(
   async () => (await import('../../widgets/publishing/publish-dialog.tsx')).PublishDialog,
+)
+const ProjectSettingsDialog = lazyPart(
+  async () => (await import('../settings/project-settings-dialog.tsx')).ProjectSettingsDialog,
+)
+const ProjectPluginsSheet = lazyPart(
+  async () => (await import('../plugins/project-plugins-sheet.tsx')).ProjectPluginsSheet,
 )
 const ProjectSkillsSheet = lazyPart(
   async () => (await import('../skills/project-skills-sheet.tsx')).ProjectSkillsSheet,
@@ -42,7 +47,6 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
   const settingsTab = useWindowState((state) => state.settingsDialog)
   const pluginLog = useWindowState((state) => state.pluginLog)
   const close = () => projectWindow.set({ dialog: undefined })
-  const { ProjectSettingsDialog, ProjectPluginsDialog } = parts
   if (!project) return null
 
   const hasRunSettings =
@@ -67,7 +71,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
           void removeProject(projectWindow).then((removed) => removed && onNavigate('home'))
         }}
       />
-      {ProjectSettingsDialog && settingsTab && (
+      {settingsTab && (
         <ProjectSettingsDialog
           project={project}
           tab={settingsTab}
@@ -78,9 +82,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
           onClose={() => projectWindow.set({ settingsDialog: undefined })}
         />
       )}
-      {ProjectPluginsDialog && dialog === 'plugins' && (
-        <ProjectPluginsDialog project={project} onClose={close} />
-      )}
+      {dialog === 'plugins' && <ProjectPluginsSheet project={project} onClose={close} />}
       {dialog === 'skills' && <ProjectSkillsSheet project={project} onClose={close} />}
     </>
   )

@@ -6,8 +6,8 @@ import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { chatOnlyLayout } from '../../widgets/panel-layout/layout-presets.ts'
 import { ChatTimeline } from '../chat/chat-timeline.tsx'
+import { FloatingChat } from '../composer/floating-chat.tsx'
 import { conversationDisplayTitle } from '../conversation-menu/conversation-title.ts'
-import { parts } from '../parts.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
 import { describePanel } from './describe-panel.ts'
@@ -74,8 +74,7 @@ function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand:
       pendingQuestion(state) !== undefined ||
       Boolean(state.conversation.nativeActivity?.approvals.length),
   )
-  const { FloatingChat } = parts
-  if (!FloatingChat || !conversationId) return null
+  if (!conversationId) return null
   return (
     <FloatingChat
       conversationId={conversationId}

@@ -4,9 +4,8 @@ import type { CanvasContext } from '../../canvas/workspace/agent-context.ts'
 import { useCloseGuardSaver } from '../../shell/window/close-guard.ts'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { requestStyleSkill } from '../commands/next-message.ts'
-import type { CanvasPanelsProps, WorkspacePanel } from '../part-props.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
-import { PanelPortals } from './panel-portals.tsx'
+import { PanelPortals, type PanelContent, type WorkspacePanelsProps } from './panel-portals.tsx'
 
 const CanvasWorkspace = lazyPart(
   async () => (await import('../../canvas/workspace/canvas-workspace.tsx')).CanvasWorkspace,
@@ -17,15 +16,15 @@ const DesignDocumentPanel = lazyPart(
 
 type Save = () => Promise<void>
 
-interface GamePanelsProps extends CanvasPanelsProps {
+interface CanvasPanelsProps extends WorkspacePanelsProps {
   /** The panels that have been visible at some time. An asset canvas has only the canvas, from the start. */
   shown?: ReadonlySet<string>
   /** What stands in a panel beside its content. */
-  beside?: (panel: WorkspacePanel) => ReactNode
+  beside?: (panel: PanelContent['id']) => ReactNode
 }
 
 /** The canvas and the design panel, which edit the same documents. The window saves them before it reads the workspace. */
-export function CanvasPanels({ project, nodes, visible, shown, beside }: GamePanelsProps) {
+export function CanvasPanels({ project, nodes, visible, shown, beside }: CanvasPanelsProps) {
   const projectWindow = useProjectWindow()
   const documents = useCanvasDocuments(project.id)
   const [canvasToolbar, setCanvasToolbar] = useState<HTMLElement | null>(null)

@@ -4,11 +4,10 @@ import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { canEnableWebPreview } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
-import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { AssetsPanel, CodePanel, useChangedFiles } from './file-panels.tsx'
 import { useGame } from './game/use-game.ts'
-import { PanelPortals, type PanelContent } from './panel-portals.tsx'
+import { PanelPortals, type PanelContent, type WorkspacePanelsProps } from './panel-portals.tsx'
 import { PlayButton } from './play/play-button.tsx'
 
 // A panel's code loads when the panel is first shown.
@@ -19,8 +18,19 @@ const GameStartCard = lazyPart(async () => (await import('./run/game-start-card.
 const PreviewLogs = lazyPart(async () => (await import('./run/preview-logs.tsx')).PreviewLogs)
 const RunSettingsForm = lazyPart(async () => (await import('./run/run-settings-form.tsx')).RunSettingsForm)
 
+interface CodingWorkspacePaneProps extends WorkspacePanelsProps {
+  /** In the top bar, for the play controls. */
+  playSlot: HTMLElement | null
+  /** In the settings dialog while it is open, for the run settings. */
+  settingsSlot: HTMLElement | null
+  /** The run settings are being saved: the dialog must stay open. */
+  onSettingsBusy: (busy: boolean) => void
+  /** The service has restarted since the window opened. */
+  previewPaused: boolean
+}
+
 /** Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. */
-export function CodingWorkspacePane(props: WorkspacePaneProps) {
+export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
   const { project, nodes, visible, playSlot, settingsSlot, onSettingsBusy, previewPaused } = props
   const projectWindow = useProjectWindow()
   const offered = useWindowState(({ contributions }) => contributions.preview)
@@ -60,9 +70,9 @@ export function CodingWorkspacePane(props: WorkspacePaneProps) {
 
   const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   if ([...visible].some((id) => !shown.has(id))) setShown(shown.union(visible))
-  const order: WorkspacePanel[] = [...panels.map(({ id }) => id), 'canvas', 'design']
+  const order: PanelContent['id'][] = [...panels.map(({ id }) => id), 'canvas', 'design']
   const logsAt = hasPreview && game.isLogsOpen ? order.find((id) => visible.has(id)) : undefined
-  const logsIn = (id: WorkspacePanel) =>
+  const logsIn = (id: PanelContent['id']) =>
     id === logsAt && <PreviewLogs project={project} onClose={() => game.setLogsOpen(false)} />
   return (
     <>

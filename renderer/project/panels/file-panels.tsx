@@ -2,9 +2,8 @@ import { useEffect, useReducer } from 'react'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
 import { useLastWhile } from '../../ui/kit/use-last-while.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
-import type { WorkspacePaneProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
-import { PanelPortals, type PanelContent } from './panel-portals.tsx'
+import { PanelPortals, type PanelContent, type WorkspacePanelsProps } from './panel-portals.tsx'
 
 const CodeViewHost = lazyPart(async () => (await import('./files/code-view-host.tsx')).CodeViewHost)
 const AssetsPane = lazyPart(async () => (await import('./assets/assets-pane.tsx')).AssetsPane)
@@ -54,10 +53,8 @@ function usePanelRevision({ visible, changedFiles }: FilePanelProps) {
   return useLastWhile(revision, !visible)
 }
 
-type StandaloneFilePanelsProps = Pick<WorkspacePaneProps, 'project' | 'nodes' | 'visible'>
-
 /** The code and assets panels of asset canvases and plugin workspaces, which have no `CodingWorkspacePane`. */
-export function StandaloneFilePanels({ project, nodes, visible }: StandaloneFilePanelsProps) {
+export function StandaloneFilePanels({ project, nodes, visible }: WorkspacePanelsProps) {
   const projectWindow = useProjectWindow()
   const changedFiles = useChangedFiles()
   const { raise } = changedFiles

@@ -1,12 +1,21 @@
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { t } from '../../i18n/translate.ts'
+import type { DockViewNodes } from '../../ui/dock/dock-nodes.ts'
 import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
 import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
 import { panelLabel } from '../../widgets/panel-layout/panels.ts'
-import type { WorkspacePaneProps, WorkspacePanel } from '../part-props.ts'
 import './panel-portals.css'
 import './texts.ts'
+
+type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'
+
+export interface WorkspacePanelsProps {
+  project: ProjectRecord
+  nodes: Record<WorkspacePanel, DockViewNodes>
+  visible: ReadonlySet<string>
+}
 
 export interface PanelContent {
   id: WorkspacePanel
@@ -16,7 +25,7 @@ export interface PanelContent {
 
 interface PanelPortalsProps {
   panel: PanelContent
-  nodes: WorkspacePaneProps['nodes'][WorkspacePanel]
+  nodes: DockViewNodes
   projectId: string
   children?: ReactNode
 }

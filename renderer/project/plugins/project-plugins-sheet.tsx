@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import {
   deleteProjectPluginFork,
   forkProjectPlugin,
@@ -21,7 +22,6 @@ import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { NativeAccessWarning, PluginCapabilityList } from '../../widgets/plugins/capabilities.tsx'
 import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
-import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { PluginChangesList } from './commands/plugin-changes-list.tsx'
@@ -30,8 +30,13 @@ import './commands/texts.ts'
 import './texts.ts'
 import '../../widgets/plugins/texts.ts'
 
+interface ProjectPluginsSheetProps {
+  project: ProjectRecord
+  onClose: () => void
+}
+
 /** The plugins that suit a project, and which of them it uses. */
-export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {
+export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: ProjectPluginsSheetProps) {
   const projectWindow = useProjectWindow()
   const isAgentBusy = useWindowState(isBusy)
   const listing = useRead(['project-plugins', projectId], () => listProjectPlugins(projectId))

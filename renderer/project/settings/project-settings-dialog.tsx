@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { t } from '../../i18n/translate.ts'
 import { FileHistorySection } from '../../settings/file-history/file-history-section.tsx'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
@@ -6,10 +7,21 @@ import { IconButton } from '../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Tabs } from '../../ui/kit/tabs.tsx'
 import { Modal } from '../../ui/overlays/modal.tsx'
-import type { ProjectSettingsDialogProps } from '../part-props.ts'
 import { ProjectAppearanceSection } from './project-appearance-section.tsx'
 import './project-settings-dialog.css'
 import './texts.ts'
+
+interface ProjectSettingsDialogProps {
+  project: ProjectRecord
+  tab: 'general' | 'workspace'
+  /** The title of the tab with the run settings; without it there is none. */
+  workspaceTab?: string
+  /** Receives the portal target for the run settings. */
+  onWorkspaceElement: (element: HTMLElement | null) => void
+  busy: boolean
+  onRename: (name: string) => Promise<void>
+  onClose: () => void
+}
 
 /** Both tabs stay mounted, so that edits in one survive switching to the other. */
 export function ProjectSettingsDialog(props: ProjectSettingsDialogProps) {

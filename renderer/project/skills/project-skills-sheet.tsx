@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { InstalledSkill } from '#shared/skills/api.ts'
 import { listProjects } from '../../client/requests/projects.ts'
 import { listProjectSkills, setProjectSkill } from '../../client/requests/skills.ts'
@@ -16,7 +17,6 @@ import { PopoverMenu } from '../../ui/overlays/menu.tsx'
 import { humanizeId } from '../../widgets/composer/mentions/humanize-id.ts'
 import { AddSkillDialog, type AddSkillKind } from '../../widgets/skills/add-skill-dialog.tsx'
 import { SkillIcon } from '../../widgets/skills/skill-icon.tsx'
-import type { ProjectPluginsProps } from '../part-props.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import '../plugins/project-plugins-sheet.css'
@@ -24,8 +24,13 @@ import './project-skills-sheet.css'
 import '../../widgets/skills/texts.ts'
 import './texts.ts'
 
+interface ProjectSkillsSheetProps {
+  project: ProjectRecord
+  onClose: () => void
+}
+
 /** The Skills that a project's agents have: its own, and those for every project, which it can turn off. */
-export function ProjectSkillsSheet({ project: { id: projectId }, onClose }: ProjectPluginsProps) {
+export function ProjectSkillsSheet({ project: { id: projectId }, onClose }: ProjectSkillsSheetProps) {
   const projectWindow = useProjectWindow()
   const isAgentBusy = useWindowState(isBusy)
   const listing = useRead(['project-skills', projectId], () => listProjectSkills(projectId))

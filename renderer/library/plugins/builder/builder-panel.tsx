@@ -6,7 +6,7 @@ import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import type { OnTryPlugin } from '../../../navigation/page-props.ts'
 import { ProjectTitleMenu } from '../../../project/frame/project-frame.tsx'
-import type { HostedView } from '../../../project/part-props.ts'
+import type { HostedView } from '../../../project/hosted-workspace.ts'
 import { takePendingBuilderPrompt } from '../../../project/plugins/builder-drafts.ts'
 import {
   CheckIcon,
