@@ -7,9 +7,9 @@ import {
   type RouteArguments,
 } from '#shared/api.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
-import { ApiError } from './api-error.ts'
+import { ApiError, readApiError } from './api-error.ts'
 import { apiRequest, type ApiRequestOptions } from './api-request.ts'
-import { requestDirect } from './route.ts'
+import { authHeaders, serviceUrl } from './service-connection.ts'
 
 type RequestOptions = Omit<ApiRequestOptions, 'method' | 'body'>
 
@@ -36,16 +36,21 @@ export function requestResponse<R extends BytesRoute>(
   route: R,
   ...input: RouteArguments<R, BytesOptions>
 ): Promise<Response>
-export function requestResponse(route: Route, input: unknown = {}) {
+export async function requestResponse(route: Route, input: unknown = {}) {
   const { params, query, body, signal, headers } = input as AnyRouteInput & BytesOptions
   const { method, path } = routeAddress(route, { params, query })
-  if (body === undefined) return requestDirect(path, { method, signal, headers })
-  return requestDirect(path, {
+  const response = await fetch(serviceUrl(path), {
     method,
     signal,
     body: JSON.stringify(body),
-    headers: { 'content-type': 'application/json', ...headers },
+    headers: {
+      ...(body !== undefined && { 'content-type': 'application/json' }),
+      ...authHeaders(),
+      ...headers,
+    },
   })
+  if (!response.ok) throw await readApiError(response)
+  return response
 }
 
 /** Calls a route that answers with bytes. */
