@@ -88,9 +88,6 @@ const PLACES: Place[] = [
   },
 ]
 
-/** Routes that the interface asks for before their subsystem is built. Whoever builds one deletes its line. */
-const ROUTES_TO_COME: string[] = []
-
 /** What removes something, opens a dialog of the system, signs in, or changes the language that these names are in. */
 const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|sign out|中文)[^"]*"$/i
 
@@ -158,7 +155,7 @@ test.for(PLACES)(
       varying: new RegExp(`(${names}|Leap|Untitled|Make it jump|·).*|\\d+`),
     })
     expect(problems).toEqual([])
-    expect(missingRoutes.filter((route) => !ROUTES_TO_COME.includes(route))).toEqual([])
+    expect(missingRoutes).toEqual([])
     expect(pressed).toContainEqual(expect.stringContaining(reaches))
   },
 )
