@@ -12,7 +12,6 @@ import { GameIcon } from '../../ui/game-icons/game-icon.tsx'
 import { FolderOpenIcon, GridIcon, ListIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
-import { classes } from '../../ui/kit/classes.ts'
 import { SearchInput } from '../../ui/kit/fields.tsx'
 import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
@@ -66,20 +65,14 @@ export function ProjectsPage({
   }
 
   const showTypes = new Set(visible.map(({ type }) => type)).size > 1
-  const Item = layout === 'grid' ? ProjectCard : ProjectRow
-  const items = visible
-    .slice(0, limit)
-    .map((project) => (
-      <Item
-        key={project.id}
-        project={project}
-        agentStatus={activity.get(project.id)}
-        actions={actionsFor(project)}
-        selection={selection.selectionOf(project)}
-        onOpen={() => onOpenProject(project.id)}
-        {...(layout === 'grid' && { showType: showTypes })}
-      />
-    ))
+  const shown = visible.slice(0, limit)
+  const itemProps = (project: ProjectRecord) => ({
+    project,
+    agentStatus: activity.get(project.id),
+    actions: actionsFor(project),
+    selection: selection.selectionOf(project),
+    onOpen: () => onOpenProject(project.id),
+  })
   const notice = imports.notice ?? actionError
   return (
     <SidebarPage activePage="projects" onNavigate={onNavigate}>
@@ -161,8 +154,27 @@ export function ProjectsPage({
             action={<Button onClick={() => onFiltersChange({ sort })}>{t('projects.clearFilters')}</Button>}
           />
         )}
-        {status !== 'error' && visible.length > 0 && (
-          <div className={classes(`projects-${layout}`, selection.selecting && 'is-selecting')}>{items}</div>
+        {status !== 'error' && visible.length > 0 && layout === 'grid' && (
+          <div className="projects-grid">
+            {shown.map((project) => (
+              <ProjectCard key={project.id} {...itemProps(project)} showType={showTypes} />
+            ))}
+          </div>
+        )}
+        {status !== 'error' && visible.length > 0 && layout === 'list' && (
+          <ul className="projects-list" aria-label={t('projects.title')}>
+            <li className="project-row-head" aria-hidden>
+              <span />
+              <span>{t('common.name')}</span>
+              <span className="project-row-type">{t('projects.type')}</span>
+              <span>{t('projects.updated')}</span>
+            </li>
+            {shown.map((project) => (
+              <li key={project.id}>
+                <ProjectRow {...itemProps(project)} />
+              </li>
+            ))}
+          </ul>
         )}
         {next}
         {imports.dropping && (
