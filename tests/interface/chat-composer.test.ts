@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { writeDocumentCanvas } from '../support/canvas-files.ts'
 import { openProjectWindow } from '../support/project-window.ts'
 
 const app = sharedInterface()
@@ -61,6 +62,27 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.getByRole('button', { name: 'Conversations' }).click()
   await page.locator('.conversation-entry').last().click()
   await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+})
+
+test('the design document goes along with a message', async () => {
+  const { page, prompt, workspacePath, model } = await openProjectWindow(app, {
+    steps: [{ text: 'Read it.' }],
+  })
+  const attach = async () => {
+    await page.getByRole('button', { name: 'Add files and more' }).click()
+    await page.getByRole('menuitem', { name: 'Design document' }).click()
+  }
+  await attach()
+  await page.getByRole('alert').getByText('no design document').waitFor()
+
+  await writeDocumentCanvas(workspacePath, '# Leap')
+  await attach()
+  await page.getByRole('group', { name: 'Referenced design' }).getByText('Plan').waitFor()
+  await page.keyboard.type('Build it')
+  await page.keyboard.press('Enter')
+  await page.getByText('Read it.').waitFor()
+  expect(await prompt.textContent()).toBe('')
+  expect(JSON.stringify(model.requests.map(({ body }) => body))).toContain('canvas/documents/plan.md')
 })
 
 test('the chat goes along when its panel is closed', async () => {

@@ -22,20 +22,26 @@ export function quote(projectWindow: ProjectWindow, text: string) {
   writeMessage(projectWindow, (draft) => draft.update({ reference: { text } }))
 }
 
+interface DocumentFile {
+  source: string
+  title: string
+}
+
 /** Attaches a design document to the next message, in place of any other. Without one the reference is dropped. */
-export function referenceDocument(
-  projectWindow: ProjectWindow,
-  document?: { source: string; title: string },
-) {
-  const designReference: DesignReference | undefined = document && {
-    references: [{ type: 'workspace-file', path: document.source }],
+export function referenceDocument(projectWindow: ProjectWindow, document?: DocumentFile) {
+  const designReference = document && designReferenceTo(document)
+  writeMessage(projectWindow, (draft) => draft.update({ designReference }))
+}
+
+export function designReferenceTo({ source, title }: DocumentFile): DesignReference {
+  return {
+    references: [{ type: 'workspace-file', path: source }],
     context: {
       kind: 'design-document',
-      label: document.title || t('composer.gameDesign'),
+      label: title || t('composer.gameDesign'),
       text: 'Reference the saved game design document for this message.',
     },
   }
-  writeMessage(projectWindow, (draft) => draft.update({ designReference }))
 }
 
 /** Moves the focus to the composer afterwards, since the pressed button disappears with its card. */

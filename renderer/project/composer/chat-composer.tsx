@@ -10,6 +10,7 @@ import { PlanModeChip } from '../../widgets/composer/menu/plan-mode-chip.tsx'
 import { useComposerCommandMenu } from '../../widgets/composer/menu/use-composer-command-menu.tsx'
 import { isCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
 import { ModelSelector } from '../../widgets/models/model-selector.tsx'
+import { availablePanels } from '../../widgets/panel-layout/panels.ts'
 import {
   commandsForSlot,
   composerSlashCommands,
@@ -58,6 +59,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const running = useWindowState(isRunning)
   const stopping = useWindowState(isStopping)
   const canPublish = useWindowState(isFinishedGame)
+  const hasDesign = useWindowState(hasDesignDocuments)
   const isChangingSettings = useWindowState((state) => state.changingSettings)
   const capabilities = useWindowState((state) => state.capabilities)
   const { catalog, model, settings, accountProfileId } = useConversationModel()
@@ -99,6 +101,7 @@ export function ChatComposer(props: ChatComposerProps) {
     onCompact: canTogglePlanning ? actions.compactNow : undefined,
     onLater: actions.sendLater,
     onPublish: actions.publish,
+    onDesignReference: hasDesign ? () => void actions.referenceDesign() : undefined,
     canPublish,
     contextPercent: usage.exact?.percent == null ? undefined : Math.round(shownPercent(usage.exact)),
     usageLimits: isAgentModel ? usage.exact?.limits : undefined,
@@ -325,6 +328,10 @@ function isReady(state: WindowState) {
 
 function isStopping({ sendingInitialPrompt, conversation }: WindowState) {
   return sendingInitialPrompt || conversation.agent.status === 'cancelling'
+}
+
+function hasDesignDocuments({ conversation: { project } }: WindowState) {
+  return project !== undefined && availablePanels(project).includes('design')
 }
 
 function isFinishedGame(state: WindowState) {

@@ -8,6 +8,7 @@ addTexts({
     removeSelectedText: ['Remove selected text', '移除所选文本'],
     referencedDesign: ['Referenced design', '引用的设计'],
     gameDesign: ['Game design', '游戏设计'],
+    noDesign: ['This project has no design document yet.', '此项目还没有设计文档。'],
     removeDesign: ['Remove design document', '移除设计文档'],
     droppedFolder: ['Couldn’t read what was dropped. {{message}}', '无法读取拖放的内容。{{message}}'],
     placeholder: {

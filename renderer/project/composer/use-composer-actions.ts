@@ -1,7 +1,10 @@
 import { useState } from 'react'
 import type { PendingPrompt, ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
+import { canvasDocumentPath } from '#shared/canvas/canvas-document.ts'
 import { skillRequestContext } from '#shared/skills/skill-request.ts'
+import { getCanvasDocument } from '../../canvas/client/canvas-requests.ts'
+import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
@@ -9,6 +12,7 @@ import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft
 import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
 import { isPlanCommand, parseCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
 import { compact, removeQueued, removeScheduled, schedule } from '../commands/answers.ts'
+import { designReferenceTo } from '../commands/next-message.ts'
 import { sendTurn } from '../commands/send-turn.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 import { sentSkillRequest, skillRequestLabel } from './skill-request.ts'
@@ -143,6 +147,21 @@ export function useComposerActions(
         input.current?.focus()
       } catch (failure) {
         setError((failure as Error).message)
+      }
+    },
+
+    /** Attaches the project's main design document. */
+    referenceDesign: async () => {
+      setError(undefined)
+      try {
+        const main = await getCanvasDocument(projectWindow.projectId)
+        if (!main) return setError(t('composer.noDesign'))
+        const { id, title } = main.document
+        session.update({ designReference: designReferenceTo({ source: canvasDocumentPath(id), title }) })
+      } catch (failure) {
+        setError(errorText(failure))
+      } finally {
+        input.current?.focus()
       }
     },
 

@@ -96,7 +96,6 @@ test.each([
       canTogglePlanning: true,
       canCompact: true,
       canSendLater: true,
-      canSaveSkill: false,
       canPublish: false,
       pluginCommands: [],
     },

@@ -10,7 +10,7 @@ import {
 import type { MentionTrigger } from '../mentions/mention-trigger.ts'
 import './texts.ts'
 
-export type CommandAction = 'plan' | 'compact' | 'later' | 'skill' | 'publish'
+export type CommandAction = 'plan' | 'compact' | 'later' | 'publish'
 
 interface ItemText {
   id: string
@@ -33,7 +33,6 @@ interface OfferedCommands {
   canTogglePlanning: boolean
   canCompact: boolean
   canSendLater: boolean
-  canSaveSkill: boolean
   canPublish: boolean
   /** How full the conversation is, of 100. */
   contextPercent?: number
@@ -85,9 +84,6 @@ function commandItems(offered: OfferedCommands) {
       command('plan', t('planMode.mode'), t(planning ? 'planMode.turnOff' : 'planMode.turnOn')),
     offered.canCompact && command('compact', t('planMode.compact'), t('planMode.compactHint') + full),
     offered.canSendLater && !planning && command('later', t('later.command'), t('later.command')),
-    offered.canSaveSkill &&
-      !planning &&
-      command('skill', t('skillRequest.command'), t('skillRequest.commandHint')),
     offered.canPublish && command('publish', t('contextMenu.publish'), t('contextMenu.publishHint')),
     ...offered.pluginCommands.map((pluginCommand) => {
       const { id, title, plugin } = pluginCommand

@@ -46,7 +46,6 @@ addTexts({
   },
   skillRequest: {
     styleLabel: ['Skill from this style', '由此风格生成技能'],
-    command: ['Save as a skill', '保存为技能'],
     commandHint: ['Make a skill of this conversation', '将此对话制作成技能'],
   },
 })

@@ -42,7 +42,6 @@ interface CommandMenuOptions {
   // A command without a handler isn't offered. The first two read their argument from the text.
   onCompact?: () => void
   onLater?: () => void
-  onSaveSkill?: () => void
   onPublish?: () => void
   canPublish?: boolean
   onDesignReference?: () => void
@@ -83,7 +82,6 @@ export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu
         canTogglePlanning: options.canTogglePlanning,
         canCompact: options.onCompact !== undefined,
         canSendLater: options.onLater !== undefined,
-        canSaveSkill: options.onSaveSkill !== undefined,
         canPublish: options.canPublish === true && options.onPublish !== undefined,
         contextPercent: options.contextPercent,
         pluginCommands: onPluginCommand ? (pluginCommands?.slash ?? []) : [],
@@ -95,7 +93,6 @@ export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu
     plan: options.onTogglePlanning,
     compact: options.onCompact,
     later: options.onLater,
-    skill: options.onSaveSkill,
     publish: options.onPublish,
   }
   const choose = (item: ComposerMenuItem) => {
