@@ -127,7 +127,12 @@ export async function readEncodedAudio(
   const audio = new AudioLines(encoding, maxBytes)
   const chunks = upTo(limit, body, tooLarge)
   if (encoding.format === 'jsonl') await eachLine(chunks, (line) => audio.add(line))
-  else audio.add(Buffer.concat(await Array.fromAsync(chunks)).toString())
+  else {
+    const text = Buffer.concat(await Array.fromAsync(chunks))
+      .toString()
+      .trim()
+    if (text) audio.add(text)
+  }
   return audio.finish()
 }
 

@@ -144,6 +144,7 @@ test.each([
   [single, '{"data":{"sound":"666F78"}}', { sound: 'fox', metadata: { data: {} } }],
   [single, '{"data":{"sound":"666"}}', 'Invalid hexadecimal audio field'],
   [single, '{"data":{"sound":null}}', 'Invalid encoded audio field'],
+  [single, '\n', 'Encoded audio response contains no audio'],
 ])('%o reads %s', async (encoding, text, outcome) => {
   // One byte at a time, so that lines and characters are cut everywhere.
   const answer = new Response(ReadableStream.from([...Buffer.from(text)].map((byte) => Uint8Array.of(byte))))
