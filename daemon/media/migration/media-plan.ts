@@ -25,12 +25,13 @@ export async function planMediaMove(
   before: Snapshot,
   needs: MoveNeeds,
 ): Promise<SettingsPlan> {
-  const { plugin, providers, keyFiles } = MEDIA_VENDORS[id]
+  const { plugin, providers } = MEDIA_VENDORS[id]
   const { directory, keyProtection, plugins } = needs
   const { values, preferences, unreadable } = await openStores(directory, plugins)
   const keys = await readKeys(id, before, needs)
   const further = id === 'doubao' ? await inspectDoubao(before, { needs, keys, preferences }) : undefined
   const blockers = [...(further?.blockers ?? [])]
+  // Unknown fields, which are a blocker already, also keep the keys from being read.
   if (!keys && blockers.length === 0) blockers.push('legacy-settings-unreadable')
   blockers.push(...unreadable)
   if (!keys || unreadable.length > 0) return blocked(blockers)
@@ -41,7 +42,7 @@ export async function planMediaMove(
   for (const provider of providers) {
     const { source, field } = provider
     if (!field) continue
-    const place = keyFiles.length > 1 ? '' : `${source}:` // these files are one connection
+    const place = id === 'doubao' ? '' : `${source}:` // Doubao's services are one connection
     const action = keyAction(keys[source], values.storedSecret(plugin, field))
     if (action === 'invalid' || action === 'conflict') blockers.push(`${place}key-${action}`)
     if (action === 'copy') copiedKeys[field] = keys[source]!

@@ -72,7 +72,7 @@ export async function animateModel3D(
 
 /** The model to animate, facing the way that the vendor expects. */
 async function animationSource(processing: PluginProcessingModel3D, input: Model3DAnimationInput) {
-  const { model, actionIds, heightMeters = 1, forwardAxis } = input
+  const { model, actionIds, heightMeters, forwardAxis } = input
   if (model.length === 0 || model.length > MAX_MODEL_BYTES)
     throw new Model3DGenerationError('The source GLB must be between 1 byte and 100 MB', 413)
   const isChoice =
@@ -81,7 +81,7 @@ async function animationSource(processing: PluginProcessingModel3D, input: Model
     new Set(actionIds).size === actionIds.length &&
     actionIds.every(isActionId)
   if (!isChoice) throw refusal('Choose 1 to 30 different animations')
-  if (!(heightMeters > 0 && heightMeters <= 100))
+  if (heightMeters !== undefined && !(heightMeters > 0 && heightMeters <= 100))
     throw refusal('Character height must be between 0 and 100 meters')
   const { textured, triangles } = await inspectModel3D(model)
   if (processing.optionProfile === 'meshy' && (!textured || triangles > MESHY_MAX_TRIANGLES))

@@ -172,8 +172,8 @@ function checkRequest(item: MediaProviderItem, model: Model3DCatalogEntry, reque
       `The selected 3D model takes 1 to ${maxReferenceImages} pictures`,
     )
   if (operation === 'text') check(hasPrompt, 'Text-to-3D needs a prompt')
-  const { min, max } = faces(model, operation)
-  const count = request.targetPolycount ?? min
+  const { min, max, default: usual } = faces(model, operation)
+  const count = request.targetPolycount ?? usual
   check(
     operation === 'retexture' || (Number.isInteger(count) && count >= min && count <= max),
     `3D poly count must be between ${min} and ${max}`,

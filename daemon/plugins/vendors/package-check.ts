@@ -7,16 +7,13 @@ import { PLUGIN_HOST_API_VERSION } from '#shared/plugins/manifest/index.ts'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import { isOfficialRepository, PLUGIN_NPM_REGISTRIES } from '#shared/plugins/plugin-sources.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import type { PackageCheck } from '../../media/migration/settings-plan.ts'
 import { indexPluginPackage } from '../packages/index.ts'
 import { PLUGIN_INDEX_SCHEMA_VERSION } from '../packages/plugin-index.ts'
 import { capabilityGrants, missingGrants } from '../runtime/store/grant-strings.ts'
 import type { ReviewedRelease } from './reviewed-releases.ts'
 
 const STORE = 'plugin-store'
-
-type PackageCheck =
-  | { issue: string; manifest?: undefined }
-  | { issue?: undefined; manifest: PluginManifest; release: { id: string; version: string; digest: string } }
 
 /**
  * Whether a plugin is installed once, as a reviewed release, unaltered, and may do all that it asks for in every

@@ -111,7 +111,7 @@ export class PluginMediaModels {
     shown: boolean,
   ): Promise<MediaModelList> {
     const item = await this.provider(providerId, kind)
-    if (shown && ids.includes(processingId(item, kind)!))
+    if (shown && ids.some((id) => id === processingId(item, kind)))
       throw new PluginMediaModelChoiceError(
         'The processing connection cannot be enabled as a generation model',
         409,
