@@ -19,9 +19,9 @@ export interface AppOptions {
   networkSettings: NetworkSettingsService
   keyProtection: KeyProtection
   /** Built-in vendors whose settings their plugins have now. */
-  movedVendors?: MovedVendors
+  movedVendors: MovedVendors
   /** The releases of vendors' plugins that built-in settings may move to. */
-  reviewedReleases?: readonly ReviewedRelease[]
+  reviewedReleases: readonly ReviewedRelease[]
   accessToken?: string
   allowedOrigins?: string[]
   /** Who may frame plugins' pages; by default `allowedOrigins`. */

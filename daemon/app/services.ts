@@ -12,7 +12,7 @@ import { createHistoryServices } from '../history/index.ts'
 import { createMcpServices, type McpServices } from '../mcp/index.ts'
 import { createMediaServices, type MediaServices } from '../media/index.ts'
 import { createLocalMediaServices } from '../media/local-media-services.ts'
-import { createMediaMigrations, NOTHING_MOVED } from '../media/migration/moved-selections.ts'
+import { createMediaMigrations } from '../media/migration/moved-selections.ts'
 import { NativeModel3DRecovery } from '../media/migration/task-recovery.ts'
 import { diagnosticsSummary } from '../models/diagnostics-summary.ts'
 import { createModelServices } from '../models/index.ts'
@@ -53,7 +53,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const { dataDirectory, agentDirectory, networkSettings } = options
   const cloudApiUrl = options.environment.CLOUD_API_URL || options.environment.PUBLISH_API_URL
   const invalidateSessions = () => agent.invalidateSessions()
-  const mediaMigrations = createMediaMigrations(options.movedVendors ?? NOTHING_MOVED)
+  const mediaMigrations = createMediaMigrations(options.movedVendors)
 
   const core = createCoreServices({
     version: options.version,
@@ -264,7 +264,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   const vendorPlugins: VendorPluginServices = createVendorPlugins({
     dataDirectory,
     plugins: plugins.services,
-    releases: options.reviewedReleases ?? [],
+    releases: options.reviewedReleases,
     isInUse: (provider) => models.usesBuiltInKey(provider),
     isEnabled: models.providerEnabled,
     log,
@@ -305,7 +305,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     mediaMigrations,
     model3DRecovery: new NativeModel3DRecovery({
       dataDirectory,
-      migrations: options.movedVendors?.model3D ?? [],
+      migrations: options.movedVendors.model3D,
       authorize: vendorPlugins.recoveryKey,
       request: fetch,
     }),

@@ -9,6 +9,7 @@ import { createApp } from '../../daemon/app/index.ts'
 import { NetworkSettingsService } from '../../daemon/core/network/network-settings.ts'
 import { KeyProtection } from '../../daemon/core/settings/key-protection.ts'
 import { HistoryUpkeep } from '../../daemon/history/history-upkeep.ts'
+import { NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
 import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
 import { mcpPlugin } from '../plugins/mcp-servers.ts'
 import { writePlugin } from '../plugins/plugin-folders.ts'
@@ -70,6 +71,8 @@ async function start(
     agentDirectory,
     networkSettings,
     keyProtection: new KeyProtection(dataDirectory),
+    movedVendors: NOTHING_MOVED,
+    reviewedReleases: [],
     accessToken: token,
     isOffline: true,
     bundledPluginsDirectory,

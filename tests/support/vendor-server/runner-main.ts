@@ -23,8 +23,8 @@ await networkSettings.load()
 await activateNetworkProxy(networkSettings.runtime())
 const { log } = createHttpServer()
 const keyProtection = new KeyProtection(dataDirectory)
-/** As in `../reviewed-service.ts`. Without it, no vendor's settings are looked at. */
-const reviewedReleases = environment.TEST_BUILD && JSON.parse(environment.TEST_BUILD).releases
+/** As in `../reviewed-service.ts`. */
+const { releases: reviewedReleases } = JSON.parse(environment.TEST_BUILD ?? '{"releases":[]}')
 const vendorNeeds = { dataDirectory, keyProtection, reviewedReleases, safeMode: false }
 const agentDirectory = join(dataDirectory, 'agent')
 const services = createServices(
@@ -37,7 +37,7 @@ const services = createServices(
     networkSettings,
     keyProtection,
     reviewedReleases,
-    movedVendors: reviewedReleases && (await moveVendorSettings(vendorNeeds)),
+    movedVendors: await moveVendorSettings(vendorNeeds),
     bundledPluginsDirectory: environment.BRIVALTO_BUNDLED_PLUGINS_DIR,
   },
   log,
