@@ -6,8 +6,8 @@ import { promisify } from 'node:util'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { mapConcurrent } from '../daemon/core/map-concurrent.ts'
 import { exportProjectArchive } from '../daemon/projects/project-archive/export.ts'
-import { ProjectManager } from '../daemon/projects/project-manager/index.ts'
 import { listWorkspaceFiles } from '../daemon/projects/workspace/listing.ts'
+import { projectManager } from '../tests/support/project-manager.ts'
 import type { Bench, Measurement } from './run.ts'
 
 const PROJECTS = 500
@@ -37,7 +37,7 @@ const bench: Bench = async () => {
 export default bench
 
 async function listProjects(dataDirectory: string): Promise<Measurement> {
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   await mapConcurrent(Array.from({ length: PROJECTS }), 16, () => projects.create())
   const ours = await median(async () => JSON.stringify(projects.list()))
   return { what: `Listing ${PROJECTS} projects`, ours, limit: 100 }

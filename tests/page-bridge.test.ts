@@ -8,8 +8,8 @@ import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import { GameTuning } from '../daemon/preview/game-tuning/index.ts'
 import { PreviewManager } from '../daemon/preview/preview-manager/index.ts'
 import { BRIDGE_PATH } from '../daemon/preview/preview-proxy/bridge-script.ts'
-import { ProjectManager } from '../daemon/projects/project-manager/index.ts'
 import { launchChromium } from './support/launch-chromium.ts'
+import { projectManager } from './support/project-manager.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
 let browser: Browser
@@ -27,7 +27,7 @@ async function openGame(
   ) => Promise<unknown> = async () => {},
 ) {
   const events = new RuntimeEventBus()
-  const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
+  const projects = projectManager(await temporaryFolder())
   const tuning = new GameTuning({
     push: (project, values) => previews.setTuning(project, values),
     publish() {},

@@ -1,9 +1,9 @@
 import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { projectManager } from '../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { isNonServerDevCommand } from './non-server-command.ts'
-import { ProjectManager } from './project-manager/index.ts'
 import { normalizePreviewPath, normalizeStartupDirectory, resolvePreviewWorkspace } from './startup-folder.ts'
 
 test.each([
@@ -99,7 +99,7 @@ test.each([
 const RUN = { startupDirectory: '.', startupScript: 'dev', previewPath: '/', previewViewport: 'fit' }
 
 async function startWithProject(type: 'general' | 'web-game' | 'asset-canvas') {
-  const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
+  const projects = projectManager(await temporaryFolder())
   await projects.load(() => {})
   const project = await projects.create('Game', type)
   return { projects, project }

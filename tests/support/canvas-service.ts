@@ -5,8 +5,8 @@ import type { ProjectType } from '#shared/projects/project-record.ts'
 import { CanvasStore } from '../../daemon/canvas/canvas-workspace/index.ts'
 import type { MediaMigrations } from '../../daemon/canvas/canvas-workspace/opening.ts'
 import { createMediaMigrations, NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
-import { ProjectManager } from '../../daemon/projects/project-manager/index.ts'
 import { boardFile } from './canvas-boards.ts'
+import { projectManager } from './project-manager.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 /** A real store over one project in a temporary folder, without HTTP. */
@@ -14,7 +14,7 @@ export async function startCanvasStore({
   type = 'web-game',
   mediaMigrations = createMediaMigrations(NOTHING_MOVED),
 }: { type?: ProjectType; mediaMigrations?: MediaMigrations } = {}) {
-  const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
+  const projects = projectManager(await temporaryFolder())
   const project = await projects.create('Game', type)
   const store = new CanvasStore(projects, mediaMigrations)
   return { projects, project, id: project.id, store, ...canvasFolder(project.workspacePath) }

@@ -5,6 +5,7 @@ import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { NO_AGENT_PLUGINS, NO_MODEL_PLUGINS } from '../../../tests/plugins/no-plugins.ts'
 import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { EventStreams } from '../../core/http/event-stream.ts'
@@ -13,7 +14,6 @@ import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { OnboardingStore } from '../../core/settings/onboarding-store.ts'
 import { SettingsWrites } from '../../core/settings/settings-writes.ts'
 import { createModelServices } from '../../models/index.ts'
-import { ProjectManager } from '../../projects/project-manager/index.ts'
 import { createAgentServices } from '../index.ts'
 
 /** One project with its conversations over HTTP, and the scripted model as the only one. */
@@ -48,7 +48,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
   const events: RuntimeEventBus = new RuntimeEventBus({ project: (event) => services.images.event(event) })
   const published: RuntimeEvent[] = []
   events.subscribeAll((event) => published.push(event))
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   await projects.load(() => {})
   const project = await projects.create('Game')
   const services = createAgentServices({

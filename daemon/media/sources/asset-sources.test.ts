@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { LibrarySource } from '#shared/media/library-sources.ts'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
-import { ProjectManager } from '../../projects/project-manager/index.ts'
 import { createToolServices } from '../../tools/index.ts'
 import { createLocalMediaServices } from '../local-media-services.ts'
 import { AssetSearch } from './asset-search.ts'
@@ -30,7 +30,7 @@ const HEADER = '# Credits\n\nAssets from others, with the credit their licenses 
 /** The real routes and projects around a plugin whose two commands a test can replace. */
 async function setUp(sources = [SOURCE]) {
   const [dataDirectory, data] = [await temporaryFolder(), await temporaryFolder()]
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   await projects.load(() => {})
   const project = await projects.create('Game')
   type Command = (options: { input: object; signal?: AbortSignal }) => Promise<unknown>

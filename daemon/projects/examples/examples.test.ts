@@ -4,11 +4,11 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../../core/files/zip-writer.ts'
 import { closeServer, listen } from '../../core/http/loopback.ts'
 import { LoopbackFileServer } from '../../publish/loopback-file-server.ts'
-import { ProjectManager } from '../project-manager/index.ts'
 import { ExampleStore } from './index.ts'
 
 const COMMIT = 'a'.repeat(40)
@@ -45,7 +45,7 @@ async function open(catalog: object | string, files: Record<string, string> = {}
   onTestFinished(() => examples.close())
   const warnings: string[] = []
   await examples.load((message) => warnings.push(message))
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   return { examples, projects, warnings, dataDirectory }
 }
 

@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { NO_PLUGIN_TYPES } from '../../../tests/plugins/no-plugins.ts'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../../core/files/zip-writer.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
-import { ProjectManager } from '../project-manager/index.ts'
 import { archiveRoutes } from '../routes/archive-routes.ts'
 import { exportProjectArchive } from './export.ts'
 import { importProjectArchive } from './import.ts'
@@ -16,7 +16,7 @@ const WEBP = `RIFF\0\0\0\0WEBP`
 
 async function openProjects() {
   const dataDirectory = await temporaryFolder()
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   await projects.load(() => {})
   return projects
 }

@@ -50,13 +50,13 @@ import { checkRunSettings } from './run-settings.ts'
 const checkMediaDefaults = jsonCheck(MediaModelDefaults)
 const checkMediaUsages = jsonCheck(MediaUsageList)
 
-interface ProjectManagerOptions {
+export interface ProjectManagerOptions {
   dataDirectory: string
   /** A project came, went, or moved in the list. */
-  onListChange?: () => void
+  onListChange: () => void
   /** A project from elsewhere was played, or got a message, for the first time. */
-  onEngaged?: (project: ProjectRecord) => void
-  migrateMediaModel?: MigrateMediaModel
+  onEngaged: (project: ProjectRecord) => void
+  migrateMediaModel: MigrateMediaModel
 }
 
 /** The service's projects: their records, the files that store them, and the media that the service adds. */
@@ -75,12 +75,7 @@ export class ProjectManager {
   onAssetAdded: ((project: ProjectRecord, asset: AddedAsset) => void) | undefined
   canvas: CanvasReferences | undefined
 
-  constructor({
-    dataDirectory,
-    onListChange = () => {},
-    onEngaged = () => {},
-    migrateMediaModel = (model) => model,
-  }: ProjectManagerOptions) {
+  constructor({ dataDirectory, onListChange, onEngaged, migrateMediaModel }: ProjectManagerOptions) {
     this.#registry = new ProjectRegistry({ dataDirectory, onListChange, migrateMediaModel })
     this.#onEngaged = onEngaged
     this.#location = new ProjectLocation(dataDirectory, this.#registry.storage)

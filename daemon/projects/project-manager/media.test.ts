@@ -1,13 +1,13 @@
 import { access, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { readProjectAssets, registerProjectAsset } from '../asset-registry/index.ts'
-import { ProjectManager } from './index.ts'
 
 async function startWithProject() {
   const dataDirectory = await temporaryFolder()
-  const projects = new ProjectManager({ dataDirectory })
+  const projects = projectManager(dataDirectory)
   await projects.load(() => {})
   const project = await projects.create('Game')
   return { projects, project, id: project.id, workspace: project.workspacePath, dataDirectory }
@@ -174,7 +174,7 @@ test.each([
   await mkdir(notes)
   await writeFile(join(notes, 'x.json'), JSON.stringify({ path: 'notes.md', aside, final }))
 
-  await new ProjectManager({ dataDirectory }).load((_, cause) => expect.unreachable(String(cause)))
+  await projectManager(dataDirectory).load((_, cause) => expect.unreachable(String(cause)))
   const files = await readdir(workspace)
   expect(files.filter((name) => name !== '.brivalto')).toEqual(left)
   await expect(access(join(notes, 'x.json'))).rejects.toThrow()

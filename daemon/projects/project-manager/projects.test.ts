@@ -1,12 +1,13 @@
 import { access, lstat, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
-import { ProjectManager } from './index.ts'
+import type { ProjectManager, ProjectManagerOptions } from './index.ts'
 
-async function start(dataDirectory: string, options: object = {}) {
-  const projects = new ProjectManager({ dataDirectory, ...options })
+async function start(dataDirectory: string, options?: Partial<ProjectManagerOptions>) {
+  const projects = projectManager(dataDirectory, options)
   const problems: { path: string; message: string }[] = []
   await projects.load((path, _, message) => problems.push({ path, message }))
   return { projects, problems }

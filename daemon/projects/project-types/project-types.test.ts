@@ -1,9 +1,9 @@
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { ExampleStore } from '../examples/index.ts'
-import { ProjectManager } from '../project-manager/index.ts'
 import { startProject, suggestedType } from '../requests/new-project.ts'
 import { projectGameHooks, projectGameUse } from './game-hooks.ts'
 import { availableProjectTypes } from './index.ts'
@@ -130,7 +130,7 @@ test('a folder is recognised by its files, and taken on with a project file of i
 })
 
 test('a new project begins with its type’s template, or with what its plugin makes', async () => {
-  const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
+  const projects = projectManager(await temporaryFolder())
   const start = async (projectType: string) => {
     const request = { projectType, name: 'Mine' }
     return (

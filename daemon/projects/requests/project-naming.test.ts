@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
+import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { ProjectManager } from '../project-manager/index.ts'
 import { ProjectNaming, type GenerateName } from './project-naming.ts'
 
 async function setUp(generate: GenerateName) {
-  const projects = new ProjectManager({ dataDirectory: await temporaryFolder() })
+  const projects = projectManager(await temporaryFolder())
   const renamed: string[] = []
   const naming = new ProjectNaming(projects, generate, ({ name }) => renamed.push(name))
   return { projects, renamed, naming, project: await projects.create() }
