@@ -13,6 +13,7 @@ import { createHttpServer } from '../../../daemon/core/http/http-server.ts'
 import { NetworkSettingsService } from '../../../daemon/core/network/network-settings.ts'
 import { activateNetworkProxy } from '../../../daemon/core/network/proxy.ts'
 import { KeyProtection } from '../../../daemon/core/settings/key-protection.ts'
+import { NOTHING_MOVED } from '../../../daemon/media/migration/moved-selections.ts'
 import { saveGeneratedMedia } from '../../../daemon/tools/runner/media-generation.ts'
 import type { ToolRequest } from '../../../daemon/tools/runner/tool-request.ts'
 
@@ -23,7 +24,7 @@ await networkSettings.load()
 await activateNetworkProxy(networkSettings.runtime())
 const { log } = createHttpServer()
 const keyProtection = new KeyProtection(dataDirectory)
-/** As in `../reviewed-service.ts`. */
+/** As in `../reviewed-service.ts`. Without any, no vendor's settings are looked at. */
 const { releases: reviewedReleases } = JSON.parse(environment.TEST_BUILD ?? '{"releases":[]}')
 const vendorNeeds = { dataDirectory, keyProtection, reviewedReleases, safeMode: false }
 const agentDirectory = join(dataDirectory, 'agent')
@@ -37,7 +38,7 @@ const services = createServices(
     networkSettings,
     keyProtection,
     reviewedReleases,
-    movedVendors: await moveVendorSettings(vendorNeeds),
+    movedVendors: reviewedReleases.length > 0 ? await moveVendorSettings(vendorNeeds) : NOTHING_MOVED,
     bundledPluginsDirectory: environment.BRIVALTO_BUNDLED_PLUGINS_DIR,
   },
   log,
