@@ -317,6 +317,7 @@ test('a project from elsewhere can hold anything', async () => {
     'huge/SKILL.md': `${skill('huge')}${'x'.repeat(2 ** 24)}`,
     'huge/README.md': `${'![](a '.repeat(2 ** 15)}${'<img '.repeat(2 ** 15)}`,
     'broken/SKILL.md': '---\nname: [\n---\n',
+    'broken/README.md': `![](${'n'.repeat(300)}.png)`,
     'Capital/SKILL.md': skill('capital'),
     'empty/README.md': '',
   })

@@ -23,23 +23,11 @@ const ABSOLUTE = /^(?:[a-z][a-z\d+.-]*:|\/)/i
 const work = {
   /** The Skills of these names in a root, without those whose `SKILL.md` can't be read. */
   describe: ({ root, names, ...place }: DescribeRequest): InstalledSkill[] =>
-    names.flatMap((name) => {
-      try {
-        return [describeSkill(join(root, name), name, place)]
-      } catch {
-        return []
-      }
-    }),
+    names.flatMap((name) => attempt(() => describeSkill(join(root, name), name, place)) ?? []),
 
   /** The kinds of project that each Skill is limited to; `undefined` when it isn't, or doesn't say so readably. */
   projectTypes: (folders: string[]): (string[] | undefined)[] =>
-    folders.map((folder) => {
-      try {
-        return readMetadata(folder).projectTypes
-      } catch {
-        return undefined
-      }
-    }),
+    folders.map((folder) => attempt(() => readMetadata(folder).projectTypes)),
 }
 
 export type DescribingWork = typeof work
@@ -81,11 +69,7 @@ function describeSkill(
 /** Empty for front matter that isn't valid YAML: agents skip such a Skill, and the person can see and mend it. */
 function readMetadata(folder: string): SkillMetadata {
   const text = textStart(join(folder, 'SKILL.md'))
-  try {
-    return parseSkillMetadata(text)
-  } catch {
-    return {}
-  }
+  return attempt(() => parseSkillMetadata(text)) ?? {}
 }
 
 function textStart(path: string): string {
@@ -117,9 +101,10 @@ function entriesSize(folder: string, entries: Dirent[]): number {
 
 /** The first picture of a README that is a file of the Skill itself. */
 function firstImage(folder: string, readme: string): string | undefined {
-  for (const [, ...destinations] of textStart(join(folder, readme)).matchAll(IMAGE).take(README_IMAGES_MAX)) {
+  const text = attempt(() => textStart(join(folder, readme))) ?? ''
+  for (const [, ...destinations] of text.matchAll(IMAGE).take(README_IMAGES_MAX)) {
     const path = imagePath(destinations.find((destination) => destination !== undefined) ?? '')
-    if (path && isPlainFile(folder, path)) return path
+    if (path && attempt(() => isPlainFile(folder, path))) return path // a name may be longer than the disk allows
   }
   return undefined
 }
@@ -136,14 +121,19 @@ function isPlainFile(folder: string, path: string) {
 function imagePath(destination: string) {
   const [written = ''] = destination.split(/[?#]/, 1)
   if (ABSOLUTE.test(written) || !IMAGE_FILE.test(written)) return undefined
-  let path: string
-  try {
-    path = posix.normalize(decodeURIComponent(written))
-  } catch {
-    return undefined // a malformed escape
-  }
+  const path = attempt(() => posix.normalize(decodeURIComponent(written)))
+  if (path === undefined) return undefined // a malformed escape
   const isHidden = path.split('/').some((name) => name.startsWith('.'))
   return isHidden || /[\\\0]/.test(path) ? undefined : path
+}
+
+/** `undefined` when it fails: one unreadable file must not hide the rest. */
+function attempt<Result>(read: () => Result): Result | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
 }
 
 serveThread(work)
