@@ -36,9 +36,10 @@ export async function addSkills(market: SkillMarketFolder, folders: string[]): P
     if (!collection) return
     const earlier = index.collections.find(({ id }) => id === collection.id)
     const skills = [...new Set([...(earlier?.skills ?? []), ...names])]
+    const cover = earlier?.cover ?? added.find((skill) => skill.cover)?.cover
     index.collections = [
       ...index.collections.filter((other) => other !== earlier),
-      { ...earlier, ...collection, skills },
+      { ...collection, cover, skills },
     ]
   })
   return added
