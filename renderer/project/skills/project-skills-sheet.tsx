@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
 import type { InstalledSkill } from '#shared/skills/api.ts'
 import { listProjects } from '../../client/requests/projects.ts'
 import { listProjectSkills, setProjectSkill } from '../../client/requests/skills.ts'
@@ -30,7 +31,8 @@ interface ProjectSkillsSheetProps {
 }
 
 /** The Skills that a project's agents have: its own, and those for every project, which it can turn off. */
-export function ProjectSkillsSheet({ project: { id: projectId }, onClose }: ProjectSkillsSheetProps) {
+export function ProjectSkillsSheet({ project, onClose }: ProjectSkillsSheetProps) {
+  const projectId = project.id
   const projectWindow = useProjectWindow()
   const isAgentBusy = useWindowState(isBusy)
   const listing = useRead(['project-skills', projectId], () => listProjectSkills(projectId))
@@ -105,13 +107,17 @@ export function ProjectSkillsSheet({ project: { id: projectId }, onClose }: Proj
           <h3>{t('skills.everyProject')}</h3>
           {global.map((skill) => (
             <SkillRow key={skill.name} skill={skill}>
-              <Switch
-                size="sm"
-                label={humanizeId(skill.name)}
-                checked={skill.on !== false}
-                disabled={isAgentBusy || action.busy}
-                onChange={(on) => turn(skill.name, on)}
-              />
+              {appWidePluginSuits(skill.projectTypes, project) ? (
+                <Switch
+                  size="sm"
+                  label={humanizeId(skill.name)}
+                  checked={skill.on !== false}
+                  disabled={isAgentBusy || action.busy}
+                  onChange={(on) => turn(skill.name, on)}
+                />
+              ) : (
+                <span className="project-plugin-state">{t('projectSkills.unsuited')}</span>
+              )}
             </SkillRow>
           ))}
         </section>
