@@ -39,10 +39,10 @@ export function SkillFiles({ folder, entries, truncated, selected, onSelect }: S
           return (
             <li key={path} style={{ '--depth': parts.length - 1 } as CSSProperties}>
               {kind === 'folder' ? (
-                <span title={path}>
+                <div title={path}>
                   <FolderIcon size="sm" />
-                  {name}
-                </span>
+                  <span>{name}</span>
+                </div>
               ) : (
                 <button
                   type="button"
@@ -51,7 +51,7 @@ export function SkillFiles({ folder, entries, truncated, selected, onSelect }: S
                   onClick={() => onSelect(path)}
                 >
                   <FileTextIcon size="sm" />
-                  {name}
+                  <span>{name}</span>
                 </button>
               )}
             </li>

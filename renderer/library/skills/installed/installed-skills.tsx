@@ -3,7 +3,7 @@ import { t } from '../../../i18n/translate.ts'
 import { ArrowLeftIcon, FolderOpenIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
-import { EmptyState } from '../../../ui/kit/messages.tsx'
+import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
 import { useElementSize } from '../../../ui/kit/use-element-size.ts'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
 import { SkillDetailPage } from '../detail/skill-detail-page.tsx'
@@ -59,6 +59,7 @@ export function InstalledSkills({ page, otherWays }: { page: SkillsPageState; ot
         aria-label={t('skills.installedTab')}
         hidden={isCompact && routed !== undefined}
       >
+        {isCompact && page.error && <Alert tone="danger" title={page.error} />}
         <SkillInventory
           page={page}
           groups={groups}
