@@ -17,7 +17,7 @@ const SUBJECT: Record<SkillRequest, string> = {
 
 const HOW_TO_WRITE = `Write it as a folder of this project. It is a Skill, not a plugin, and the project's agents can use it from the next message on.
 - Folder: \`${PROJECT_SKILLS_FOLDER}/<name>/\`, with a name of lowercase letters, digits and single hyphens, at most ${SKILL_NAME_MAX_LENGTH} characters. Don't replace a Skill that exists unless the user asks for it.
-- \`SKILL.md\`: YAML front matter with \`name\` (the folder's) and \`description\` (what it does and when to use it), then short instructions that hold in other projects too.
+- \`SKILL.md\`: YAML front matter with \`name\` (the folder's) and \`description\` (what it does and when to use it, in double quotes), then short instructions that hold in other projects too.
 - Copy the files that it needs into \`assets/\`, and link them by relative paths. Link nothing outside the folder.
 - \`README.md\`: a page for people, with what the Skill is good for and an example.
 - A cover image, if one fits: \`cover.png\`, \`cover.jpg\` or \`cover.webp\`.
