@@ -18,7 +18,7 @@ import {
   type SkillScope,
   type SkillTarget,
 } from '#shared/skills/api.ts'
-import { SKILL_ARCHIVE_MAX_BYTES } from '#shared/skills/skill-files.ts'
+import { SKILL_ARCHIVE_MAX_BYTES, SKILL_TEXT_EXTENSIONS } from '#shared/skills/skill-files.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { refusedAs } from '../core/http/refused-as.ts'
@@ -30,13 +30,6 @@ import type { SkillLibrary } from './library/index.ts'
 import { installFromMarket, marketUpdates, updateFromMarket } from './market/market-installs.ts'
 import type { SkillMarket } from './market/skill-market.ts'
 import { coreType, knownProject, skillPlace, skillProjects, type Projects } from './skill-projects.ts'
-
-/** Shown as plain text, so that none of them runs. */
-const TEXT_FILES = new Set(
-  '.md .markdown .txt .json .yaml .yml .toml .csv .py .js .mjs .cjs .ts .sh .gd .cs .lua .html .css .xml'.split(
-    ' ',
-  ),
-)
 
 interface Services {
   library: SkillLibrary
@@ -147,7 +140,8 @@ function fileRoutes(server: HttpServer, { library, projects }: Services) {
       if (!path) throw new RequestError(400, 'File path is required')
       const file = await library.open(params.name, await place(params, query), path).catch(pluginFileReply)
       const isText =
-        file.contentType === 'application/octet-stream' && TEXT_FILES.has(fileExtension(path).toLowerCase())
+        file.contentType === 'application/octet-stream' &&
+        SKILL_TEXT_EXTENSIONS.has(fileExtension(path).toLowerCase())
       reply.headers({
         'content-type': isText ? 'text/plain; charset=utf-8' : file.contentType,
         'content-length': file.size,

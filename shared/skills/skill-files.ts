@@ -14,6 +14,13 @@ export const FRONT_MATTER = /^---[ \t]*\r?\n((?:[^]*?\n)??)---[ \t]*(?:\r?\n|$)/
 /** A Skill's picture in lists, at the top of its folder. It is meant for people, so agents never get it. */
 export const SKILL_COVER_FILE = /^cover\.(?:png|jpe?g|webp|gif)$/i
 
+/** Files that are only ever shown as plain text, so that none of them runs. */
+export const SKILL_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
+  '.md .markdown .txt .json .yaml .yml .toml .csv .py .js .mjs .cjs .ts .sh .gd .cs .lua .html .css .xml'.split(
+    ' ',
+  ),
+)
+
 /** Of one archive: a ZIP that the person chose, a download from GitHub or the market, and what any of them unpacks to. */
 export const SKILL_ARCHIVE_MAX_BYTES = 100 * 1024 * 1024
 export const SKILL_ARCHIVE_MAX_ENTRIES = 5000

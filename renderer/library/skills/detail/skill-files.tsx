@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import { fileExtension, mediaFileInfo } from '#shared/media/media-files.ts'
 import type { SkillFileEntry, SkillFileListing } from '#shared/skills/api.ts'
-import { FRONT_MATTER } from '#shared/skills/skill-files.ts'
+import { FRONT_MATTER, SKILL_TEXT_EXTENSIONS } from '#shared/skills/skill-files.ts'
 import { getSkillFile } from '../../../client/requests/skills.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -15,11 +15,6 @@ import './skill-files.css'
 import '../texts.ts'
 
 export const SKILL_TEXT_PREVIEW_MAX_BYTES = 512 * 1024
-const SKILL_TEXT_FILE_EXTENSIONS = new Set(
-  '.md .markdown .txt .json .yaml .yml .toml .csv .py .js .mjs .cjs .ts .sh .gd .cs .lua .html .css .xml'.split(
-    ' ',
-  ),
-)
 
 interface SkillFilesProps extends SkillFileListing {
   folder: SkillFolder
@@ -65,7 +60,7 @@ export function SkillFiles({ folder, entries, truncated, selected, onSelect }: S
 }
 
 function SkillFileView({ folder, entry: { path, size } }: { folder: SkillFolder; entry: SkillFileEntry }) {
-  const isText = SKILL_TEXT_FILE_EXTENSIONS.has(fileExtension(path).toLowerCase())
+  const isText = SKILL_TEXT_EXTENSIONS.has(fileExtension(path).toLowerCase())
   const isMedia = mediaFileInfo(path) !== undefined
   return (
     <section className="skill-file" aria-label={path}>
