@@ -47,7 +47,7 @@ export function registerSkillRoutes(server: HttpServer, services: Services) {
 
 function libraryRoutes(server: HttpServer, { library, projects, leavingEveryProject }: Services) {
   const place = (target: SkillTarget) => skillPlace(projects, target)
-  const upload = { bodyLimit: SKILL_ARCHIVE_MAX_BYTES }
+  const upload = { takesFile: true, bodyLimit: SKILL_ARCHIVE_MAX_BYTES } as const
 
   route(server, 'GET /skills', { query: SkillsQuery }, async ({ query }) => {
     if (query.projects) return { ...(await library.list()), projects: await ownSkills() }

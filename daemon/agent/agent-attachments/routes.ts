@@ -15,7 +15,7 @@ export function attachmentRoutes(server: HttpServer, { projects, attachments }: 
   route(
     server,
     'POST /projects/:projectId/attachments',
-    { query: AttachmentUpload, status: 201 },
+    { query: AttachmentUpload, takesFile: true, status: 201 },
     ({ params, query, body }) =>
       attachments.store(findProject(projects, params), { ...query, contents: body }).catch(refusedAs(500)),
   )

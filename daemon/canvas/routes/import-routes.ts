@@ -19,7 +19,7 @@ export function importRoutes(server: HttpServer, { store, projects }: ImportRout
   route(
     server,
     'POST /projects/:projectId/canvas/assets',
-    { query: CanvasUploadQuery, status: 201 },
+    { query: CanvasUploadQuery, takesFile: true, status: 201 },
     async ({ params: { projectId }, query, body }) => {
       if (!Buffer.isBuffer(body) || body.length === 0) throw new CanvasError('File is empty')
       const file = readMediaFile(query.name, body, query.mediaType)
@@ -46,7 +46,7 @@ export function importRoutes(server: HttpServer, { store, projects }: ImportRout
   route(
     server,
     'POST /projects/:projectId/canvas/files',
-    { query: CanvasFileQuery, status: 201 },
+    { query: CanvasFileQuery, takesFile: true, status: 201 },
     async ({ params, query, body }) => {
       const bytes = body === undefined ? Buffer.alloc(0) : body
       if (!Buffer.isBuffer(bytes)) throw new CanvasError('Send the file as application/octet-stream', 415)

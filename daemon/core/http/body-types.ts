@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { PLUGIN_ARCHIVE_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import { SKILL_ARCHIVE_MAX_BYTES } from '#shared/skills/skill-files.ts'
+import { RequestError } from './error-reply.ts'
 import type { HttpServer } from './http-server.ts'
 
 const MIB = 1024 * 1024
@@ -26,6 +27,12 @@ export function acceptBodyTypes(server: HttpServer) {
   bytes('application/zip', SKILL_ARCHIVE_MAX_BYTES)
   stream('application/vnd.brivalto.attachment', MAX_AGENT_ATTACHMENT_BYTES)
   stream(PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES)
+
+  // A check for JSON takes each byte for a property, and would block the event loop for minutes.
+  server.addHook('preValidation', async ({ body, routeOptions }) => {
+    const isFile = body instanceof Uint8Array || body instanceof Readable
+    if (isFile && !routeOptions.config.takesFile) throw new RequestError(415, 'Send this request as JSON.')
+  })
 }
 
 /** Leaves the request open when its reader gives up, so that the rest can be drained and the refusal delivered. */

@@ -10,6 +10,8 @@ import { RequestError } from './error-reply.ts'
 import { logFailedRequests, createHttpServer } from './http-server.ts'
 import { refusedAs } from './refused-as.ts'
 
+const takesFile = { config: { takesFile: true } } as const
+
 function startFrame(accessToken?: string) {
   const server = createHttpServer()
   checkAccess(server, { accessToken, allowedOrigins: new Set(['http://allowed.test']) })
@@ -17,7 +19,7 @@ function startFrame(accessToken?: string) {
   server.get('/health', async () => ({ status: 'ok' }))
   server.get('/things/:id', async ({ params }) => (params as { id: string }).id.length)
   server.post('/external-mcp', async () => 'own token')
-  server.post('/cover', async ({ body }) => (body as Buffer).length)
+  server.post('/cover', takesFile, async ({ body }) => (body as Buffer).length)
   const body = Type.Object({ name: Type.String() }, { additionalProperties: false })
   server.post('/thing', { schema: { body } }, async (request) => request.body)
   return server
@@ -82,11 +84,12 @@ test('bodies and parameters are bounded, and unlisted properties dropped', async
     post('/cover', 'image/webp', Buffer.alloc(limit)),
     post('/cover', 'image/webp', Buffer.alloc(limit + 1)),
     post('/cover', 'image/gif', 'x'),
+    post('/thing', 'image/webp', Buffer.alloc(limit)),
     post('/thing', 'application/json', '{'),
     post('/thing', 'application/json', '{"name":1}'),
     post('/thing', 'application/json', `{"name":"${'x'.repeat(1024 * 1024)}"}`),
   ])
-  expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 404, 200, 413, 415, 400, 400, 413])
+  expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 404, 200, 413, 415, 415, 400, 400, 413])
   expect((await post('/thing', 'application/json', '{"name":"a","other":1}')).json()).toEqual({ name: 'a' })
 })
 
@@ -102,7 +105,7 @@ test.each([
   '$what is read to its end, so that its sender gets the 413 ($connection)',
   async ({ type, connection }) => {
     const server = startFrame()
-    server.post('/upload', async ({ body }) => {
+    server.post('/upload', takesFile, async ({ body }) => {
       for await (const _chunk of body as Readable) throw new RequestError(413, 'Too large')
     })
     onTestFinished(() => server.close())

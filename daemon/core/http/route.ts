@@ -16,7 +16,19 @@ interface RouteOptions<Body extends Schema, Query extends Schema> extends Omit<
   params?: TSchema
   /** The status of success, where it is not 200 (204 without an answer). */
   status?: number
+  /** The body is a file, not JSON. */
+  takesFile?: true
 }
+
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    takesFile?: true
+  }
+}
+
+type FileRoute = {
+  [R in Route]: [RouteBody<R>] extends [never] ? never : [RouteBody<R>] extends [Bytes] ? R : never
+}[Route]
 
 /** A body schema must let through everything that the route's declaration allows a caller to send. */
 type Accepting<R extends Route, Body extends Schema> = Body extends TSchema
@@ -31,6 +43,8 @@ type Naming<R extends Route, Query extends Schema> = Query extends TSchema
     ? unknown
     : { query: 'the schema lacks a member of the query that is declared in #shared/api.ts' }
   : unknown
+
+type Taking<R extends Route> = R extends FileRoute ? { takesFile: true } : unknown
 
 type Handler<R extends Route, Body extends Schema, Query extends Schema> = (
   request: FastifyRequest<{
@@ -47,7 +61,7 @@ type Reply<R extends Route> = [RouteAnswer<R>] extends [Bytes | EventStream<unkn
   : RouteAnswer<R>
 
 /** Registers a route that is declared in `#shared/api.ts`. A thrown error with a `statusCode` becomes its error reply. */
-export function route<R extends Route>(
+export function route<R extends Exclude<Route, FileRoute>>(
   server: HttpServer,
   name: R,
   handle: Handler<R, undefined, undefined>,
@@ -55,17 +69,21 @@ export function route<R extends Route>(
 export function route<R extends Route, Body extends Schema = undefined, Query extends Schema = undefined>(
   server: HttpServer,
   name: R,
-  options: RouteOptions<Body, Query> & NoInfer<Accepting<R, Body> & Naming<R, Query>>,
+  options: RouteOptions<Body, Query> & NoInfer<Accepting<R, Body> & Naming<R, Query> & Taking<R>>,
   handle: Handler<R, Body, Query>,
 ): void
 export function route(server: HttpServer, name: Route, ...rest: unknown[]) {
   const handle = rest.pop() as (request: FastifyRequest, reply: FastifyReply) => unknown
-  const { body, query, params, status, ...options } = (rest[0] ?? {}) as RouteOptions<Schema, Schema>
+  const { body, query, params, status, takesFile, ...options } = (rest[0] ?? {}) as RouteOptions<
+    Schema,
+    Schema
+  >
   const [method, url] = name.split(' ') as [HTTPMethods, string]
   server.route({
     ...options,
     method,
     url,
+    config: { takesFile },
     schema: { ...(body && { body }), ...(query && { querystring: query }), ...(params && { params }) },
     async handler(request, reply) {
       const answer = await handle(request, reply)

@@ -14,7 +14,7 @@ export function mediaFileRoutes(server: HttpServer, projects: Pick<ProjectManage
   route(
     server,
     'POST /projects/:projectId/media',
-    { query: MediaUploadQuery, bodyLimit: LIBRARY_UPLOAD_MAX_BYTES, status: 201 },
+    { query: MediaUploadQuery, takesFile: true, bodyLimit: LIBRARY_UPLOAD_MAX_BYTES, status: 201 },
     async ({ params, query, body }) => {
       const { id } = findProject(projects, params)
       if (!Buffer.isBuffer(body) || body.length === 0) throw new RequestError(400, 'File is empty')

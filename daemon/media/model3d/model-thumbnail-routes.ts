@@ -38,7 +38,7 @@ export function registerModelThumbnailRoutes(
       .headers({ etag: `"${version}"`, 'access-control-expose-headers': 'etag' })
       .send(picture)
   })
-  route(server, 'PUT /model-thumbnails', options, async ({ query, body }) => {
+  route(server, 'PUT /model-thumbnails', { ...options, takesFile: true }, async ({ query, body }) => {
     const version = await currentVersion(query)
     if (query.version !== version) throw new RequestError(409, 'Model has changed')
     await thumbnails.write(version, query.size, body)

@@ -60,7 +60,7 @@ function listingRoutes(server: HttpServer, { market, settings, saveSettings }: S
 
 function sourceRoutes(server: HttpServer, { sources, updates, releases, install }: Services) {
   const query = MarketLocaleQuery
-  const upload = { bodyLimit: PLUGIN_ARCHIVE_MAX_BYTES }
+  const upload = { takesFile: true, bodyLimit: PLUGIN_ARCHIVE_MAX_BYTES } as const
   const named = ({ id, version }: PluginIndexEntry) => ({ id, version })
 
   route(server, 'POST /plugin-sources/inspect', { query, body: InspectBody }, ({ query, body }) =>

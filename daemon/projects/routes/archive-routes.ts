@@ -26,25 +26,30 @@ const ImportQuery = Type.Object(
 
 /** Export and import of a project as one archive. */
 export function archiveRoutes(server: HttpServer, { projects, agents, pluginTypes }: Services) {
-  route(server, 'POST /projects/import', { query: ImportQuery, status: 201 }, async (request) => {
-    const { query, log } = request
-    const body: unknown = request.body
-    if (!(body instanceof Uint8Array || body instanceof Readable))
-      throw new RequestError(400, 'Choose a project archive to import.')
+  route(
+    server,
+    'POST /projects/import',
+    { query: ImportQuery, takesFile: true, status: 201 },
+    async (request) => {
+      const { query, log } = request
+      const body: unknown = request.body
+      if (!(body instanceof Uint8Array || body instanceof Readable))
+        throw new RequestError(400, 'Choose a project archive to import.')
 
-    const recognize = async (folder: string) => {
-      const type = await recognizedType(pluginTypes, folder)
-      if (type === undefined) return
-      await pluginTypes
-        .adopt({ folder, type })
-        .catch((err: unknown) => log.warn({ err }, "Could not take on the imported folder's type"))
-    }
-    const project = await importProjectArchive(projects, body, { ...query, recognize })
-    await refreshPluginType(project).catch((err: unknown) =>
-      log.warn({ err, projectId: project.id }, "Could not update the project's plugin type"),
-    )
-    return project
-  })
+      const recognize = async (folder: string) => {
+        const type = await recognizedType(pluginTypes, folder)
+        if (type === undefined) return
+        await pluginTypes
+          .adopt({ folder, type })
+          .catch((err: unknown) => log.warn({ err }, "Could not take on the imported folder's type"))
+      }
+      const project = await importProjectArchive(projects, body, { ...query, recognize })
+      await refreshPluginType(project).catch((err: unknown) =>
+        log.warn({ err, projectId: project.id }, "Could not update the project's plugin type"),
+      )
+      return project
+    },
+  )
 
   route(server, 'POST /projects/:projectId/export', async ({ params }, reply) => {
     const project = findProject(projects, params)

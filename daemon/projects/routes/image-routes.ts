@@ -31,13 +31,17 @@ export function imageRoutes(server: HttpServer, { projects, events }: Services) 
     if (!image) throw new RequestError(404, 'Project cover not found')
     return sendWebp(reply, image)
   })
-  route(server, 'PUT /projects/:projectId/cover', { query: CoverSource }, ({ params, query, body }) =>
-    withProject(projects, params, async ({ id }) => {
-      const { source = 'custom' } = query
-      if (!isCoverMode(source)) throw new RequestError(400, 'Invalid cover source')
-      if (!isWebp(body)) throw new RequestError(400, 'Project cover must be a WebP image')
-      await projects.setCover(id, body, source)
-    }),
+  route(
+    server,
+    'PUT /projects/:projectId/cover',
+    { query: CoverSource, takesFile: true },
+    ({ params, query, body }) =>
+      withProject(projects, params, async ({ id }) => {
+        const { source = 'custom' } = query
+        if (!isCoverMode(source)) throw new RequestError(400, 'Invalid cover source')
+        if (!isWebp(body)) throw new RequestError(400, 'Project cover must be a WebP image')
+        await projects.setCover(id, body, source)
+      }),
   )
   route(server, 'DELETE /projects/:projectId/cover', ({ params }) =>
     withProject(projects, params, ({ id }) => projects.setCoverMode(id, 'auto')),
@@ -60,7 +64,7 @@ export function imageRoutes(server: HttpServer, { projects, events }: Services) 
     if (!image) throw new RequestError(404, 'Project logo not found')
     return sendWebp(reply, image)
   })
-  route(server, 'PUT /projects/:projectId/logo', ({ params, body }) =>
+  route(server, 'PUT /projects/:projectId/logo', { takesFile: true }, ({ params, body }) =>
     withProject(projects, params, async ({ id }) => {
       if (!isWebp(body)) throw new RequestError(400, 'Project logo must be a WebP image')
       if (body.length > MAX_PROJECT_LOGO_BYTES) throw new RequestError(413, 'Project logo is too large')

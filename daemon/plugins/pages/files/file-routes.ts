@@ -51,7 +51,7 @@ export function fileRoutes(server: HttpServer, pages: PageLookup, files: PageFil
   route(
     server,
     `PUT ${BASE}/content`,
-    { query: PluginFileQuery, bodyLimit: PLUGIN_FILE_MAX_BYTES },
+    { query: PluginFileQuery, takesFile: true, bodyLimit: PLUGIN_FILE_MAX_BYTES },
     async (request) => {
       const path = requiredPath(request.query)
       const bytes = bytesOf(request.body)

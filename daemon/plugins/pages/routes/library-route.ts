@@ -49,7 +49,13 @@ export function libraryRoute(server: HttpServer, { pages, projects }: Services) 
   route(
     server,
     'POST /projects/:projectId/plugin-library/:publisher/:name',
-    { onRequest: admit, query: PluginLibraryQuery, bodyLimit: LIBRARY_UPLOAD_MAX_BYTES, status: 201 },
+    {
+      onRequest: admit,
+      query: PluginLibraryQuery,
+      takesFile: true,
+      bodyLimit: LIBRARY_UPLOAD_MAX_BYTES,
+      status: 201,
+    },
     async ({ params, query, body }) => {
       if (!Buffer.isBuffer(body) || body.length === 0) throw new RequestError(400, 'The file is empty')
       const file = readMediaFile(query.name, body)
