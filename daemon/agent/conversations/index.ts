@@ -135,10 +135,11 @@ export class ConversationManager {
     stored: StoredConversation,
     entryId: string,
   ): Promise<StoredConversation | undefined> {
+    const entries = (await this.view(project, stored)).getBranch()
+    if (!entries.some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
+      throw new ConversationError('Choose a completed agent response on the current conversation branch')
     // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
     const session = await openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
-    if (!session.getBranch().some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
-      throw new ConversationError('Choose a completed agent response on the current conversation branch')
     if (!session.createBranchedSession(entryId))
       throw new ConversationError('Could not create a persistent conversation branch')
     const title = Array.from(stored.summary.title)
