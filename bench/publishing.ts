@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { promisify } from 'node:util'
 import { createGameArchive } from '../daemon/publish/artifact/archive.ts'
@@ -48,7 +48,7 @@ if (import.meta.main) await writeGame(process.argv[2]!)
 
 async function pack(game: string) {
   const media = new PublishMediaOptimizer()
-  await (await createGameArchive(game, { media })).dispose()
+  await (await createGameArchive(game, { dataDirectory: dirname(game), media })).dispose()
   await media.close()
 }
 

@@ -6,9 +6,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import { GameTuning } from '../daemon/preview/game-tuning/index.ts'
-import { PreviewManager } from '../daemon/preview/preview-manager/index.ts'
 import { BRIDGE_PATH } from '../daemon/preview/preview-proxy/bridge-script.ts'
 import { launchChromium } from './support/launch-chromium.ts'
+import { previewManager } from './support/preview-manager.ts'
 import { projectManager } from './support/project-manager.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
@@ -32,7 +32,7 @@ async function openGame(
     push: (project, values) => previews.setTuning(project, values),
     publish() {},
   })
-  const previews = new PreviewManager(events, { tuning })
+  const previews = previewManager(events, { tuning })
   onTestFinished(() => previews.stopAll())
   const project = await projects.create()
   const write = async (path: string, text: string) => {

@@ -53,7 +53,7 @@ export function conversationSessions(needs: ConversationSessionNeeds): OutsideSe
     open: (sources, project, conversation, model) =>
       createNativeSession(needs, sources, { project, conversation, model }),
     async skills({ agentFolder, plugins }, project, runtime) {
-      const resolvePlugins = async () => (await plugins?.skills(project, runtime)) ?? []
+      const resolvePlugins = () => plugins.skills(project, runtime)
       return (await nativeSkills(agentFolder, project, runtime, resolvePlugins)).catalog
     },
     agentName: (runtime) => findAgentRuntimeDefinition(runtime)?.name,
@@ -75,7 +75,7 @@ async function createNativeSession(
       modelChoices(needs, sources, target),
       sessionSkills(sources, project, runtime),
       projectInstructions(sources, project),
-      sources.tools?.(project, conversation),
+      sources.tools(project, conversation),
       needs.pluginMcp(project),
     ])
   return service.createSession({
@@ -85,14 +85,14 @@ async function createNativeSession(
     workspacePath: project.workspacePath,
     sessionManager: await conversations.open(project, conversation),
     instructions,
-    tools: tools ?? [],
-    toolHooks: plugins?.toolHooks(project, conversationId),
+    tools,
+    toolHooks: plugins.toolHooks(project, conversationId),
     pluginMcp,
     skillDirectories,
     skills: () => catalog,
     projectSkills,
     saveGeneratedImage: (...image) => needs.saveGeneratedImage(project.id, ...image),
-    snapshotBeforeMessage: snapshot && (() => snapshot(project)),
+    snapshotBeforeMessage: () => snapshot(project),
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>
@@ -128,7 +128,7 @@ async function modelChoices(
 async function projectInstructions({ instructions, plugins }: SessionSources, project: ProjectRecord) {
   const [userInstructions, pluginInstructions] = await Promise.all([
     instructions.get(),
-    plugins?.instructions(project),
+    plugins.instructions(project),
   ])
   return appendSystemPromptForProject({ ...project, userInstructions, pluginInstructions }).join('\n\n')
 }
@@ -138,7 +138,7 @@ async function sessionSkills(
   project: ProjectRecord,
   runtime: string,
 ) {
-  const registrations = (await plugins?.skills(project, runtime)) ?? []
+  const registrations = await plugins.skills(project, runtime)
   // A Skill that can't be read must not keep the conversation from working.
   const skills = await nativeSkills(agentFolder, project, runtime, async () => registrations).catch(
     (): NativeSkills => ({ catalog: [], projectSkills: [] }),

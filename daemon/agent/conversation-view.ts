@@ -21,7 +21,7 @@ export interface ConversationViewServices {
   events: RuntimeEventBus
   notices: AgentNoticeLog
   /** When the project's file history was last cleared, in milliseconds. */
-  historyCleared?: (project: ProjectRecord) => Promise<number | undefined>
+  historyCleared: (project: ProjectRecord) => Promise<number | undefined>
 }
 
 export async function readConversation(
@@ -32,7 +32,7 @@ export async function readConversation(
   const { agents, images, events, notices, scheduledMessages } = services
   const { id } = conversation.summary
   const settings = await services.settings.read(project, conversation)
-  const clearedBefore = await services.historyCleared?.(project)
+  const clearedBefore = await services.historyCleared(project)
   const branch = await readSettledBranch(services, project, conversation)
 
   // No `await` from here on: items, state and cursor must be one consistent snapshot.

@@ -35,19 +35,18 @@ import {
   type SessionFactoryServices,
 } from './session-factory.ts'
 
-type ManagerHooks = Required<
-  Pick<
-    AgentManagerOptions,
-    | 'activeToolNames'
-    | 'checkpoints'
-    | 'questionTimeoutSeconds'
-    | 'errorDiagnostics'
-    | 'onActivityChange'
-    | 'onMcpToolFailed'
-    | 'onRunFinished'
-    | 'onRunCompleted'
-    | 'onTurnEnded'
-  >
+type ManagerHooks = Pick<
+  AgentManagerOptions,
+  | 'activeToolNames'
+  | 'checkpoints'
+  | 'designContext'
+  | 'questionTimeoutSeconds'
+  | 'errorDiagnostics'
+  | 'onActivityChange'
+  | 'onMcpToolFailed'
+  | 'onRunFinished'
+  | 'onRunCompleted'
+  | 'onTurnEnded'
 >
 
 interface Needs extends ManagerHooks {
@@ -60,8 +59,8 @@ interface Needs extends ManagerHooks {
   outsideSessions: OutsideSessions
   /** What the model requests of every built-in session pass through. */
   sessions: Pick<SessionFactoryServices, 'attribution' | 'requestFailures' | 'requestHandling'>
-  tools: NonNullable<SessionFactoryServices['tools']>
-  plugins: NonNullable<SessionFactoryServices['plugins']>
+  tools: SessionFactoryServices['tools']
+  plugins: SessionFactoryServices['plugins']
   mcp: SessionFactoryServices['mcp']
   pluginMessages: MessageIntakeServices['plugins']
   /** What plugins give a message to mention. */
@@ -71,9 +70,8 @@ interface Needs extends ManagerHooks {
     homeSkills: ResolveSkills
   }
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
-  nameProject: NonNullable<MessageIntakeServices['nameProject']>
-  startPreview: NonNullable<MessageIntakeServices['startPreview']>
-  designContext: NonNullable<AgentManagerOptions['designContext']>
+  nameProject: MessageIntakeServices['nameProject']
+  startPreview: MessageIntakeServices['startPreview']
   designDocuments: MessageIntakeServices['designDocuments']
   /** Asked once, before the first session. */
   pluginCreatorSkill: () => Promise<SkillFiles>

@@ -19,11 +19,11 @@ export interface SessionFactoryServices {
   agentFolder: AgentFolder
   instructions: Pick<AgentInstructionsStore, 'get'>
   /** The application's tools for a conversation, then those of the project's plugins. */
-  tools?: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
+  tools: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
   /** Snapshots the project's files; returns the commit. */
-  snapshot?: (project: ProjectRecord) => Promise<string>
+  snapshot: (project: ProjectRecord) => Promise<string>
   outsideSessions: OutsideSessions
-  plugins?: {
+  plugins: {
     instructions(project: ProjectRecord): Promise<ProjectInstructions['pluginInstructions']>
     /** `runtime` names the outside agent that they are for. */
     skills(project: ProjectRecord, runtime?: string): Promise<SkillRegistration[]>
@@ -32,12 +32,12 @@ export interface SessionFactoryServices {
   /** Resolves to `undefined` when the project has no MCP server. `toolNames` is filled with the MCP tools' names. */
   mcp: (
     project: ProjectRecord,
-    gates: { toolHooks: ToolHooks | undefined; toolNames: Set<string> },
+    gates: { toolHooks: ToolHooks; toolNames: Set<string> },
   ) => Promise<BuiltInSessionSetup['mcp']>
-  attribution?: ExtensionFactory
-  requestFailures?: ExtensionFactory
-  requestHandling?: BuiltInSessionSetup['requestHandling']
-  warn?: (message: string, error?: unknown) => void
+  attribution: ExtensionFactory
+  requestFailures: ExtensionFactory
+  requestHandling: BuiltInSessionSetup['requestHandling']
+  warn: (message: string, error?: unknown) => void
 }
 
 /** What every kind of session is built from. */
@@ -83,7 +83,7 @@ export async function conversationSkills(
   const { conversations, agentFolder, plugins, outsideSessions } = services
   const provider = (await conversations.model(project, conversation))?.provider
   if (isAgentRuntimeId(provider)) return outsideSessions.skills(services, project, provider)
-  return loadPiSkills(project.workspacePath, agentFolder, plugins && (() => plugins.skills(project)))
+  return loadPiSkills(project.workspacePath, agentFolder, () => plugins.skills(project))
 }
 
 async function openBuiltInAgent(
@@ -96,11 +96,11 @@ async function openBuiltInAgent(
   const [file, modelRuntime, tools, userInstructions, pluginInstructions] = await Promise.all([
     services.conversations.open(project, conversation),
     services.getModelRuntime(),
-    services.tools?.(project, conversation),
+    services.tools(project, conversation),
     services.instructions.get(),
-    plugins?.instructions(project),
+    plugins.instructions(project),
   ])
-  const hooks = plugins?.toolHooks(project, conversation.summary.id)
+  const hooks = plugins.toolHooks(project, conversation.summary.id)
   const mcpTools = new Set<string>()
   return createPiSession({
     project: { ...project, userInstructions, pluginInstructions },
@@ -109,11 +109,11 @@ async function openBuiltInAgent(
     modelRuntime,
     model,
     tools,
-    resolvePluginSkills: plugins && (() => plugins.skills(project)),
-    snapshotBeforeMessage: snapshot && (() => snapshot(project)),
+    resolvePluginSkills: () => plugins.skills(project),
+    snapshotBeforeMessage: () => snapshot(project),
     attribution: services.attribution,
     requestFailures: services.requestFailures,
-    toolHooks: hooks && ((signal) => toolHooksExtension(hooks, signal, mcpTools)),
+    toolHooks: (signal) => toolHooksExtension(hooks, signal, mcpTools),
     mcp: await services.mcp(project, { toolHooks: hooks, toolNames: mcpTools }),
     requestHandling: services.requestHandling,
     outsideAgentName: services.outsideSessions.agentName,

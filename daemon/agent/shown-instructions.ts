@@ -15,7 +15,7 @@ const OUTSIDE_AGENT_NOTE =
 interface ShownInstructionsServices {
   conversations: ConversationManager
   instructions: AgentInstructionsStore
-  pluginInstructions?: (project: ProjectRecord) => Promise<ProjectInstructions['pluginInstructions']>
+  pluginInstructions: (project: ProjectRecord) => Promise<ProjectInstructions['pluginInstructions']>
 }
 
 /** What a conversation's agent is told, for the person to read. Loads no session. */
@@ -28,7 +28,7 @@ export async function shownInstructions(
   if (model && isAgentRuntimeId(model.provider)) {
     const sections = appendSystemPromptForProject({
       ...project,
-      pluginInstructions: await pluginInstructions?.(project),
+      pluginInstructions: await pluginInstructions(project),
       userInstructions: await instructions.get(),
     })
     return {

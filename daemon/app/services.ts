@@ -96,6 +96,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     migrateMediaModel: mediaMigrations.migratedMediaModel,
     guardRemoval: (folder) => plugins.services.hosts.editors.guardRemoval(folder),
     onEngaged: (project) => plugins.onEngaged(project),
+    onAssetAdded: (...added) => plugins.forEvents.onAssetAdded(...added),
+    recognizesEngine: (folder) => plugins.recognizesFolder(folder),
+    canvas: {
+      removeAssets: (...removed) => canvas.references.removeAssets(...removed),
+      renameDocumentLinks: (...renamed) => canvas.references.renameDocumentLinks(...renamed),
+    },
     later: () => ({
       agents: agent.agents,
       writes: history.writes,
@@ -156,8 +162,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       agentRuntimes.syncPluginAgents()
     },
   })
-  projects.manager.recognizesEngine = plugins.recognizesFolder
-  projects.manager.onAssetAdded = plugins.forEvents.onAssetAdded
 
   const skills = createSkillServices({
     dataDirectory,
@@ -334,7 +338,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     mediaMigrations,
     nativePlugins: plugins.forCanvas,
   })
-  projects.manager.canvas = canvas.references
 
   const agent = createAgentServices({
     dataDirectory,

@@ -4,8 +4,8 @@ import { diagnosticSection } from '../core/logs/diagnostics.ts'
 interface Sources {
   providerSummaries: () => Promise<ProviderSummary[]>
   projects: { list(): readonly { type: string }[] }
-  agents?: () => Promise<CodingAgentStatus[]>
-  plugins?: () => Promise<PluginState[]>
+  agents: () => Promise<CodingAgentStatus[]>
+  plugins: () => Promise<PluginState[]>
 }
 
 interface CodingAgentStatus {
@@ -32,8 +32,8 @@ export async function diagnosticsSummary({ providerSummaries, projects, agents, 
         .filter(({ configured }) => configured)
         .map(({ id, enabled, custom, capabilities }) => ({ id, enabled, custom, capabilities })),
     ),
-    agents && diagnosticSection(async () => (await agents()).map(agentState)),
-    plugins && diagnosticSection(plugins),
+    diagnosticSection(async () => (await agents()).map(agentState)),
+    diagnosticSection(plugins),
     diagnosticSection(() => {
       const counts: Record<string, number> = {}
       for (const { type } of projects.list()) counts[type] = (counts[type] ?? 0) + 1

@@ -50,7 +50,6 @@ interface Needs {
     openRouterCatalogs: OpenRouterCatalogs
     cloudModels: CloudProviders & CloudModels
   }
-  discoveryFetch?: typeof fetch
   codingAgents: CodingAgents
   codexImages: CodexImageStatus
   plugins: ProviderPlugins
@@ -83,7 +82,7 @@ export function createModelServices(needs: Needs) {
     isOffline,
   })
   const runtime = new ModelRuntimeHolder({ agentDirectory, openAIEndpoint, catalogRefresh })
-  const pluginProviders = new PluginModelProviders(needs.plugins, needs.discoveryFetch)
+  const pluginProviders = new PluginModelProviders(needs.plugins)
   const isPluginProvider = (provider: string) => pluginProviders.has(provider)
   let hasPluginProviders = false
 
@@ -139,7 +138,6 @@ export function createModelServices(needs: Needs) {
     providerSummaries: summaries,
     invalidateSessions,
     vendors,
-    discoveryFetch: needs.discoveryFetch,
     openRouter: () => needs.media().openRouterCatalogs,
     clearOpenAIImages: () => needs.media().openAIImages.clear(),
   })

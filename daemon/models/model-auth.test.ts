@@ -36,7 +36,10 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true }))
 beforeEach(() => {
   changed.mockClear()
-  auth = new ModelAuthManager(async () => runtime, { onCredentialsChanged: changed })
+  auth = new ModelAuthManager(async () => runtime, {
+    getDeviceId: async () => 'this-computer',
+    onCredentialsChanged: changed,
+  })
 })
 
 /** The first event of a type, as soon as it is there. */

@@ -56,8 +56,8 @@ interface PendingPrompt {
 }
 
 interface Options {
-  getDeviceId?: () => Promise<string>
-  onCredentialsChanged?: (runtime: ModelRuntime, providerId: string) => Promise<void>
+  getDeviceId: () => Promise<string>
+  onCredentialsChanged: (runtime: ModelRuntime, providerId: string) => Promise<void>
 }
 
 /**
@@ -68,7 +68,7 @@ export class ModelAuthManager {
   #options: Options
   #operations = new Map<string, Operation>()
 
-  constructor(getRuntime: () => Promise<ModelRuntime>, options: Options = {}) {
+  constructor(getRuntime: () => Promise<ModelRuntime>, options: Options) {
     this.#getRuntime = getRuntime
     this.#options = options
   }
@@ -107,7 +107,7 @@ export class ModelAuthManager {
       throw new ModelAuthError('OAuth is not available for this provider', 400)
     if (method === 'api_key' && !provider.auth.apiKey?.login)
       throw new ModelAuthError('API key setup is not available for this provider', 400)
-    const deviceId = method === 'oauth' ? await this.#options.getDeviceId?.() : undefined
+    const deviceId = method === 'oauth' ? await this.#options.getDeviceId() : undefined
 
     this.#dropFinished()
     const operation: Operation = {
@@ -154,7 +154,7 @@ export class ModelAuthManager {
     const runtime = await this.#getRuntime()
     if (!runtime.getProvider(providerId)) throw new ModelAuthError('Model provider not found', 404)
     await runtime.logout(providerId)
-    await this.#options.onCredentialsChanged?.(runtime, providerId)
+    await this.#options.onCredentialsChanged(runtime, providerId)
   }
 
   close() {
@@ -176,7 +176,7 @@ export class ModelAuthManager {
         interaction,
         deviceId ? { getDeviceId: () => deviceId } : undefined,
       )
-      await this.#options.onCredentialsChanged?.(runtime, providerId)
+      await this.#options.onCredentialsChanged(runtime, providerId)
       finish(operation, { type: 'completed' })
     } catch (error) {
       const message = errorMessage(error)

@@ -83,16 +83,14 @@ export function pluginModelProviderId(pluginId: string, providerId: string): str
 /** Makes the chat providers of plugins providers of the model runtime, and knows the others for the settings. */
 export class PluginModelProviders {
   #plugins: ProviderPlugins
-  #request: typeof fetch
   #items = new Map<string, Item>()
   /** What each provider was registered with: any change registers it anew. */
   #signatures = new Map<string, string>()
   #discovered = new Map<string, ModelConfig[]>()
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(plugins: ProviderPlugins, request: typeof fetch = fetch) {
+  constructor(plugins: ProviderPlugins) {
     this.#plugins = plugins
-    this.#request = request
   }
 
   has(id: string): boolean {
@@ -213,10 +211,7 @@ export class PluginModelProviders {
     const authentication = provider.apiKey
       ? { authentication: 'api_key', apiKey: key }
       : { authentication: 'none' }
-    const found = await discoverProviderModels(
-      { api, baseUrl, ...authentication },
-      { request: this.#request, catalog },
-    )
+    const found = await discoverProviderModels({ api, baseUrl, ...authentication }, { catalog })
     const models = new Map(listed.map((model) => [model.id, model]))
     for (const model of found.models.filter((each) => isForChat(each, api)))
       models.set(model.id, discoveredConfig(model, models.get(model.id)?.name, api, catalog))

@@ -24,7 +24,6 @@ interface ProviderConnectionsOptions {
   providerSummaries: () => Promise<ProviderSummary[]>
   /** Lets the next turn of every conversation begin with the new settings. */
   invalidateSessions: () => void
-  discoveryFetch?: typeof fetch
   openRouter: () => OpenRouterCatalogs
   vendors: readonly VendorConnection[]
   /** Returns a function that rolls the image settings back. */
@@ -71,12 +70,10 @@ export class ProviderConnections {
 
   /** A saved provider's own key serves to list its models; it never leaves the service for another host. */
   async discover(value: unknown): Promise<ModelDiscoveryResult> {
-    const { discoveryFetch, openRouter } = this.#options
     const connection = isRecord(value) && value.providerId !== undefined ? await this.#withKey(value) : value
     return discoverProviderModels(connection, {
-      request: discoveryFetch,
       catalog: await this.#catalog(),
-      openRouter: openRouter(),
+      openRouter: this.#options.openRouter(),
     })
   }
 

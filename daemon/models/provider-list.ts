@@ -16,7 +16,7 @@ interface ProviderSources {
   modelAuth: Pick<ModelAuthManager, 'providers'>
   settings: Pick<ProviderModelSettingsStore, 'customProviderCatalog'>
   isEnabled: (provider: string) => boolean
-  plugins?: PluginProviders
+  plugins: PluginProviders
   /** Whether a plugin's provider is hidden until the built-in connection's key has moved to it. */
   isWaiting: (provider: string) => boolean
   vendors: readonly VendorConnection[]
@@ -62,14 +62,14 @@ export async function providerSummaries(
   locale: InterfaceLocale = 'en',
 ): Promise<ProviderSummary[]> {
   const { modelAuth, settings, isEnabled, plugins, vendors, codexImages, cloudModels } = sources
-  await plugins?.settled()
+  await plugins.settled()
   const [providers, customProviders] = await Promise.all([
     modelAuth.providers(),
     settings.customProviderCatalog(),
   ])
   const custom = new Map(customProviders.map((provider) => [provider.id, provider]))
   const known = new Set(providers.map(({ id }) => id))
-  const pluginsOnly = (plugins?.list() ?? []).filter(({ id }) => !known.has(id) && !sources.isWaiting(id))
+  const pluginsOnly = plugins.list().filter(({ id }) => !known.has(id) && !sources.isWaiting(id))
   void cloudModels.refresh()
 
   const summaries = [
@@ -91,19 +91,19 @@ function runtimeProvider(
   locale: InterfaceLocale,
 ): ProviderSummary {
   const { id } = provider
-  const plugin = plugins?.info(id, locale)
+  const plugin = plugins.info(id, locale)
   const openAI = id === 'openai' ? openAIConnections(provider, openAIImages.get()) : undefined
   const configured = openAI ? openAI.languageConfigured || openAI.imageConfigured : provider.configured
   return {
     ...provider,
-    ...(plugin && { name: plugins?.title(id, locale) ?? provider.name, methods: [], plugin }),
+    ...(plugin && { name: plugins.title(id, locale) ?? provider.name, methods: [], plugin }),
     ...openAI,
     configured,
     enabled: isEnabled(id),
     custom: custom !== undefined,
     ...(custom?.preset && { preset: custom.preset }),
     status: configured ? 'connected' : 'not_configured',
-    capabilities: plugins?.has(id) ? plugins.capabilities(id) : capabilities(id, custom),
+    capabilities: plugins.has(id) ? plugins.capabilities(id) : capabilities(id, custom),
   }
 }
 

@@ -2,17 +2,17 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus } from '#shared/core/events.ts'
+import { previewManager } from '../../tests/support/preview-manager.ts'
 import { projectManager } from '../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
 import { GameTuning } from './game-tuning/index.ts'
 import { tuningRoutes } from './game-tuning/tuning-routes.ts'
-import { PreviewManager } from './preview-manager/index.ts'
 import { previewRoutes } from './preview-routes.ts'
 
 async function serve() {
   const projects = projectManager(await temporaryFolder())
-  const previews = new PreviewManager(new RuntimeEventBus())
+  const previews = previewManager(new RuntimeEventBus())
   const tuning = new GameTuning({ push() {}, publish() {} })
   const server = createHttpServer()
   previewRoutes(server, { projects, previews, restoreLocalMultiplayer: async () => {} })

@@ -3,8 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
-import { ProjectManager } from './project-manager/index.ts'
-import type { MigrateMediaModel } from './project-manager/registry.ts'
+import { ProjectManager, type ProjectManagerOptions } from './project-manager/index.ts'
 import type { PluginProjectTypes } from './project-types/index.ts'
 import { leaveProject } from './requests/leaving-project.ts'
 import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
@@ -12,7 +11,10 @@ import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
 import type { ProjectRouteServices } from './routes/project-routes.ts'
 
-interface Needs {
+interface Needs extends Pick<
+  ProjectManagerOptions,
+  'onEngaged' | 'onAssetAdded' | 'recognizesEngine' | 'migrateMediaModel' | 'canvas'
+> {
   dataDirectory: string
   examplesDirectory: string | undefined
   preparedExamplesDirectory: string | undefined
@@ -24,8 +26,6 @@ interface Needs {
   videoPoster: FileRouteServices['videoPoster']
   release: ProjectRouteServices['release']
   guardRemoval: ProjectRouteServices['guardRemoval']
-  onEngaged: (project: ProjectRecord) => void
-  migrateMediaModel: MigrateMediaModel
   later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
     pluginTypes: PluginProjectTypes
   }
@@ -37,7 +37,10 @@ export function createProjectServices(needs: Needs) {
   const manager = new ProjectManager({
     dataDirectory,
     onListChange: () => activity.changed(),
+    onAssetAdded: needs.onAssetAdded,
+    recognizesEngine: needs.recognizesEngine,
     migrateMediaModel: needs.migrateMediaModel,
+    canvas: needs.canvas,
     onEngaged: (project) => {
       events.publish(project.id, 'project.updated', { project: structuredClone(project) })
       needs.onEngaged(project)

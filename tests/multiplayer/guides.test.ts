@@ -23,7 +23,7 @@ async function newGame(files: Record<string, string>) {
 async function gameWithRooms(files: Record<string, string>, adapterId: string, dropIn?: boolean) {
   const { root, multiplayer, gameSdk } = await newGame({ ...examples.lobby, ...files })
   const deployment = await multiplayer.configure(adapterId, { dropIn })
-  await multiplayer.write(deployment, await gameSdk.localServices?.())
+  await multiplayer.write(deployment, await gameSdk.localServices())
   return { root, deployment, testRules: async () => (await multiplayer.testRules(undefined)).text }
 }
 
@@ -69,13 +69,14 @@ test(
     const rules = examples
       .coins!['server/rules.ts']!.replace('WINNING_SCORE = 10', 'WINNING_SCORE = 1000')
       .replace('step(state, inputs, ctx) {', '$& if (ctx.tick === 1000) ctx.finish();')
-    const { root, multiplayer } = await newGame({ ...examples.lobby, ...examples.coins })
-    await multiplayer.write(await multiplayer.configure('custom', {}))
+    const { root, multiplayer, gameSdk } = await newGame({ ...examples.lobby, ...examples.coins })
+    const services = await gameSdk.localServices()
+    await multiplayer.write(await multiplayer.configure('custom', {}), services)
     expect((await multiplayer.testRules(undefined)).text).toMatch(/1 passed, 0 failed/)
     await writeFiles(root, { 'server/rules.ts': rules.replace('tickMs: 50', 'tickMs: 20') })
     const deployment = await multiplayer.configure('custom', { maxClients: 2 })
     expect(deployment).toMatchObject({ adapterId: 'lockstep', tickMs: 20 })
-    await multiplayer.write(deployment)
+    await multiplayer.write(deployment, services)
     const vite = await createViteServer({
       root,
       configFile: false,
@@ -155,7 +156,7 @@ test.each(['popup', 'frame'])(
     const frame =
       '<iframe src="index.html#menu" sandbox="allow-forms allow-same-origin allow-scripts" height="500"></iframe>'
     const { root, gameSdk } = await newGame({ ...examples.clicks, 'frame.html': frame })
-    const services = (await gameSdk.localServices?.())!
+    const services = await gameSdk.localServices()
     await gameSdk.write(services)
     const url = (await serve(root)) + (way === 'frame' ? 'frame.html' : '')
     const visit = async () => {

@@ -26,6 +26,7 @@ export async function pluginRuntime(fields: Partial<ProjectRecord> = {}) {
       keyProtection: new KeyProtection(dataDirectory),
       safeMode: false,
       environment: {},
+      bundledReplacements: async () => new Set(),
       projectAt: async (path) => (path === folder ? (project as ProjectRecord) : undefined),
       onBundledError(error) {
         throw error

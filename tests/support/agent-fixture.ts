@@ -17,6 +17,38 @@ interface FixtureOptions {
   session?: Partial<BuiltInSessionSetup>
 }
 
+/** A session that joins nothing but the agent framework. */
+export const plainSession = {
+  tools: [],
+  resolvePluginSkills: async () => [],
+  snapshotBeforeMessage: async () => 'a'.repeat(40),
+  attribution() {},
+  requestFailures() {},
+  toolHooks: () => () => {},
+  requestHandling: async () => ({ tools: [], install() {} }),
+  outsideAgentName: () => undefined,
+  warn: (message, error) => console.warn(message, error),
+} satisfies Partial<BuiltInSessionSetup>
+
+/** What an agent manager needs of its neighbours, without them. */
+export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
+  openFile: async () => undefined,
+  loadSkills: async () => [],
+  activeToolNames: () => ['read', 'write', 'edit', 'bash'],
+  checkpoints: { snapshot: async () => 'a'.repeat(40), changed: async () => ({ files: 0 }) },
+  designContext: async () => undefined,
+  waitingMessages: { keep: async () => {}, forget() {}, giveBack() {} },
+  questionTimeoutSeconds: () => 0,
+  onActivityChange() {},
+  onLimitChange() {},
+  onMcpToolFailed() {},
+  errorDiagnostics: () => ({}),
+  onRunFinished: async () => {},
+  onRunCompleted() {},
+  onTurnEnded() {},
+  warn: (message, error) => console.warn(message, error),
+}
+
 /** Conversations of one project on the real agent framework, with a scripted model behind it. */
 export async function startAgentFixture(folder: string, { steps, manager, session }: FixtureOptions = {}) {
   const models = await startScriptedModelServer({ steps })
@@ -39,13 +71,15 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
   const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))
 
   const agents = new AgentManager(events, {
+    ...plainManager,
     createSession: async (record, conversation) =>
       createPiSession({
+        ...plainSession,
         project: record,
         file: await conversations.open(record, conversation),
         agentFolder,
         modelRuntime,
-        model: modelRuntime.getModel('test', 'scripted'),
+        model: modelRuntime.getModel('test', 'scripted')!,
         ...session,
       }),
     ...manager,

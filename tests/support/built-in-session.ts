@@ -5,7 +5,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { AgentFolder } from '../../daemon/agent/built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from '../../daemon/agent/built-in-session/index.ts'
 import { writeFileAtomic } from '../../daemon/core/files/atomic-file.ts'
-import { scriptedModel } from './agent-fixture.ts'
+import { plainSession, scriptedModel } from './agent-fixture.ts'
 
 interface Options extends Partial<BuiltInSessionSetup> {
   folder: string
@@ -37,11 +37,12 @@ export async function startBuiltInSession(options: Options) {
   const models = [{ ...scriptedModel, contextWindow: 10_000_000 }]
   modelRuntime.registerProvider(provider, { baseUrl, api, apiKey, models })
   const session = await createPiSession({
+    ...plainSession,
     project: { id: 'game', name: 'Game', type: 'general', workspacePath: folder } as ProjectRecord,
     file: SessionManager.inMemory(),
     agentFolder,
     modelRuntime,
-    model: modelRuntime.getModel(provider, 'scripted'),
+    model: modelRuntime.getModel(provider, 'scripted')!,
     ...setup,
   })
   onTestFinished(async () => session.dispose())

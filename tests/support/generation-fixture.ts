@@ -94,6 +94,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     media,
     log,
     mediaMigrations,
+    imageHook: async (request) => request,
     model3DRecovery: { forTask: async () => undefined },
     ...hooks,
   })

@@ -1,15 +1,15 @@
 import { ProjectManager, type ProjectManagerOptions } from '../../daemon/projects/project-manager/index.ts'
 
-/** The projects of a data folder, without the service that listens to them. */
-export function projectManager(
-  dataDirectory: string,
-  options: Partial<ProjectManagerOptions> = {},
-): ProjectManager {
+/** The project registry of a data folder, without the subsystems that it tells of changes. */
+export function projectManager(dataDirectory: string, joined: Partial<ProjectManagerOptions> = {}) {
   return new ProjectManager({
     dataDirectory,
     onListChange() {},
     onEngaged() {},
+    onAssetAdded() {},
+    recognizesEngine: async () => false,
     migrateMediaModel: (model) => model,
-    ...options,
+    canvas: { removeAssets: async () => {}, renameDocumentLinks: async () => {} },
+    ...joined,
   })
 }

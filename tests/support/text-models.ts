@@ -8,6 +8,14 @@ import { scriptedModel } from './agent-fixture.ts'
 import { startScriptedModelServer, type ScriptedStep } from './scripted-model-server.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
+const NO_AGENTS: CodingAgents = {
+  isEnabled: () => false,
+  models: async () => ({ models: [] }),
+  model: async () => undefined,
+  run: () => Promise.reject(new Error('No agent to run')),
+  defaultModel: () => undefined,
+}
+
 interface Options {
   steps?: ScriptedStep[]
   /** Fields of the scripted model; nothing when no provider is connected. */
@@ -17,7 +25,12 @@ interface Options {
 }
 
 /** Text models on the real model runtime, with a scripted model behind it. */
-export async function startTextModels({ steps, model = {}, agents, projectDefault }: Options = {}) {
+export async function startTextModels({
+  steps,
+  model = {},
+  agents = NO_AGENTS,
+  projectDefault,
+}: Options = {}) {
   const server = await startScriptedModelServer({ steps })
   onTestFinished(() => server.close())
   const folder = await temporaryFolder()
@@ -44,7 +57,7 @@ export async function startTextModels({ steps, model = {}, agents, projectDefaul
     piModels: async () => runtime.getModels('test'),
     piDefault: async () => undefined,
     projectDefault: async () => projectDefault,
-    ...(agents && { agents }),
+    agents,
   })
   return { server, runtime, textModels }
 }

@@ -298,6 +298,11 @@ test("a session's token calls tools only during a turn, and goes with the sessio
     skillDirectories: [],
     requestUserInput: async () => ({ answers: [], cancelled: true }),
     requestApproval: async () => 'deny',
+    snapshotBeforeMessage: async () => 'a'.repeat(40),
+    turnNotice: async () => undefined,
+    skills: () => [],
+    projectSkills: [],
+    toolHooks: { before: async () => {}, after() {} },
   })
   await session.prompt('Make it jump')
   const ask = (body: unknown, given = token) => service.bridges.handleBridgeRequest(`bearer  ${given}`, body)

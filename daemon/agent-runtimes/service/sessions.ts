@@ -36,9 +36,9 @@ export interface SessionRequest
   /** The project's instructions. */
   instructions: string
   tools: readonly ToolDefinition[]
-  toolHooks?: ToolHooks
+  toolHooks: ToolHooks
   /** Starts the `mcp` tool. Absent when the project's plugins name no MCP server. */
-  pluginMcp?: (hooks: ToolHooks | undefined) => Promise<{ tool: ToolDefinition; close(): Promise<void> }>
+  pluginMcp?: (hooks: ToolHooks) => Promise<{ tool: ToolDefinition; close(): Promise<void> }>
 }
 
 interface Needs {
@@ -56,7 +56,7 @@ export async function openSession(
   request: SessionRequest,
 ): Promise<NativeCodingSession> {
   const { runtime, profileId, key } = account
-  const { toolHooks, projectSkills } = request
+  const { toolHooks } = request
   launcher.requireEnabled(runtime)
   const tool = await launcher.readyTool(account)
   // A tool that can't list its models is refused before the first message.
@@ -104,7 +104,7 @@ export async function openSession(
     onLimits: (reported) => limits.record(key, reported),
     accountLimits: () => limits.get(key),
     skills: request.skills,
-    ...(projectSkills?.length && { projectSkills }),
+    projectSkills: request.projectSkills,
     dispose: () => owned.disposeAsync(),
   })
   const owned = opened.move() // from here on the session closes them

@@ -20,6 +20,14 @@ function open(options: Partial<NativeSessionOptions> = {}, overrides?: Partial<N
     requestUserInput: async () => ({ cancelled: true, answers: [] }),
     requestApproval: async () => 'deny',
     toolNames: ['update_plan'],
+    snapshotBeforeMessage: async () => 'a'.repeat(40),
+    turnNotice: async () => undefined,
+    setActiveTools() {},
+    onLimits() {},
+    accountLimits: () => undefined,
+    skills: () => [],
+    projectSkills: [],
+    dispose() {},
     ...options,
   })
   onTestFinished(() => session.dispose())
@@ -198,8 +206,14 @@ test('a turn that the agent begins waits for the scheduler, and a message waits 
   const second = session.prompt('Second')
   own.end()
   await second
-  expect(outline(file).slice(5)).toEqual(
-    ['brivalto-agent-turn', 'active', 'assistant', 'ready'].concat('user', 'active', 'assistant', 'ready'),
+  expect(outline(file).slice(6)).toEqual(
+    ['brivalto-agent-turn', 'active', 'assistant', 'ready'].concat([
+      'brivalto-checkpoint',
+      'user',
+      'active',
+      'assistant',
+      'ready',
+    ]),
   )
 })
 
@@ -223,7 +237,7 @@ test('a compaction keeps the context when it finishes, and resets it when it is 
   const { session, file } = open()
   await session.prompt('First')
   await session.compact()
-  expect(outline(file).slice(5)).toEqual(['active', 'brivalto-native-compaction', 'ready'])
+  expect(outline(file).slice(6)).toEqual(['active', 'brivalto-native-compaction', 'ready'])
 
   await Promise.all([session.compact(), session.abort()])
   expect(file.getBranch().slice(-2)).toMatchObject([
@@ -236,11 +250,11 @@ test('a compaction keeps the context when it finishes, and resets it when it is 
 test('editing the first message leaves an empty conversation', async () => {
   const { agent, session, file } = open()
   await session.prompt('Make a fox')
-  expect(await session.navigateTree(file.getBranch()[0]!.id)).toEqual({
+  expect(await session.navigateTree(file.getBranch()[1]!.id)).toEqual({
     cancelled: false,
     editorText: 'Make a fox',
   })
-  expect([outline(file), session.messages]).toEqual([['invalid'], []])
+  expect([outline(file), session.messages]).toEqual([['brivalto-checkpoint', 'invalid'], []])
   await session.prompt('Make a hare')
   expect(agent.turns[1]).toMatchObject({ resume: undefined, input: { text: 'Make a hare' } })
   await expect(session.navigateTree('gone')).rejects.toThrow('Entry gone not found')

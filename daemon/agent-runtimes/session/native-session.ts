@@ -45,9 +45,9 @@ export interface NativeSessionOptions {
     choice: { model: string; reasoningLevel?: string },
   ) => NativeDriver
   /** Snapshots the project's files; returns the commit. */
-  snapshotBeforeMessage?: () => Promise<string>
+  snapshotBeforeMessage: () => Promise<string>
   /** The workspace restore notice that waits for the agent. */
-  turnNotice?: () => Promise<string | undefined>
+  turnNotice: () => Promise<string | undefined>
   requestUserInput: NativeTurnSink['requestUserInput']
   requestApproval: (
     details: ApprovalRequest,
@@ -56,13 +56,13 @@ export interface NativeSessionOptions {
   ) => Promise<ApprovalDecision>
   /** The tools on the session's bridge. */
   toolNames: readonly string[]
-  setActiveTools?: (names: string[]) => void
-  onLimits?: (limits: UsageLimitWindow[]) => void
-  accountLimits?: () => UsageLimitWindow[] | undefined
-  skills?: () => AgentSkill[]
-  projectSkills?: readonly ProjectSkill[]
+  setActiveTools: (names: string[]) => void
+  onLimits: (limits: UsageLimitWindow[]) => void
+  accountLimits: () => UsageLimitWindow[] | undefined
+  skills: () => AgentSkill[]
+  projectSkills: readonly ProjectSkill[]
   /** Called once the agent's process has stopped, since it uses the generated files until then. */
-  dispose?: () => Promise<void> | void
+  dispose: () => Promise<void> | void
   cancellationTimeoutMs?: number
   idleTimeoutMs?: number
 }
@@ -170,7 +170,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 
   getContextUsage(): AgentContextUsage | undefined {
-    const limits = this.#options.accountLimits?.()
+    const limits = this.#options.accountLimits()
     if (!limits?.length) return this.#usage
     return { tokens: null, contextWindow: 0, percent: null, ...this.#usage, limits }
   }
@@ -192,7 +192,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 
   setActiveToolsByName(names: string[]) {
-    this.#options.setActiveTools?.(names)
+    this.#options.setActiveTools(names)
     this.#readOnly = !names.some((name) => WRITING_TOOLS.includes(name))
   }
 
@@ -201,7 +201,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 
   getSkills(): AgentSkill[] {
-    return this.#options.skills?.() ?? []
+    return this.#options.skills()
   }
 
   subscribe(listener: (event: NativeSessionEvent) => void): () => void {
@@ -237,7 +237,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 
   reportLimits(limits: UsageLimitWindow[]) {
-    this.#options.onLimits?.(limits)
+    this.#options.onLimits(limits)
   }
 
   recordNativeSession(sessionId: string) {
@@ -312,7 +312,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     const messageId = await this.#storeUserMessage(message)
     if (signal.aborted) return false
 
-    const restoreNotice = await this.#options.turnNotice?.().catch(() => undefined)
+    const restoreNotice = await this.#options.turnNotice().catch(() => undefined)
     const { state } = this.#context
     const input = turnInput(message, {
       history,
@@ -348,12 +348,10 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     const content: UserMessage['content'] = images.length > 0 ? [{ type: 'text', text }, ...images] : text
     const message: UserMessage = { role: 'user', content, timestamp: Date.now() }
     this.emit({ type: 'message_start', message })
-    const snapshot = this.#options.snapshotBeforeMessage
-    if (snapshot)
-      await recordCheckpoint(
-        (data) => this.sessionManager.appendCustomEntry(CHECKPOINT_ENTRY, data),
-        snapshot,
-      )
+    await recordCheckpoint(
+      (data) => this.sessionManager.appendCustomEntry(CHECKPOINT_ENTRY, data),
+      this.#options.snapshotBeforeMessage,
+    )
     this.emit({ type: 'message_end', message })
     return this.storeMessage(message)
   }
@@ -478,7 +476,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     await this.#retireDriver()
     // The conversation's next session opens the same file, so this one's last entries must be written by then.
     if (run) await settlesWithin(run.done.promise, this.#options.cancellationTimeoutMs ?? STOP_TIMEOUT)
-    await quietly(() => this.#options.dispose?.())
+    await quietly(() => this.#options.dispose())
   }
 }
 

@@ -24,12 +24,12 @@ interface Circumstances {
   readOnly: boolean
   /** The names in the conversation's Skill catalog. */
   skillNames: readonly string[]
-  projectSkills?: readonly ProjectSkill[]
+  projectSkills: readonly ProjectSkill[]
 }
 
 /** A message as the agent receives it, with what it missed since its last turn. */
 export function turnInput(message: SessionMessage, circumstances: Circumstances): NativeTurnInput {
-  const { history, state, restoreNotice, readOnly, skillNames, projectSkills: known = [] } = circumstances
+  const { history, state, restoreNotice, readOnly, skillNames, projectSkills: known } = circumstances
   const resent = unconfirmedMessages(history, state.pendingUserMessageId)
   const current = paragraphs(
     ...(state.interrupted ? [INTERRUPTED_NOTICE] : []),

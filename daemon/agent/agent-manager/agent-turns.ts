@@ -12,7 +12,6 @@ interface AgentTurnsParts {
   queue: MessageQueue
   runner: TurnRunner
   events: Pick<RuntimeEventBus, 'publish'>
-  hasCheckpoints: boolean
 }
 
 interface DeferredTurn {
@@ -71,7 +70,7 @@ export class AgentTurns {
     for (const [key, turn] of this.#deferred) {
       if (!isKeyOfProject(key, projectId)) continue
       if (state.closing || !sessions.loaded(key)) this.#deferred.delete(key)
-      else if (!state.turns.has(key) && !this.#isBlocked(turn)) {
+      else if (!state.isProjectBusy(projectId)) {
         this.#deferred.delete(key)
         if (!turn.start() && !state.turns.has(key)) queue.clear(projectId, turn.conversationId)
       }
@@ -80,23 +79,15 @@ export class AgentTurns {
 
   /** Returns whether the turn started or was deferred; false means that it was dropped. */
   #take(turn: DeferredTurn): boolean {
+    const { state } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
-    if (this.#parts.state.closing) return false
-    if (this.#isBlocked(turn)) {
+    if (state.closing) return false
+    if (state.isProjectBusy(turn.projectId)) {
       this.#deferred.set(key, turn)
       return true
     }
     this.#deferred.delete(key)
     return turn.start()
-  }
-
-  #isBlocked({ projectId, conversationId }: DeferredTurn): boolean {
-    const { state, hasCheckpoints } = this.#parts
-    return (
-      state.puttingBack.has(projectId) ||
-      state.revisions.has(conversationKey(projectId, conversationId)) ||
-      (hasCheckpoints && state.isProjectBusy(projectId))
-    )
   }
 }
 

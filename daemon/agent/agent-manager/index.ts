@@ -76,7 +76,7 @@ export class AgentManager {
         queue.next(conversationKey(projectId, conversationId), text),
       takeQueued: (projectId, conversationId, message) =>
         queue.take(conversationKey(projectId, conversationId), message),
-      messageStored: (turnId) => options.waitingMessages?.forget(turnId),
+      messageStored: (turnId) => options.waitingMessages.forget(turnId),
       setState: (projectId, conversationId, agentState, limitReached) =>
         state.setState(projectId, conversationId, agentState, limitReached),
       onMcpToolFailed: options.onMcpToolFailed,
@@ -105,14 +105,7 @@ export class AgentManager {
     this.#items = items
     this.#end = end
     this.#runner = runner
-    this.#agentTurns = new AgentTurns({
-      state,
-      sessions,
-      queue,
-      runner,
-      events,
-      hasCheckpoints: Boolean(options.checkpoints),
-    })
+    this.#agentTurns = new AgentTurns({ state, sessions, queue, runner, events })
     this.#questionnaires = new Questionnaires(state, sessions, items, options.questionTimeoutSeconds)
     this.#approvals = approvals
 
@@ -228,10 +221,8 @@ export class AgentManager {
   }
 
   async skills(project: ProjectRecord, conversation: StoredConversation): Promise<AgentSkill[]> {
-    const loaded = this.#loaded(project.id, conversation.summary.id)
-    if (!loaded && this.#options.loadSkills) return this.#options.loadSkills(project, conversation)
-    const session = loaded ?? (await this.#sessions.get(project, conversation)).session
-    return session.getSkills?.() ?? []
+    const session = this.#loaded(project.id, conversation.summary.id)
+    return session ? (session.getSkills?.() ?? []) : this.#options.loadSkills(project, conversation)
   }
 
   askQuestionnaire(

@@ -59,8 +59,8 @@ export class LiveState {
 
   setState(projectId: string, conversationId: string, state: AgentState, limitReached = false) {
     this.#states.set(conversationKey(projectId, conversationId), state)
-    this.#options.onActivityChange?.()
-    this.#options.onLimitChange?.(projectId, conversationId, limitReached)
+    this.#options.onActivityChange()
+    this.#options.onLimitChange(projectId, conversationId, limitReached)
   }
 
   forgetStates(projectId: string) {

@@ -24,9 +24,9 @@ export class MessageQueue {
   readonly #state: LiveState
   readonly #sessions: SessionPool
   readonly #events: Events
-  readonly #waitingMessages?: WaitingMessages
+  readonly #waitingMessages: WaitingMessages
 
-  constructor(state: LiveState, sessions: SessionPool, events: Events, waitingMessages?: WaitingMessages) {
+  constructor(state: LiveState, sessions: SessionPool, events: Events, waitingMessages: WaitingMessages) {
     this.#state = state
     this.#sessions = sessions
     this.#events = events
@@ -55,7 +55,7 @@ export class MessageQueue {
     const key = conversationKey(projectId, conversationId)
     const { steering, pending } = this.#get(key)
     this.#set(key, { steering, pending: [...pending, message] })
-    await this.#waitingMessages?.keep({
+    await this.#waitingMessages.keep({
       id: message.turnId,
       projectId,
       conversationId,
@@ -81,7 +81,7 @@ export class MessageQueue {
   /** Removes a message that could not be handed to the session. The caller reports the error. */
   drop(projectId: string, conversationId: string, message: QueuedPrompt) {
     this.take(conversationKey(projectId, conversationId), message)
-    this.#waitingMessages?.forget(message.turnId)
+    this.#waitingMessages.forget(message.turnId)
     this.#announceRemoved(projectId, conversationId, message)
   }
 
@@ -91,7 +91,7 @@ export class MessageQueue {
     return this.#state.mutations.run(key, async () => {
       const message = this.list(key).find((each) => each.message.turnId === turnId)?.message
       if (!message || !(await this.#change(key, message, (lists) => without(lists, message)))) return false
-      this.#waitingMessages?.forget(turnId)
+      this.#waitingMessages.forget(turnId)
       this.#announceRemoved(projectId, conversationId, message)
       return true
     })
@@ -111,7 +111,7 @@ export class MessageQueue {
 
   /** Empties the queue of a run that won't begin its messages; their texts go back to the person. */
   clear(projectId: string, conversationId: string) {
-    for (const { turnId } of this.takeAll(projectId, conversationId)) this.#waitingMessages?.giveBack(turnId)
+    for (const { turnId } of this.takeAll(projectId, conversationId)) this.#waitingMessages.giveBack(turnId)
   }
 
   /** Like `clear`, while the run is being stopped: a message that the session has already taken may still start. */
@@ -119,7 +119,7 @@ export class MessageQueue {
     const key = conversationKey(projectId, conversationId)
     const begun = takenOf(this.#get(key), this.#sessions.loaded(key)?.session.clearQueue?.())
     for (const { turnId } of this.#removeAll(projectId, conversationId, begun))
-      this.#waitingMessages?.giveBack(turnId)
+      this.#waitingMessages.giveBack(turnId)
   }
 
   /** Empties the queue so that its messages can be sent again. Their texts stay persisted. */

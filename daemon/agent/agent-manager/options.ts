@@ -7,18 +7,17 @@ import type { AgentSession, AgentSkill } from './agent-session.ts'
 
 export type RunOutcome = 'completed' | 'cancelled'
 
-/** The manager's collaborators. Only `createSession` is required. */
+/** The manager's collaborators. */
 export interface AgentManagerOptions {
   /** Opens the session that the conversation's model asks for. */
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
   /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
-  openFile?: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
+  openFile: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
   /** Skills of a conversation that has no session loaded. */
-  loadSkills?: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSkill[]>
+  loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSkill[]>
   /** The tools that a run may use. */
-  activeToolNames?: (mode: TurnMode, session: AgentSession) => string[]
-  /** With checkpoints, one conversation of a project works at a time. */
-  checkpoints?: {
+  activeToolNames: (mode: TurnMode, session: AgentSession) => string[]
+  checkpoints: {
     /** Snapshots the project's files; returns the commit. */
     snapshot(project: ProjectRecord): Promise<string>
     changed(
@@ -28,23 +27,23 @@ export interface AgentManagerOptions {
     ): Promise<{ files: number; items?: TurnChange[] }>
   }
   /** The project's design context for the agent. `given`: this session has received one before. */
-  designContext?: (project: ProjectRecord, given: boolean) => Promise<string | undefined>
-  waitingMessages?: WaitingMessages
+  designContext: (project: ProjectRecord, given: boolean) => Promise<string | undefined>
+  waitingMessages: WaitingMessages
   /** Delay of automatic answers; 0 for none. */
-  questionTimeoutSeconds?: () => number
-  onActivityChange?: () => void
-  onLimitChange?: (projectId: string, conversationId: string, limitReached: boolean) => void
-  onMcpToolFailed?: (server: string, tool: string, message: string) => void
-  errorDiagnostics?: () => Record<string, unknown>
+  questionTimeoutSeconds: () => number
+  onActivityChange: () => void
+  onLimitChange: (projectId: string, conversationId: string, limitReached: boolean) => void
+  onMcpToolFailed: (server: string, tool: string, message: string) => void
+  errorDiagnostics: () => Record<string, unknown>
   /** Cleans up after a run before the snapshot that closes it. */
-  onRunFinished?: (project: ProjectRecord, conversationId: string) => Promise<void>
-  onRunCompleted?: (project: ProjectRecord) => void
-  onTurnEnded?: (
+  onRunFinished: (project: ProjectRecord, conversationId: string) => Promise<void>
+  onRunCompleted: (project: ProjectRecord) => void
+  onTurnEnded: (
     project: ProjectRecord,
     turn: { conversationId: string; status: RunOutcome | 'failed'; changes: TurnChange[] },
   ) => void
   /** Failures that must not stop a turn from being closed. */
-  warn?: (message: string, error?: unknown) => void
+  warn: (message: string, error?: unknown) => void
 }
 
 /**

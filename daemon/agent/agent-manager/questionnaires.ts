@@ -44,12 +44,7 @@ export class Questionnaires {
   readonly #timeoutSeconds: () => number
   readonly #waiting = new OpenRequests<Waiting>()
 
-  constructor(
-    state: LiveState,
-    sessions: SessionPool,
-    items: LiveItems,
-    timeoutSeconds: () => number = () => 0,
-  ) {
+  constructor(state: LiveState, sessions: SessionPool, items: LiveItems, timeoutSeconds: () => number) {
     this.#state = state
     this.#sessions = sessions
     this.#items = items

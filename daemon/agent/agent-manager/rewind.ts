@@ -148,7 +148,7 @@ export class Rewind {
           throw selectLeaf(session.sessionManager, branch, error)
         }
       })
-      options.onLimitChange?.(project.id, conversation.summary.id, false)
+      options.onLimitChange(project.id, conversation.summary.id, false)
     })
   }
 
@@ -163,7 +163,7 @@ export class Rewind {
     const { sessions, options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
-    options.onLimitChange?.(project.id, conversationId, false)
+    options.onLimitChange(project.id, conversationId, false)
 
     return this.#puttingBack(project.id, conversationKey(project.id, conversationId), async () => {
       const { session } = await sessions.get(project, conversation)
@@ -203,7 +203,7 @@ export class Rewind {
   async #undoRewind(project: ProjectRecord, { conversation, entry }: Rewound) {
     const { sessions, options } = this.#parts
     await sessions.release(conversationKey(project.id, conversation.summary.id))
-    const file = await options.openFile?.(project, conversation)
+    const file = await options.openFile(project, conversation)
     const entries = file?.getEntries() ?? []
     const end = entries[entries.findIndex(({ id }) => id === entry) - 1]
     if (!file || !end) return
@@ -213,13 +213,10 @@ export class Rewind {
   }
 
   #assertEditable(projectId: string, key: string) {
-    const { state, queue, options } = this.#parts
+    const { state, queue } = this.#parts
     if (state.closing) throw new AgentRefusal(CLOSING)
     if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK)
-    if (options.checkpoints && state.isProjectBusy(projectId))
-      throw new AgentRefusal('Wait for the project agent to finish')
-    if (state.isConversationBusy(key))
-      throw new AgentRefusal('Wait for the agent to finish before editing a message')
+    if (state.isProjectBusy(projectId)) throw new AgentRefusal('Wait for the project agent to finish')
     if (queue.has(key)) throw new AgentRefusal('Remove queued messages before editing a message')
   }
 

@@ -50,7 +50,7 @@ export class RunEnd {
   finish(turn: ActiveTurn, outcome: RunOutcome | undefined): Promise<void> {
     const { state, options } = this.#parts
     turn.ended = true
-    options.onActivityChange?.()
+    options.onActivityChange()
     return state.mutations.run(conversationKey(turn.projectId, turn.conversationId), () =>
       this.#close(turn, outcome),
     )
@@ -68,7 +68,7 @@ export class RunEnd {
     this.#record(turn, ends)
     state.turns.delete(key)
 
-    if (!turn.userMessageStarted || turn.awaitsCheckpoint) options.waitingMessages?.giveBack(turnId)
+    if (!turn.userMessageStarted || turn.awaitsCheckpoint) options.waitingMessages.giveBack(turnId)
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
     closeRequests(turn)
     if (turn.images.length > 0 && turn.startedEventId !== undefined)
@@ -76,7 +76,7 @@ export class RunEnd {
 
     const agentGoesOn = !state.closing && turn.nextAgentTurn?.()
     if (!agentGoesOn) queue.clear(projectId, conversationId)
-    if (outcome === 'completed' && !state.closing) options.onRunCompleted?.(project)
+    if (outcome === 'completed' && !state.closing) options.onRunCompleted(project)
     sessions.flush(projectId)
   }
 
@@ -86,7 +86,7 @@ export class RunEnd {
     try {
       if (turn.left && session) carryTurnEnds(session.sessionManager, turn.left, true)
     } catch (error) {
-      this.#parts.options.warn?.('Could not preserve earlier turn checkpoints', error)
+      this.#parts.options.warn('Could not preserve earlier turn checkpoints', error)
     }
     turn.left = undefined
   }
@@ -95,20 +95,20 @@ export class RunEnd {
   async #turnEnds(turn: ActiveTurn): Promise<TurnEnd[]> {
     const { options } = this.#parts
     try {
-      await options.onRunFinished?.(turn.project, turn.conversationId)
+      await options.onRunFinished(turn.project, turn.conversationId)
     } catch (error) {
-      options.warn?.('Could not clean up after the run', error)
+      options.warn('Could not clean up after the run', error)
     }
-    if (!options.checkpoints || !turn.checkpoints.some(Boolean)) return []
+    if (!turn.checkpoints.some(Boolean)) return []
 
     const work = this.#compareSnapshots(turn, options.checkpoints).catch((error): TurnEnd[] => {
-      options.warn?.('Could not take the snapshot that closes the turn', error)
+      options.warn('Could not take the snapshot that closes the turn', error)
       return []
     })
     const ends = await within(work, CLOSING_LIMIT)
     if (ends) return ends
 
-    options.warn?.('Could not close the turn in time')
+    options.warn('Could not close the turn in time')
     void work.then((late) => this.#recordLate(turn, late))
     return []
   }
@@ -116,7 +116,7 @@ export class RunEnd {
   /** Each turn but the last ends where the checkpoint of the next message was taken. */
   async #compareSnapshots(
     { project, conversationId, checkpoints }: ActiveTurn,
-    history: NonNullable<AgentManagerOptions['checkpoints']>,
+    history: AgentManagerOptions['checkpoints'],
   ): Promise<TurnEnd[]> {
     const closing = await history.snapshot(project)
     const session = this.#parts.sessions.loaded(conversationKey(project.id, conversationId))?.session
@@ -140,11 +140,11 @@ export class RunEnd {
     const key = conversationKey(turn.projectId, turn.conversationId)
     try {
       const isLoaded = sessions.loaded(key) !== undefined
-      const opened = isLoaded ? undefined : await options.openFile?.(turn.project, turn.conversation)
+      const opened = isLoaded ? undefined : await options.openFile(turn.project, turn.conversation)
       const isFree = !sessions.isLoading(key) && !state.archiving.has(key)
       if (!state.closing) this.#record(turn, ends, isFree ? opened : undefined)
     } catch (error) {
-      options.warn?.(NOT_SAVED, error)
+      options.warn(NOT_SAVED, error)
     }
   }
 
@@ -169,14 +169,14 @@ export class RunEnd {
         )
       }
     } catch (error) {
-      this.#parts.options.warn?.(NOT_SAVED, error)
+      this.#parts.options.warn(NOT_SAVED, error)
     }
   }
 
   #announceEnd({ project, conversationId }: ActiveTurn, outcome: RunOutcome | undefined, ends: TurnEnd[]) {
     const changes = new Map(ends.flatMap(({ items = [] }) => items).map((change) => [change.path, change]))
     try {
-      this.#parts.options.onTurnEnded?.(project, {
+      this.#parts.options.onTurnEnded(project, {
         conversationId,
         status: outcome ?? 'failed',
         changes: [...changes.values()],

@@ -2,6 +2,7 @@ import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { afterEach, expect, test, vi } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { plainManager } from '../../../tests/support/agent-fixture.ts'
 import { CHECKPOINT_ENTRY, TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
 import type { AgentSession, AgentSessionEvent, StartAgentTurn } from './agent-session.ts'
 import { AgentManager } from './index.ts'
@@ -23,6 +24,7 @@ function startManager(options: Partial<AgentManagerOptions> = {}, runtime?: stri
   const published: RuntimeEvent[] = []
   events.subscribeAll((event) => published.push(event))
   const agents = new AgentManager(events, {
+    ...plainManager,
     createSession: async () => {
       const session = fakeSession(runtime)
       sessions.push(session)
@@ -126,7 +128,7 @@ test("a project's sessions are made anew once its turn is over", async () => {
 test('two questions to an unloaded conversation load one session', async () => {
   const { agents, sessions } = startManager()
   await Promise.all([
-    agents.skills(project, conversation('a')),
+    agents.contextUsage(project, conversation('a')),
     agents.contextUsage(project, conversation('a')),
   ])
   expect(sessions).toHaveLength(1)

@@ -28,7 +28,6 @@ import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { RunEnd } from './run-end.ts'
 import type { SessionPool } from './session-pool.ts'
 
-const BASE_TOOLS = ['read', 'write', 'edit', 'bash']
 /** Tools that look back in the conversation are part of every run that has them. */
 const RECALL_TOOLS = ['recall_image', 'recall_history']
 
@@ -70,7 +69,7 @@ export class TurnRunner {
   }
 
   send(project: ProjectRecord, conversation: StoredConversation, message: NewMessage): SentMessage {
-    const { state, queue, options } = this.#parts
+    const { state, queue } = this.#parts
     const key = conversationKey(project.id, conversation.summary.id)
     const active = state.turns.get(key)
     const mode = message.mode ?? 'normal'
@@ -85,7 +84,7 @@ export class TurnRunner {
     if (state.puttingBack.has(project.id)) throw new AgentRefusal(PUTTING_BACK)
     if (state.revisions.has(key))
       throw new AgentRefusal('A message edit is already starting in this conversation')
-    if (!active && options.checkpoints && state.isProjectBusy(project.id))
+    if (!active && state.isProjectBusy(project.id))
       throw new AgentRefusal('Wait for the other conversation in this project to finish')
     if (active) {
       if (mode !== 'normal') throw new AgentRefusal('Wait for the agent to finish before changing plan mode')
@@ -124,7 +123,7 @@ export class TurnRunner {
     // Loading the session and the first snapshot can take a while before the message is in the conversation's file.
     const kept = turn.source
       ? undefined
-      : options.waitingMessages?.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
+      : options.waitingMessages.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
     return { turnId, queued: false, result: this.track(turn, this.#run(turn)), kept }
   }
 
@@ -218,7 +217,7 @@ export class TurnRunner {
   }
 
   #toolNames(mode: TurnMode, session: AgentSession): string[] {
-    const names = this.#parts.options.activeToolNames?.(mode, session) ?? BASE_TOOLS
+    const names = this.#parts.options.activeToolNames(mode, session)
     const registered = new Set(session.getAllTools?.().map(({ name }) => name))
     return [...new Set([...names, ...RECALL_TOOLS.filter((name) => registered.has(name))])]
   }
@@ -229,7 +228,7 @@ export class TurnRunner {
     privateContext: string,
   ): Promise<string> {
     const managed = this.#parts.sessions.loaded(conversationKey(projectId, conversationId))
-    const design = await this.#parts.options.designContext?.(project, Boolean(managed?.designContext))
+    const design = await this.#parts.options.designContext(project, Boolean(managed?.designContext))
     if (managed) managed.designContext = design
     return withProjectDesignContext(privateContext, design)
   }

@@ -77,10 +77,9 @@ test('skills name the plugin that brings them, and a plugin goes before the agen
     { name: 'tiles', description: 'About tiles', pluginDisplayName: 'Tiles' },
     { name: 'own', description: 'About own' },
   ])
-  expect((await loadPiSkills(folder, agentFolder)).map(({ name }) => name).toSorted()).toEqual([
-    'own',
-    'tiles',
-  ])
+  expect(
+    (await loadPiSkills(folder, agentFolder, async () => [])).map(({ name }) => name).toSorted(),
+  ).toEqual(['own', 'tiles'])
 })
 
 test('the agent folder follows the release, and unchanged files stay untouched', async () => {

@@ -48,9 +48,9 @@ interface GuardOptions {
   state: PromptState
   stop: () => void
   readNotice: () => Promise<string | undefined>
-  snapshotBeforeMessage?: () => Promise<string>
+  snapshotBeforeMessage: () => Promise<string>
   /** Plugins' hooks on tool calls. */
-  toolHooks?: ExtensionFactory
+  toolHooks: ExtensionFactory
 }
 
 /** Records the workspace before each message, and stops the run when that fails. */
@@ -89,14 +89,12 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
       state.hasFailed ? { block: true, reason: 'Workspace checkpoint failed; no tools may run.' } : undefined,
     )
 
-    if (snapshotBeforeMessage) {
-      const snapshot = async () => {
-        state.throwIfFailed()
-        return snapshotBeforeMessage()
-      }
-      await checkpointExtension(snapshot, fail)(agent)
+    const snapshot = async () => {
+      state.throwIfFailed()
+      return snapshotBeforeMessage()
     }
-    await toolHooks?.(agent)
+    await checkpointExtension(snapshot, fail)(agent)
+    await toolHooks(agent)
   }
 }
 

@@ -29,21 +29,21 @@ export interface BuiltInSessionSetup {
   file: SessionManager
   agentFolder: AgentFolder
   modelRuntime: ModelRuntime
-  model?: Model<string>
+  model: Model<string>
   /** The application's tools, then those of the project's plugins. */
-  tools?: ToolDefinition[]
-  resolvePluginSkills?: ResolveSkills
-  snapshotBeforeMessage?: () => Promise<string>
-  attribution?: ExtensionFactory
-  requestFailures?: ExtensionFactory
+  tools: ToolDefinition[]
+  resolvePluginSkills: ResolveSkills
+  snapshotBeforeMessage: () => Promise<string>
+  attribution: ExtensionFactory
+  requestFailures: ExtensionFactory
   /** Plugins' hooks on tool calls. The signal cancels their approval requests. */
-  toolHooks?: (signal: () => AbortSignal) => ExtensionFactory
+  toolHooks: (signal: () => AbortSignal) => ExtensionFactory
   /** The project's MCP servers. `manage` returns the function that stops them and disposes of the session. */
   mcp?: { factory: ExtensionFactory; manage: (session: FrameworkSession) => () => Promise<void> }
-  requestHandling?: (session: SessionParts) => Promise<RequestHandling>
+  requestHandling: (session: SessionParts) => Promise<RequestHandling>
   /** The name under which an outside coding agent's earlier replies are quoted. */
-  outsideAgentName?: (runtime: string) => string | undefined
-  warn?: (message: string, error?: unknown) => void
+  outsideAgentName: (runtime: string) => string | undefined
+  warn: (message: string, error?: unknown) => void
 }
 
 interface SessionParts {
@@ -81,12 +81,12 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
         stop: () => stop(),
         readNotice: () => readWorkspaceNotice(project),
         snapshotBeforeMessage: setup.snapshotBeforeMessage,
-        toolHooks: setup.toolHooks?.(() => state.signal),
+        toolHooks: setup.toolHooks(() => state.signal),
       }),
     },
   )
   const { workspacePath } = project
-  const requests = await setup.requestHandling?.({
+  const requests = await setup.requestHandling({
     workspacePath,
     file,
     settings: sessionSettings,
@@ -97,7 +97,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
     cwd: project.workspacePath,
     agentDir: agentFolder.path,
     modelRuntime: setup.modelRuntime,
-    model: setup.model && compatibleRuntimeModel(setup.model),
+    model: compatibleRuntimeModel(setup.model),
     // The framework restores a saved level only once the conversation has a message.
     thinkingLevel: savedConversationReasoningLevel(file),
     sessionManager: file,
@@ -105,15 +105,15 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
     resourceLoader,
     customTools: [
       ...(await fileTools(setup, sessionSettings)),
-      ...(requests?.tools ?? []),
+      ...requests.tools,
       ...(history ? [history.tool] : []),
-      ...(setup.tools ?? []),
+      ...setup.tools,
     ],
   })
 
   guardRequests(session, state)
   rewriteContext(session, history)
-  requests?.install(session)
+  requests.install(session)
   const dispose = mcp ? mcp.manage(session) : disposeOnce(session, setup.warn)
   const frameworkAbort = session.abort.bind(session)
   const abort = () => {

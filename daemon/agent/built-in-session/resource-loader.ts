@@ -4,10 +4,10 @@ import { isInside } from '../../core/files/contained-path.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import { introductionExtension } from './introduction.ts'
-import type { SkillRegistration } from './skill-catalog.ts'
+import type { ResolveSkills } from './skill-catalog.ts'
 
 interface LoaderOptions {
-  resolvePluginSkills?(): Promise<SkillRegistration[]>
+  resolvePluginSkills: ResolveSkills
   appendSystemPrompt?: string[]
   /** Sets the headers that name the application to a model provider. */
   attribution?: ExtensionFactory
@@ -21,14 +21,14 @@ interface LoaderOptions {
 export async function createPiResourceLoader(
   workspace: string,
   agentFolder: AgentFolder,
-  options: LoaderOptions = {},
+  options: LoaderOptions,
 ) {
   const { DefaultResourceLoader } = await import('@earendil-works/pi-coding-agent')
   const agentDir = agentFolder.path
   await agentFolder.prepare()
   const [sessionSettings, pluginSkills] = await Promise.all([
     readSessionSettings(workspace, agentDir),
-    options.resolvePluginSkills?.() ?? [],
+    options.resolvePluginSkills(),
   ])
   const resourceLoader = new DefaultResourceLoader({
     cwd: workspace,
@@ -37,7 +37,7 @@ export async function createPiResourceLoader(
     noExtensions: true, // a game folder must not bring code into the service
     extensionFactories: extensions(options),
     additionalSkillPaths: [resolve(workspace, '.agents/skills'), ...pluginSkills.map(({ path }) => path)],
-    appendSystemPrompt: [...(options.appendSystemPrompt ?? [])],
+    appendSystemPrompt: options.appendSystemPrompt,
     agentsFilesOverride: ({ agentsFiles }) => ({
       agentsFiles: projectContextFiles(agentsFiles, workspace, agentDir),
     }),

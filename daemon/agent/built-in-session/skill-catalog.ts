@@ -17,7 +17,7 @@ export type ResolveSkills = () => Promise<SkillRegistration[]>
 export async function loadPiSkills(
   workspace: string,
   agentFolder: AgentFolder,
-  resolvePluginSkills?: ResolveSkills,
+  resolvePluginSkills: ResolveSkills,
 ): Promise<AgentSkill[]> {
   const { resourceLoader, pluginSkills } = await createPiResourceLoader(workspace, agentFolder, {
     resolvePluginSkills,
@@ -29,7 +29,7 @@ export async function loadPiSkills(
 export function loadPiSkillCatalog(
   workspace: string,
   agentFolder: AgentFolder,
-  resolvePluginSkills?: ResolveSkills,
+  resolvePluginSkills: ResolveSkills,
 ) {
   return loadCatalog(workspace, agentFolder, resolvePluginSkills, true)
 }
@@ -46,12 +46,12 @@ export function loadBrivaltoSkills(
 async function loadCatalog(
   workspace: string,
   agentFolder: AgentFolder,
-  resolvePluginSkills: ResolveSkills | undefined,
+  resolvePluginSkills: ResolveSkills,
   includeDefaults: boolean,
 ): Promise<AgentSkill[]> {
   const { loadSkills } = await import('@earendil-works/pi-coding-agent')
   await agentFolder.prepare()
-  const registrations = (await resolvePluginSkills?.()) ?? []
+  const registrations = await resolvePluginSkills()
   const { skills } = loadSkills({
     cwd: workspace,
     agentDir: agentFolder.path,

@@ -22,11 +22,11 @@ interface LiveTurnHost {
   /** Takes that message off its list. */
   takeQueued(projectId: string, conversationId: string, message: QueuedPrompt): void
   /** Called once the turn's message is in the session file. */
-  messageStored?(turnId: string): void
+  messageStored(turnId: string): void
   setState(projectId: string, conversationId: string, state: AgentState, limitReached?: boolean): void
-  onMcpToolFailed?: (server: string, tool: string, message: string) => void
-  errorDiagnostics?: () => Record<string, unknown>
-  warn?: (message: string, error?: unknown) => void
+  onMcpToolFailed: (server: string, tool: string, message: string) => void
+  errorDiagnostics: () => Record<string, unknown>
+  warn: (message: string, error?: unknown) => void
 }
 
 /** The items of running turns. Everything here is synchronous, so events always match the turn's state. */
@@ -129,7 +129,7 @@ export class LiveItems {
     return normalizeAgentError(error.message, {
       ...(model && { provider: model.provider, model: model.id, endpoint: model.baseUrl }),
       ...error.diagnostics,
-      ...this.host.errorDiagnostics?.(),
+      ...this.host.errorDiagnostics(),
       ...(turn.retryAttempts !== undefined && { retryAttempts: turn.retryAttempts }),
     })
   }
@@ -173,7 +173,7 @@ export class LiveItems {
     try {
       this.session(turn)?.sessionManager.appendCustomEntry(AGENT_ERROR_ENTRY, entry)
     } catch (failure) {
-      this.host.warn?.('Could not save agent failure diagnostics', failure)
+      this.host.warn('Could not save agent failure diagnostics', failure)
     }
   }
 

@@ -31,6 +31,9 @@ function runningTurn({ queued = [] as QueuedPrompt[], mode = 'normal' as 'normal
     setState: (_, __, state, limitReached) =>
       states.push({ ...state, ...(limitReached && { limitReached }) }),
     onMcpToolFailed: (...failure) => failedTools.push(failure),
+    messageStored() {},
+    errorDiagnostics: () => ({}),
+    warn() {},
   })
   return {
     turn,

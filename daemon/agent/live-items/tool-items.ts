@@ -93,7 +93,7 @@ export function endTool(
     toolItem(turn, runningToolItemId(turn, execution), execution, 'inProgress', undefined)
   const output = toolOutput(result)
   if (isError && item.type === 'mcpToolCall' && item.server)
-    items.host.onMcpToolFailed?.(item.server, item.tool, output.output ?? '')
+    items.host.onMcpToolFailed(item.server, item.tool, output.output ?? '')
   items.completeItem(turn, { ...item, status: isError ? 'failed' : 'completed', ...output })
 }
 

@@ -54,7 +54,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
 /** The snapshot before a message is recorded by now, and the message itself is stored right after this. */
 export function endUserMessage(items: LiveItems, turn: ActiveTurn) {
   turn.awaitsCheckpoint = false
-  items.host.messageStored?.(turn.turnId)
+  items.host.messageStored(turn.turnId)
   const checkpoint = newCheckpoint(items, turn)
   turn.checkpoints.push(checkpoint)
   if (!checkpoint) return

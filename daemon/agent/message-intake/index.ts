@@ -41,8 +41,8 @@ export interface MessageIntakeServices {
   plugins: PluginMessages
   designDocuments: DesignDocuments
   /** Names a project after its first message, in the background. */
-  nameProject?: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
-  startPreview?: (project: ProjectRecord) => Promise<unknown>
+  nameProject: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
+  startPreview: (project: ProjectRecord) => Promise<unknown>
   warn: (message: string, error: unknown) => void
 }
 
@@ -284,7 +284,7 @@ export class MessageIntake {
   }
 
   #startPreview(project: ProjectRecord) {
-    this.#services.startPreview?.(project).catch(() => {}) // the preview reports its own failure
+    this.#services.startPreview(project).catch(() => {}) // the preview reports its own failure
   }
 
   async #claim(project: ProjectRecord, attachments: ResolvedAttachment[]) {
@@ -306,7 +306,7 @@ export class MessageIntake {
     const words = splitPluginMentions(prompt, mentions).map((piece) =>
       typeof piece === 'string' ? piece : ' ',
     )
-    this.#services.nameProject?.(project, words.join(''), model)
+    this.#services.nameProject(project, words.join(''), model)
   }
 
   #titleFromMessage(

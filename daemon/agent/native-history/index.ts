@@ -30,7 +30,7 @@ export interface NativeHistory {
 /** What a built-in session needs to continue a coding agent's conversation; `undefined` when no such agent took part. */
 export async function nativeHistory(
   file: SessionFile,
-  agentName?: (runtime: string) => string | undefined,
+  agentName: (runtime: string) => string | undefined,
 ): Promise<NativeHistory | undefined> {
   if (!file.getBranch().some(isNativeEntry)) return undefined
   const { estimateTokens } = await import('@earendil-works/pi-coding-agent')

@@ -14,6 +14,7 @@ import {
 
 const texts = (messages: AgentMessage[]) =>
   messages.map((message) => 'content' in message && textContent(message.content))
+const noName = () => undefined
 const quoted = (text: string) =>
   historicalText(`Reply from Codex to the preceding request\n${text}`, 'coding-agent-reply')
 const replay = (messages: AgentMessage[], budget = 12_000) =>
@@ -79,8 +80,8 @@ describe('replay', () => {
 
   test('restates the opening request once it has left the context', async () => {
     const [opening, answer] = [request('Make a fox'), reply('Done')]
-    expect(await nativeHistory(fileOf(opening))).toBeUndefined()
-    const history = (await nativeHistory(fileOf(opening, answer)))!
+    expect(await nativeHistory(fileOf(opening), noName)).toBeUndefined()
+    const history = (await nativeHistory(fileOf(opening, answer), noName))!
     expect(texts(history.replay([structuredClone(opening), answer], undefined)).at(-1)).not.toContain(
       'Original request',
     )
@@ -142,7 +143,7 @@ describe('recall_history', () => {
     request('Did the build work?'),
   )
   async function recall(query: object) {
-    const { tool } = (await nativeHistory(file))!
+    const { tool } = (await nativeHistory(file, noName))!
     const { content } = await tool.execute('1', query, undefined, undefined, undefined as never)
     return JSON.parse(textContent(content).split('\n')[1]!)
   }

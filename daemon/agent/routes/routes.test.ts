@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { NO_AGENT_PLUGINS, NO_MODEL_PLUGINS } from '../../../tests/plugins/no-plugins.ts'
-import { scriptedModel } from '../../../tests/support/agent-fixture.ts'
+import { plainSession, scriptedModel } from '../../../tests/support/agent-fixture.ts'
 import { projectManager } from '../../../tests/support/project-manager.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -60,7 +60,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     models,
     outsideAgents: outside.forConversations,
     outsideSessions: outside.conversationSessions,
-    sessions: {},
+    sessions: plainSession,
     tools: async () => [],
     activeToolNames: () => ['read', 'write', 'edit', 'bash'],
     checkpoints: { snapshot: async () => 'commit', changed: async () => ({ files: 0 }) },

@@ -31,7 +31,7 @@ interface TurnControlServices extends LookupServices {
   scheduledMessages: ScheduledMessages
   continuations: LimitContinuations
   instructions: AgentInstructionsStore
-  pluginInstructions?: (project: ProjectRecord) => Promise<ProjectInstructions['pluginInstructions']>
+  pluginInstructions: (project: ProjectRecord) => Promise<ProjectInstructions['pluginInstructions']>
   outsideAgents: OutsideAgents
 }
 

@@ -4,7 +4,7 @@ export class OpenProjects {
   #changed: (projectId: string) => void
 
   /** `changed` is called whenever a project is opened or closed. */
-  constructor(changed: (projectId: string) => void = () => {}) {
+  constructor(changed: (projectId: string) => void) {
     this.#changed = changed
   }
 

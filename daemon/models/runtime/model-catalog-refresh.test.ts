@@ -22,7 +22,12 @@ function setUp(options: { isOffline?: boolean } = {}) {
       }),
   } as unknown as Runtime
   let now = 0
-  const refresh = new ModelCatalogRefresh({ isEnabled: (id) => id !== 'off', now: () => now, ...options })
+  const refresh = new ModelCatalogRefresh({
+    isEnabled: (id) => id !== 'off',
+    isOffline: false,
+    now: () => now,
+    ...options,
+  })
   return { calls, runtime, refresh, pass: (time: number) => (now += time) }
 }
 

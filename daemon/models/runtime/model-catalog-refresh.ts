@@ -20,7 +20,7 @@ interface Options {
   /** Whether a provider is on and may be asked for its models. */
   isEnabled: (provider: string) => boolean
   /** `PI_OFFLINE` is set. */
-  isOffline?: boolean
+  isOffline: boolean
   now?: () => number
 }
 

@@ -3,6 +3,7 @@ import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { KeyProtection } from '../../core/settings/key-protection.ts'
+import { PluginModelProviders } from '../plugin-model-providers.ts'
 import { providerSummaries } from '../provider-list.ts'
 import { createVendorKeyStores } from './keys/index.ts'
 import { providerSwitch, vendorConnections } from './vendor-connections.ts'
@@ -85,6 +86,7 @@ test('the provider list puts all sources together', async () => {
     settings: { customProviderCatalog: async () => [] },
     isEnabled: (id) => id !== 'meshy',
     isWaiting: () => false,
+    plugins: new PluginModelProviders({ installed: async () => [] }),
     vendors: (await setUp({ tripo: 'Use the plugin.' })).vendors.slice(0, 2),
     openAIImages: { get: () => ({ mode: 'connection', configured: false }) },
     codexImages: noOutsideAgents(await temporaryFolder()).codexImages,

@@ -231,6 +231,6 @@ export class ExtensionHosts {
   }
 
   #logError(plugin: string, source: 'host' | 'call', text: string) {
-    this.#options.onLog?.(plugin, { level: 'error', source, text })
+    this.#options.onLog(plugin, { level: 'error', source, text })
   }
 }

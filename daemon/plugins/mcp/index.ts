@@ -65,7 +65,7 @@ export function createPluginMcpServices(needs: Needs) {
     async forOutsideAgents(this: void, project: ProjectRecord) {
       const servers = await sessionServers(project)
       if (!servers) return undefined
-      return (toolHooks: ToolHooks | undefined) =>
+      return (toolHooks: ToolHooks) =>
         host.tool(servers.config, agentDirectory, { guard: servers.guard, toolHooks })
     },
 

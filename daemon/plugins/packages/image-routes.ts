@@ -12,24 +12,24 @@ export const IMAGE_SAFETY_HEADERS = {
 
 type Reading = Promise<PluginImage | undefined> | undefined
 
-/** Each finds the package and reads the picture with `plugin-icons.ts`. One that is left out finds nothing. */
+/** Each finds the package and reads the picture with `plugin-icons.ts`. */
 export interface PluginImageReaders {
   icon(pluginId: string): Reading
   screenshot(pluginId: string, index: number): Reading
-  providerIcon?(providerId: string): Reading
-  agentIcon?(agentId: string): Reading
-  cover?(pluginId: string, typeId: string): Reading
+  providerIcon(providerId: string): Reading
+  agentIcon(agentId: string): Reading
+  cover(pluginId: string, typeId: string): Reading
 }
 
 export function registerPluginIconRoutes(server: HttpServer, readers: PluginImageReaders) {
   route(server, 'GET /plugins/:pluginId/project-types/:typeId/cover', ({ params }, reply) =>
-    sendImage(reply, 'Project type cover not found', () => readers.cover?.(params.pluginId, params.typeId)),
+    sendImage(reply, 'Project type cover not found', () => readers.cover(params.pluginId, params.typeId)),
   )
   route(server, 'GET /plugin-agents/:agentId/icon', ({ params }, reply) =>
-    sendImage(reply, 'Agent icon not found', () => readers.agentIcon?.(params.agentId)),
+    sendImage(reply, 'Agent icon not found', () => readers.agentIcon(params.agentId)),
   )
   route(server, 'GET /plugin-providers/:providerId/icon', ({ params }, reply) =>
-    sendImage(reply, 'Provider icon not found', () => readers.providerIcon?.(params.providerId)),
+    sendImage(reply, 'Provider icon not found', () => readers.providerIcon(params.providerId)),
   )
   route(server, 'GET /plugins/:pluginId/screenshots/:index', ({ params: { pluginId, index } }, reply) =>
     sendImage(reply, 'Plugin screenshot not found', () =>

@@ -113,6 +113,9 @@ test('the routes send a picture so that nothing in it runs, and hide why one is 
   registerPluginIconRoutes(server, {
     icon: (id) => readIcon(EXAMPLE_PLUGIN, id === 'a/b' ? './icon.svg' : './gone.svg'),
     screenshot: async (_, index) => (index >= 7 ? icon : undefined),
+    providerIcon: () => undefined,
+    agentIcon: () => undefined,
+    cover: () => undefined,
   })
   const get = (url: string, tags = '"other"') => server.inject({ url, headers: { 'if-none-match': tags } })
 

@@ -52,7 +52,7 @@ export interface PluginServicesOptions {
   /** The folder of the plugins that ship with the application. */
   bundled?: string
   /** Ids of shipped plugins for which a preinstalled release takes over. */
-  bundledReplacements?: () => Promise<ReadonlySet<string>>
+  bundledReplacements: () => Promise<ReadonlySet<string>>
   onBundledError: (error: unknown) => void
   /** Every plugin reads as switched off, and projects carry no copies. */
   safeMode: boolean
@@ -294,7 +294,7 @@ export class PluginServices {
 
   /** Only the listeners are told: no host runs yet, and the gate's refresh would wait for this very load. */
   async #addBundled(directory: string) {
-    await this.installation.addBundled(directory, await this.#options.bundledReplacements?.())
+    await this.installation.addBundled(directory, await this.#options.bundledReplacements())
     this.#tell(undefined)
   }
 

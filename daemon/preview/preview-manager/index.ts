@@ -4,8 +4,7 @@ import type { GameTuningValue } from '#shared/preview/game-tuning.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { GameTuning } from '../game-tuning/index.ts'
-import { DependencyInstalls } from '../project-dependencies/index.ts'
+import type { DependencyInstalls } from '../project-dependencies/index.ts'
 import { ProjectPreview, type PreviewServices } from './project-preview.ts'
 import { WebBuilds, type BuildWebVersion } from './web-builds.ts'
 
@@ -15,10 +14,10 @@ const IDLE_SWEEP = 10_000
 const MAX_UNUSED_PREVIEWS = 1
 
 export interface PreviewManagerOptions {
-  tuning?: Pick<GameTuning, 'refresh' | 'setConnected'>
-  beforeAutomaticStart?: PreviewServices['beforeAutomaticStart']
-  webBuild?: BuildWebVersion
-  installs?: DependencyInstalls
+  tuning: PreviewServices['tuning']
+  beforeAutomaticStart: PreviewServices['beforeAutomaticStart']
+  webBuild: BuildWebVersion
+  installs: DependencyInstalls
   leaseTimeoutMs?: number
   /** Instead of each project's own idle minutes. */
   idleTimeoutMs?: number
@@ -36,19 +35,17 @@ export class PreviewManager {
     events: Pick<RuntimeEventBus, 'publish'>,
     {
       webBuild,
-      installs = new DependencyInstalls(),
       leaseTimeoutMs = LEASE_TERM,
       installTimeoutMs = 120_000,
       readinessTimeoutMs = 30_000,
       ...options
-    }: PreviewManagerOptions = {},
+    }: PreviewManagerOptions,
   ) {
     const left = () => void this.collectIdle().catch(() => {})
     this.#services = {
       ...options,
       events,
-      installs,
-      webBuilds: webBuild && new WebBuilds(webBuild),
+      webBuilds: new WebBuilds(webBuild),
       leaseTimeoutMs,
       installTimeoutMs,
       readinessTimeoutMs,

@@ -4,19 +4,20 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { previewManager } from '../../../tests/support/preview-manager.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { PreviewManager, type PreviewManagerOptions } from './index.ts'
+import type { PreviewManagerOptions } from './index.ts'
 
 const PAGE = { 'index.html': '<h1>Game</h1>' }
 
 async function previewOf(
   files: Record<string, string>,
   settings: Partial<ProjectRecord> = {},
-  options: PreviewManagerOptions = {},
+  options?: Partial<PreviewManagerOptions>,
 ) {
   const events = new RuntimeEventBus()
-  const manager = new PreviewManager(events, options)
+  const manager = previewManager(events, options)
   onTestFinished(() => manager.stopAll())
   const project = await projectWith(files, settings)
   const write = (path: string, text: string) => writeFiles(project.workspacePath, { [path]: text })

@@ -30,9 +30,9 @@ class PreviewNotReadyError extends ProjectWorkspaceError {}
 
 export interface PreviewServices extends StartServices {
   events: Pick<RuntimeEventBus, 'publish'>
-  tuning?: Pick<GameTuning, 'refresh' | 'setConnected'>
+  tuning: Pick<GameTuning, 'refresh' | 'setConnected'>
   /** What the routes do before a start that was asked for: readying the game's local services. Never fails. */
-  beforeAutomaticStart?: (project: ProjectRecord) => Promise<void>
+  beforeAutomaticStart: (project: ProjectRecord) => Promise<void>
   leaseTimeoutMs: number
   /** Stands in for the project's own idle minutes. */
   idleTimeoutMs?: number
@@ -168,14 +168,14 @@ export class ProjectPreview {
     this.#takeOver()
     this.#state.close()
     await Promise.all([this.#stopping, this.#replaceRun()])
-    await this.#services.webBuilds?.settled(this.project)
+    await this.#services.webBuilds.settled(this.project)
     this.#state.close()
   }
 
   async #stop(reason: PreviewState['stopReason']) {
     try {
       await this.#replaceRun()
-      await this.#services.webBuilds?.settled(this.project)
+      await this.#services.webBuilds.settled(this.project)
     } finally {
       this.#stopping = undefined
     }
@@ -221,7 +221,7 @@ export class ProjectPreview {
     try {
       const workspace = await this.#findWorkspace(operation)
       check()
-      if (automatic) await this.#services.beforeAutomaticStart?.(project)
+      if (automatic) await this.#services.beforeAutomaticStart(project)
       await this.#stopping
       check()
       hasBegun = true
@@ -267,13 +267,8 @@ export class ProjectPreview {
 
   async #findWorkspace({ automatic }: Operation) {
     const { project } = this
-    if (buildsWebPreview(project)) {
-      if (!this.#services.webBuilds)
-        throw new ProjectWorkspaceError(
-          "This project's preview needs its plugin, which isn't available here.",
-        )
+    if (buildsWebPreview(project))
       return { absolutePath: project.workspacePath, relativePath: '.', mode: 'build' as const }
-    }
     const workspace = await resolvePreviewWorkspace(project)
     if (workspace.runnable) return workspace
     const { error = 'Workspace is not runnable yet', issue, absolutePath } = workspace
@@ -329,7 +324,7 @@ export class ProjectPreview {
           if (active) this.take(`page:${page}`)
           else this.release(`page:${page}`)
         }),
-        onTuningConnected: whileCurrent((connected) => tuning?.setConnected(project, connected)),
+        onTuningConnected: whileCurrent((connected) => tuning.setConnected(project, connected)),
         onPick: whileCurrent((client, pick) => {
           events.publish(project.id, 'preview.picked', { client, ...(pick && { pick }) })
         }),
@@ -359,13 +354,13 @@ export class ProjectPreview {
   async #replaceRun(next = new GameRun()) {
     const ending = this.#run
     this.#run = next
-    this.#services.tuning?.setConnected(this.project, false)
+    this.#services.tuning.setConnected(this.project, false)
     this.leases.dropPages()
     await ending.end()
   }
 
   async #refreshTuning() {
-    await this.#services.tuning?.refresh(this.project).catch(() => {})
+    await this.#services.tuning.refresh(this.project).catch(() => {})
   }
 
   /** Whether the preview may run without the person asking for it, now. */

@@ -46,7 +46,7 @@ export interface GameStart {
 
 export interface StartServices {
   installs: DependencyInstalls
-  webBuilds?: WebBuilds
+  webBuilds: WebBuilds
   installTimeoutMs: number
   readinessTimeoutMs: number
 }
@@ -83,9 +83,9 @@ async function buildWebVersion(
   { project, signal, check, log, update }: GameStart,
   { webBuilds }: StartServices,
 ) {
-  await webBuilds!.settled(project) // a cancelled build may still write its files
+  await webBuilds.settled(project) // a cancelled build may still write its files
   check()
-  const built = await webBuilds!.run(project, signal, (message) => log(`${message}\n`))
+  const built = await webBuilds.run(project, signal, (message) => log(`${message}\n`))
   check()
   if (!built) throw new ProjectWorkspaceError("This project's plugin doesn't build a web version.")
   const directory = relative(await realpath(project.workspacePath), built.directory)

@@ -34,10 +34,10 @@ const TAKEN = 'A file or folder with that name already exists'
 /** Creates, renames and deletes files and folders in a project, and updates the records that refer to them. */
 export class WorkspaceEntries {
   #projects: Projects
-  #canvas: () => CanvasReferences | undefined
+  #canvas: CanvasReferences
   #queue = new KeyedQueue()
 
-  constructor(projects: Projects, canvas: () => CanvasReferences | undefined) {
+  constructor(projects: Projects, canvas: CanvasReferences) {
     this.#projects = projects
     this.#canvas = canvas
   }
@@ -98,7 +98,7 @@ export class WorkspaceEntries {
       const ids = assets.filter(([, { path }]) => isWithin(path, relativePath)).map(([assetId]) => assetId)
 
       const { previews } = await removeEntry(record, relativePath, async () => {
-        if (ids.length > 0) await this.#canvas()?.removeAssets(record, ids)
+        if (ids.length > 0) await this.#canvas.removeAssets(record, ids)
         return removeProjectAssets(workspacePath, relativePath)
       })
       if (previews.length > 0 && (await realFolders(workspacePath, ASSET_PREVIEWS_DIRECTORY)))
@@ -137,12 +137,10 @@ export class WorkspaceEntries {
 
   async #followRename(record: ProjectRecord, from: string, to: string) {
     if (!(await renameProjectAssets(record.workspacePath, from, to))) return
-    await this.#canvas()
-      ?.renameDocumentLinks(record, from, to)
-      .catch(async (error) => {
-        await renameProjectAssets(record.workspacePath, to, from)
-        throw error
-      })
+    await this.#canvas.renameDocumentLinks(record, from, to).catch(async (error: unknown) => {
+      await renameProjectAssets(record.workspacePath, to, from)
+      throw error
+    })
   }
 }
 

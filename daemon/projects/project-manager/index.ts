@@ -56,7 +56,11 @@ export interface ProjectManagerOptions {
   onListChange: () => void
   /** A project from elsewhere was played, or got a message, for the first time. */
   onEngaged: (project: ProjectRecord) => void
+  onAssetAdded: (project: ProjectRecord, asset: AddedAsset) => void
+  /** Whether an installed plugin knows the folder as its engine's project. */
+  recognizesEngine: (folder: string) => Promise<boolean>
   migrateMediaModel: MigrateMediaModel
+  canvas: CanvasReferences
 }
 
 /** The service's projects: their records, the files that store them, and the media that the service adds. */
@@ -67,21 +71,16 @@ export class ProjectManager {
   #covers = new ProjectCovers()
   #media: ProjectMedia
   #entries: WorkspaceEntries
-  #onEngaged: (project: ProjectRecord) => void
+  #options: ProjectManagerOptions
 
-  // Set by subsystems that are built later, since they need this manager themselves.
-  /** Whether an installed plugin knows the folder as its engine's project. */
-  recognizesEngine: (folder: string) => Promise<boolean> = async () => false
-  onAssetAdded: ((project: ProjectRecord, asset: AddedAsset) => void) | undefined
-  canvas: CanvasReferences | undefined
-
-  constructor({ dataDirectory, onListChange, onEngaged, migrateMediaModel }: ProjectManagerOptions) {
-    this.#registry = new ProjectRegistry({ dataDirectory, onListChange, migrateMediaModel })
-    this.#onEngaged = onEngaged
+  constructor(options: ProjectManagerOptions) {
+    const { dataDirectory } = options
+    this.#options = options
+    this.#registry = new ProjectRegistry(options)
     this.#location = new ProjectLocation(dataDirectory, this.#registry.storage)
     this.#removedFolder = join(dataDirectory, 'removed-projects')
     this.#media = new ProjectMedia(this, (project, asset) => this.#announce(project, asset))
-    this.#entries = new WorkspaceEntries(this, () => this.canvas)
+    this.#entries = new WorkspaceEntries(this, options.canvas)
   }
 
   /** The folder that the person chose for new projects. */
@@ -125,7 +124,7 @@ export class ProjectManager {
     pluginType?: PluginProjectType,
   ): Promise<ProjectRecord> {
     const project: NewProject = { name, type, workspacePath, pluginType }
-    const { recognizesEngine } = this
+    const { recognizesEngine } = this.#options
     return createProject({ registry: this.#registry, location: this.#location, recognizesEngine }, project)
   }
 
@@ -193,7 +192,7 @@ export class ProjectManager {
     const isFirst = await this.#registry.save(record, (current) =>
       projectEngaged(current) ? undefined : { engagedAt: now() },
     )
-    if (isFirst) this.#onEngaged(record)
+    if (isFirst) this.#options.onEngaged(record)
     return isFirst
   }
 
@@ -381,7 +380,7 @@ export class ProjectManager {
   /** A listener's failure is ignored: the asset is already saved. */
   #announce(project: ProjectRecord, asset: AddedAsset) {
     try {
-      this.onAssetAdded?.(project, asset)
+      this.#options.onAssetAdded(project, asset)
     } catch {}
   }
 }

@@ -4,10 +4,11 @@ import { expect, test, vi } from 'vitest'
 import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { readProjectAssets, registerProjectAsset } from '../asset-registry/index.ts'
+import type { ProjectManagerOptions } from './index.ts'
 
-async function startWithProject() {
+async function startWithProject(joined?: Partial<ProjectManagerOptions>) {
   const dataDirectory = await temporaryFolder()
-  const projects = projectManager(dataDirectory)
+  const projects = projectManager(dataDirectory, joined)
   await projects.load(() => {})
   const project = await projects.create('Game')
   return { projects, project, id: project.id, workspace: project.workspacePath, dataDirectory }
@@ -18,9 +19,8 @@ async function recorded(workspace: string) {
 }
 
 test('added media gets a free name and a record', async () => {
-  const { projects, id, workspace } = await startWithProject()
   const onAssetAdded = vi.fn()
-  projects.onAssetAdded = onAssetAdded
+  const { projects, id, workspace } = await startWithProject({ onAssetAdded })
   const preview = { bytes: Buffer.from('small'), extension: 'png' }
   const paths = await Promise.all([
     projects.addMedia(id, 'hero.png', { bytes: Buffer.from('1') }, { source: 'lib:7', preview }),
@@ -78,20 +78,20 @@ test('names that are long or not plain are no hindrance', async () => {
 })
 
 test('an image sent twice is kept once, and plugins do not hear of it', async () => {
-  const { projects, id, workspace } = await startWithProject()
-  projects.onAssetAdded = () => expect.unreachable()
+  const { projects, id, workspace } = await startWithProject({ onAssetAdded: () => expect.unreachable() })
   const send = () => projects.addMedia(id, 'a.png', { bytes: Buffer.from('a') }, { placement: 'reference' })
   expect([await send(), await send()]).toEqual(Array(2).fill('.brivalto/local/references/a.png'))
   expect(await readdir(join(workspace, '.brivalto/local/references'))).toEqual(['a.png'])
 })
 
 test('generated media replaces its earlier version, and is announced when it changed', async () => {
-  const { projects, id, workspace } = await startWithProject()
   const announced: unknown[] = []
-  projects.onAssetAdded = (_, asset) => {
-    announced.push(asset)
-    throw new Error('a broken listener')
-  }
+  const { projects, id, workspace } = await startWithProject({
+    onAssetAdded(_, asset) {
+      announced.push(asset)
+      throw new Error('a broken listener')
+    },
+  })
   const path = '.brivalto/media/generated/sky.png'
   for (const bytes of ['1', '1', '2'])
     expect(await projects.addGeneratedAsset(id, 'sky.png', Buffer.from(bytes), { prompt: ' a sky ' })).toBe(
@@ -120,9 +120,8 @@ test('what the Canvas imports stays under its folder', async () => {
 })
 
 test('entries are made, renamed and deleted, and their records follow', async () => {
-  const { projects, id, workspace } = await startWithProject()
   const canvas = { removeAssets: vi.fn(async () => {}), renameDocumentLinks: vi.fn(async () => {}) }
-  projects.canvas = canvas
+  const { projects, id, workspace } = await startWithProject({ canvas })
   await projects.createWorkspaceEntry(id, '', 'art', 'folder')
   expect(await projects.createWorkspaceEntry(id, 'art', ' hero.png ', 'file')).toBe('art/hero.png')
   await expect(projects.createWorkspaceEntry(id, 'art', 'hero.png', 'file')).rejects.toMatchObject({
@@ -151,11 +150,11 @@ test.each(['.git', '.GIT/config', '.brivalto', '.brivalto/settings.json', './.br
 )
 
 test('a rename or deletion that the Canvas refuses is taken back', async () => {
-  const { projects, id, workspace } = await startWithProject()
+  const refuse = async () => Promise.reject(new Error('busy'))
+  const canvas = { removeAssets: refuse, renameDocumentLinks: refuse }
+  const { projects, id, workspace } = await startWithProject({ canvas })
   await writeFile(join(workspace, 'a.png'), 'a')
   await registerProjectAsset(workspace, { name: 'a.png', path: 'a.png' })
-  const refuse = async () => Promise.reject(new Error('busy'))
-  projects.canvas = { removeAssets: refuse, renameDocumentLinks: refuse }
   await expect(projects.renameWorkspaceEntry(id, 'a.png', 'b.png')).rejects.toThrow('busy')
   await expect(projects.deleteAsset(id, 'a.png')).rejects.toThrow('busy')
   expect(await readFile(join(workspace, 'a.png'), 'utf8')).toBe('a')

@@ -103,8 +103,7 @@ describe('creating', () => {
   })
 
   test('an engine project opened as a general game has no web preview', async () => {
-    const { projects } = await start(await temporaryFolder())
-    projects.recognizesEngine = async () => true
+    const { projects } = await start(await temporaryFolder(), { recognizesEngine: async () => true })
     const engine = await projects.create('A', 'general', await folderWith({ 'project.godot': '' }))
     const page = await projects.create('B', 'general', await folderWith({ 'index.html': '' }))
     expect([engine.webPreviewEnabled, page.webPreviewEnabled]).toEqual([false, true])

@@ -20,7 +20,7 @@ export interface GameArchive {
 
 interface GameArchiveOptions {
   /** Without one, the archive goes to the system's temporary folder. */
-  dataDirectory?: string
+  dataDirectory: string
   cover?: Uint8Array
   maxBytes?: number
   media?: { optimize(source: string): Promise<string> }
@@ -47,17 +47,14 @@ export function copyGameFiles(source: string, destination: string): Promise<void
   return threads.run('copyFiles', { source, destination })
 }
 
-export async function createGameArchive(
-  source: string,
-  options: GameArchiveOptions = {},
-): Promise<GameArchive> {
+export async function createGameArchive(source: string, options: GameArchiveOptions): Promise<GameArchive> {
   const { dataDirectory, cover, maxBytes, media } = options
   const files = await filesIn(source)
   if (cover && files.includes(PUBLISH_GAME_COVER_PATH))
     throw new PublishError(`Publish output uses reserved path: ${PUBLISH_GAME_COVER_PATH}`)
 
   const replacements = media && (await optimizedCopies(source, files, { media, maxBytes }))
-  const folder = dataDirectory === undefined ? tmpdir() : await gameArchiveFolder(dataDirectory)
+  const folder = await gameArchiveFolder(dataDirectory)
   return writeArchive(folder, { source, files, replacements, cover, maxBytes })
 }
 

@@ -24,7 +24,7 @@ interface ArtifactBuilderOptions {
   installs: DependencyInstalls
   /** The variables that installs and builds inherit. */
   environment: NodeJS.ProcessEnv
-  dataDirectory?: string
+  dataDirectory: string
   /** Where players of published games sign in. */
   account?: GameAccountConfig
   /** The HTTPS origin, with a final slash, that holds the rooms, saves and leaderboards of published games. */

@@ -23,7 +23,7 @@ async function setUp(files: Record<string, string> = {}) {
   await writeFiles(root, { 'index.html': '', ...files })
   const project = { id: 'p1', type: 'web-game', workspacePath, startupDirectory: 'game' } as const
   const { gameSdk, multiplayer } = startServices().forTools(project)
-  const services = (await gameSdk.localServices?.())!
+  const services = await gameSdk.localServices()
   const read = (path: string) => readFile(join(root, path), 'utf8')
   return {
     project,
@@ -114,10 +114,12 @@ test.each([
   { manifest: '[]', error: 'This project does not have a supported Web Game manifest.' },
   { manifest: '{', error: /JSON/ },
 ])('a manifest $manifest fails both setups', async ({ manifest, error }) => {
-  const { project, setUpSdk, setUpRooms } = await setUp({ [MANIFEST]: manifest })
+  const { project, services, setUpSdk, setUpRooms } = await setUp({ [MANIFEST]: manifest })
   await expect(setUpSdk()).rejects.toThrow(error)
   await expect(setUpRooms()).rejects.toThrow(error)
-  await expect(installMultiplayerWorkspace(project, {})).rejects.toThrow('Invalid multiplayer deployment.')
+  await expect(installMultiplayerWorkspace(project, {}, services)).rejects.toThrow(
+    'Invalid multiplayer deployment.',
+  )
 })
 
 test.each(['public', MANIFEST, 'src', 'src/brivalto/client.js', 'multiplayer.json'])(

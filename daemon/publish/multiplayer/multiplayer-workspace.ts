@@ -27,7 +27,7 @@ const SDK_FILE_NAME = /^[a-z-]+\.(?:js|d\.ts)$/
 export async function installMultiplayerWorkspace(
   game: Game,
   deployment: unknown,
-  services?: LocalGameServices,
+  services: LocalGameServices,
 ) {
   if (!isDeployment(deployment)) throw new Error('Invalid multiplayer deployment.')
   const root = await gameFolder(game)
@@ -47,7 +47,7 @@ export async function installMultiplayerWorkspace(
 }
 
 /** Writes the SDK and its guide into a game, and keeps what multiplayer setup wrote. */
-export async function installGameSdk(game: Game, services?: LocalGameServices) {
+export async function installGameSdk(game: Game, services: LocalGameServices) {
   const root = await gameFolder(game)
   const { sdk } = await loadResources('The Brivalto SDK is missing.')
   const manifest = await readManifest(root)
@@ -104,8 +104,7 @@ export async function gameFolder({ workspacePath, startupDirectory = '.' }: Game
 }
 
 /** A game that names services off this computer keeps them. */
-function withLocalServices(manifest: Manifest, services: LocalGameServices | undefined): Manifest {
-  if (!services) return manifest
+function withLocalServices(manifest: Manifest, services: LocalGameServices): Manifest {
   return {
     ...manifest,
     ...((!manifest.account || hasLocalAccount(manifest)) && { account: services.account }),

@@ -57,7 +57,7 @@ interface Options {
   piDefault: () => Promise<ModelRef | undefined>
   /** Only when the project chooses for itself. */
   projectDefault: (workspacePath: string) => Promise<ModelRef | undefined>
-  agents?: CodingAgents
+  agents: CodingAgents
 }
 
 const NO_USAGE = { input: 0, output: 0 }
@@ -78,7 +78,7 @@ export class TextModels {
     const runtime = await this.runtime()
     const [models, offered] = await Promise.all([
       this.#options.piModels(runtime),
-      this.#options.agents?.models().catch(() => undefined), // the built-in models are still listed
+      this.#options.agents.models().catch(() => undefined), // the built-in models are still listed
     ])
     const agentModels = offered?.models.filter(({ standalone }) => standalone) ?? []
     return [...models.map((model) => piTextModel(runtime, model)), ...agentModels.map(agentTextModel)]
@@ -90,7 +90,7 @@ export class TextModels {
     const find = (wanted: ModelRef | undefined) => findTextModel(models, wanted)
     return (
       find(workspacePath === undefined ? undefined : await projectDefault(workspacePath)) ??
-      find(agents?.defaultModel()?.model) ??
+      find(agents.defaultModel()?.model) ??
       find(await piDefault()) ??
       models[0]
     )
@@ -100,9 +100,9 @@ export class TextModels {
   async choose(wanted?: ModelRef, workspacePath?: string): Promise<TextModel | undefined> {
     const { agents } = this.#options
     const models = await this.list()
-    const awaited = wanted ?? agents?.defaultModel()?.model
+    const awaited = wanted ?? agents.defaultModel()?.model
     if (awaited && isAgentRuntimeId(awaited.provider) && !findTextModel(models, awaited)) {
-      const loaded = await agents?.model(awaited).catch(() => undefined)
+      const loaded = await agents.model(awaited).catch(() => undefined)
       if (loaded?.standalone) models.push(agentTextModel(loaded))
     }
     return wanted ? findTextModel(models, wanted) : this.default(models, workspacePath)
@@ -188,7 +188,7 @@ export class TextModels {
 
   /** The reasoning level that the person chose for this model in conversations. */
   #chosenEffort(model: ModelRef): string | undefined {
-    const chosen = this.#options.agents?.defaultModel()
+    const chosen = this.#options.agents.defaultModel()
     return findAgentModel([model], chosen?.model) && chosen?.nativeReasoningLevel
   }
 }

@@ -25,8 +25,8 @@ export interface Deployment {
 /** The browser SDK that a game uses to reach its services. */
 export interface GameSdk {
   /** Starts the local services where they don't run yet. */
-  localServices?(): Promise<LocalGameServices>
-  write(services?: LocalGameServices): Promise<SdkFiles>
+  localServices(): Promise<LocalGameServices>
+  write(services: LocalGameServices): Promise<SdkFiles>
 }
 
 export interface Multiplayer {
@@ -35,7 +35,7 @@ export interface Multiplayer {
     adapterId: string,
     options: { maxClients?: number; dropIn?: boolean; tickMs?: number },
   ): Promise<Deployment>
-  write(deployment: Deployment, services?: LocalGameServices): Promise<SdkFiles>
+  write(deployment: Deployment, services: LocalGameServices): Promise<SdkFiles>
   testRules(file: string | undefined, signal?: AbortSignal): Promise<RulesTests>
 }
 
@@ -96,7 +96,7 @@ export function multiplayerTools(multiplayer: Multiplayer, sdk: GameSdk) {
       const options = { maxClients, dropIn, ...(tickMs !== undefined && { tickMs }) }
       const manifest = await multiplayer.configure(adapterId, options)
       signal?.throwIfAborted()
-      const files = await multiplayer.write(manifest, await sdk.localServices?.())
+      const files = await multiplayer.write(manifest, await sdk.localServices())
       const { guidePath, sdkPath, manifestPath } = files
       return textResult(
         `Local Colyseus backend is running at ${manifest.serverUrl}. Read ${guidePath}, import the SDK from ${sdkPath}/client.js, and load ${manifestPath} at runtime. Integrate the game according to the selected mode's rules execution and trust model. For custom rules, write server/rules.test.ts with simulateRoom and run multiplayer_rules_test until it passes. Then test with two independent guests: one browser is one player, so use a private window or another browser for the second. This is a local playtest deployment. Publishing to Brivalto registers it with Brivalto's game service, and custom rules run in the players' browsers, so the game needs no server of its own.`,
@@ -136,14 +136,12 @@ export function gameSdkSetup(sdk: GameSdk) {
     parameters: Type.Object({}),
     async execute(_callId, _input, signal) {
       signal?.throwIfAborted()
-      const services = await sdk.localServices?.()
+      const services = await sdk.localServices()
       const files = await sdk.write(services)
       const { guidePath, sdkPath, manifestPath } = files
-      const local = services
-        ? ` Local saves and leaderboards are kept by Brivalto's local service until it quits; see them at ${services.cloud.serverUrl}dev/games/${encodeURIComponent(services.cloud.gameId)}.`
-        : ''
+      const { serverUrl, gameId } = services.cloud
       return textResult(
-        `Read ${guidePath} and import init from ${sdkPath}/client.js. ${manifestPath} must be copied into the build output so init() can load it.${local}`,
+        `Read ${guidePath} and import init from ${sdkPath}/client.js. ${manifestPath} must be copied into the build output so init() can load it. Local saves and leaderboards are kept by Brivalto's local service until it quits; see them at ${serverUrl}dev/games/${encodeURIComponent(gameId)}.`,
         { sdk: files },
       )
     },

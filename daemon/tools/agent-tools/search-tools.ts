@@ -44,8 +44,8 @@ export function webSearch(search: SearchWeb) {
 /** The asset sources of the project's plugins; the answers are texts for the agent. */
 export interface AssetSources {
   search: (input: AssetSearch, signal?: AbortSignal) => Promise<string>
-  /** Asks the person first. Only in a conversation. */
-  add?: (item: { source: string; item: string }, callId: string, signal?: AbortSignal) => Promise<string>
+  /** Asks the person first. */
+  add: (item: { source: string; item: string }, callId: string, signal?: AbortSignal) => Promise<string>
 }
 
 const assetSearchInput = Type.Object({
@@ -71,7 +71,6 @@ export function assetTools({ search, add }: AssetSources) {
       return textResult(await search(input, signal), {})
     },
   })
-  if (!add) return [assetSearch]
 
   const assetUse = defineTool({
     name: 'asset_use',

@@ -44,7 +44,7 @@ export interface ToolRunnerNeeds {
   media: ToolMediaReader
   log: Record<'info' | 'warn', (fields: object, message: string) => void>
   /** Lets a project's plugins change an image request. It adds `requestedPrompt` and `pluginChanges` when they did. */
-  imageHook?: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
+  imageHook: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
   mediaMigrations: MovedSelections
   model3DRecovery: Model3DRecovery
 }
@@ -174,7 +174,7 @@ export class ToolRunner {
     if (toolId === 'generate-image') {
       // Only the hook may say that plugins changed a request.
       const { requestedPrompt: _prompt, pluginChanges: _changes, ...asked } = input
-      request = imageHook && projectId !== undefined ? await imageHook(asked, projectId) : asked
+      request = projectId !== undefined ? await imageHook(asked, projectId) : asked
     }
     if (toolId === 'generate-audio')
       request = withModel(request, mediaMigrations.migratedAudioSelection(request.model, request.kind))

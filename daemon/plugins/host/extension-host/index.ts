@@ -34,7 +34,7 @@ export interface HostOptions extends HostProgram {
   callTimeoutMs: number
   /** For the host's start, and for each activation and deactivation. */
   activationTimeoutMs: number
-  onLog?: (
+  onLog: (
     plugin: string,
     entry: { level: HostLogLevel; source: 'host' | 'native' | 'call'; text: string },
   ) => void
@@ -302,7 +302,7 @@ export class ExtensionHost {
         const { plugin, level, text } = message
         if (!this.#activations.has(plugin)) return
         const entry = { level, source: 'native', text: shortened(text, HOST_MESSAGE_MAX_CHARS) } as const
-        return this.#setup.options.onLog?.(plugin, entry)
+        return this.#setup.options.onLog(plugin, entry)
       }
       case 'progress':
         return this.#requests.progress(message.id, message.message, message.url)

@@ -10,7 +10,7 @@ export class PluginLogs {
   #secrets: (id: string) => readonly string[]
 
   /** `secrets` is asked at every use, so a secret that is saved later is still redacted. */
-  constructor(secrets: (id: string) => readonly string[] = () => []) {
+  constructor(secrets: (id: string) => readonly string[]) {
     this.#secrets = secrets
   }
 
