@@ -38,6 +38,13 @@ test("a custom provider's image and video models are listed, and only a listed o
   expect((await service.call('GET /video-models/catalog')).models).toMatchObject([
     { id: 'openrouter-videos' },
   ])
+  const project = await service.call('POST /projects', { body: {} })
+  expect(
+    await service.call('PUT /projects/:projectId/settings/generation-models', {
+      params: { projectId: project.id },
+      body: { image: defaultModel },
+    }),
+  ).toMatchObject({ mediaModelDefaults: { image: defaultModel } })
   const refused = await service.request('/video-models/default', { method: 'PUT', body: defaultModel })
   expect([refused.status, await refused.json()]).toEqual([400, { error: 'Media model is not available' }])
 

@@ -94,6 +94,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       localMedia.mediaTools.workspaceVideoPoster(path, contentType, signal),
     release,
     migrateMediaModel: mediaMigrations.migratedMediaModel,
+    isModelOffered: (usage, model) => media.isModelOffered(usage, model),
     guardRemoval: (folder) => plugins.services.hosts.editors.guardRemoval(folder),
     onEngaged: (project) => plugins.onEngaged(project),
     onAssetAdded: (...added) => plugins.forEvents.onAssetAdded(...added),

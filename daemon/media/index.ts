@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
@@ -12,6 +14,7 @@ import { openAIImageConnection } from './image/openai-image-connection.ts'
 import { openAIImageRoutes } from './image/openai-image-routes.ts'
 import { OpenAIImageSettingsStore } from './image/openai-image-settings.ts'
 import { ProviderImages } from './image/provider-images.ts'
+import { isModelOffered, type MediaCatalogs } from './media-catalogs.ts'
 import { mediaDefaultRoutes } from './media-default-routes.ts'
 import { mediaProviderRoutes } from './media-provider-routes.ts'
 import { MediaRequests } from './media-requests.ts'
@@ -104,6 +107,13 @@ export function createMediaServices(needs: Needs) {
     (media) => settings.defaultMediaModel(media),
   )
 
+  const catalogs: MediaCatalogs = {
+    image: (locale) => images.catalog(undefined, locale),
+    video: () => videos.catalog(),
+    '3d': () => models3D.catalog(),
+    audio: () => audio.catalog(),
+  }
+
   return {
     openAIImages,
     images,
@@ -112,6 +122,7 @@ export function createMediaServices(needs: Needs) {
     models3D,
     audio,
     requests,
+    isModelOffered: (usage: MediaModelUsage, model: ModelRef) => isModelOffered(catalogs, usage, model),
     inputs: generationInputs({
       projects: needs.projects,
       requests,
@@ -127,12 +138,7 @@ export function createMediaServices(needs: Needs) {
       mediaDefaultRoutes(server, {
         settings,
         migrated: mediaMigrations.migratedMediaModel,
-        catalogs: {
-          image: (locale) => images.catalog(undefined, locale),
-          video: () => videos.catalog(),
-          '3d': () => models3D.catalog(),
-          audio: () => audio.catalog(),
-        },
+        catalogs,
       })
       mediaProviderRoutes(server, { audio, models3D })
       vendors.routes(server)

@@ -1,29 +1,21 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
-import type { AudioCatalog } from '#shared/media/audio-catalog.ts'
-import type { ImageCatalog } from '#shared/media/image-models.ts'
-import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
-import type { VideoCatalog } from '#shared/media/video-models.ts'
-import { isSameModel, ModelRef } from '#shared/models/model-ref.ts'
+import { isAudioUsage } from '#shared/media/audio-kinds.ts'
+import { ModelRef } from '#shared/models/model-ref.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { route } from '../core/http/route.ts'
 import type { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
+import { isModelOffered, type MediaCatalogs } from './media-catalogs.ts'
 
 interface Services {
   settings: Pick<
     ProviderModelSettingsStore,
     'mediaGenerationOff' | 'setMediaGenerationOff' | 'setDefaultMediaModel'
   >
-  catalogs: {
-    image: (locale?: InterfaceLocale) => Promise<ImageCatalog>
-    video: () => Promise<VideoCatalog>
-    '3d': () => Promise<Model3DCatalog>
-    /** Serves the three audio usages. */
-    audio: () => Promise<AudioCatalog>
-  }
+  catalogs: MediaCatalogs
   /** The reference that stands for an audio model whose vendor moved to a plugin. */
   migrated: (model: ModelRef, usage: MediaModelUsage) => ModelRef
 }
@@ -50,13 +42,11 @@ export function mediaDefaultRoutes(server: HttpServer, services: Services) {
 }
 
 async function offeredModel({ catalogs, migrated }: Services, usage: MediaModelUsage, chosen: ModelRef) {
-  if (usage === 'image' || usage === 'video' || usage === '3d') {
-    const models: ModelRef[] = (await catalogs[usage]()).models
-    if (models.some((model) => isSameModel(model, chosen))) return chosen
-    throw new RequestError(400, 'Media model is not available')
-  }
-  const model = migrated(chosen, usage)
-  const listed = (await catalogs.audio()).models.find((each) => isSameModel(each, model))
-  if (listed?.capabilities.produces.includes(usage)) return model
-  throw new RequestError(400, `Audio model is not available for ${usage.replace('-', ' ')}`)
+  const isAudio = isAudioUsage(usage)
+  const model = isAudio ? migrated(chosen, usage) : chosen
+  if (await isModelOffered(catalogs, usage, model)) return model
+  throw new RequestError(
+    400,
+    isAudio ? `Audio model is not available for ${usage.replace('-', ' ')}` : 'Media model is not available',
+  )
 }

@@ -26,6 +26,7 @@ interface Needs extends Pick<
   videoPoster: FileRouteServices['videoPoster']
   release: ProjectRouteServices['release']
   guardRemoval: ProjectRouteServices['guardRemoval']
+  isModelOffered: ProjectRouteServices['isModelOffered']
   later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
     pluginTypes: PluginProjectTypes
   }
@@ -78,6 +79,7 @@ export function createProjectServices(needs: Needs) {
         release,
         videoPoster: needs.videoPoster,
         guardRemoval: needs.guardRemoval,
+        isModelOffered: needs.isModelOffered,
         agents,
         writes,
         previews,

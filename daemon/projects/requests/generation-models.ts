@@ -6,8 +6,8 @@ import type { ProjectManager } from '../project-manager/index.ts'
 
 export interface GenerationModelServices {
   projects: ProjectManager
-  /** Whether a model can generate this kind of media now. */
-  mediaModelAvailable?: (usage: MediaModelUsage, model: ModelRef) => Promise<boolean>
+  /** Whether a model can be chosen for this kind of media now. */
+  isModelOffered: (usage: MediaModelUsage, model: ModelRef) => Promise<boolean>
 }
 
 const LABELS: Record<MediaModelUsage, string> = {
@@ -21,7 +21,7 @@ const LABELS: Record<MediaModelUsage, string> = {
 
 /** Sets which models generate a project's media; a kind that is left out follows the choice for all projects. */
 export async function setGenerationModels(
-  { projects, mediaModelAvailable }: GenerationModelServices,
+  { projects, isModelOffered }: GenerationModelServices,
   project: ProjectRecord,
   choices: Record<string, ModelRef | 'off'>,
 ): Promise<ProjectRecord> {
@@ -33,7 +33,7 @@ export async function setGenerationModels(
     const model = choices[usage]!
     if (model === 'off') continue
     const isCurrent = isSameModel(model, project.mediaModelDefaults?.[usage])
-    if (!isCurrent && !(await mediaModelAvailable?.(usage, model)))
+    if (!isCurrent && !(await isModelOffered(usage, model)))
       throw new RequestError(400, `The selected ${LABELS[usage]} model is not available`)
     models[usage] = model
   }

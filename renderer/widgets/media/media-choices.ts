@@ -1,5 +1,5 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
+import type { AudioKind } from '#shared/media/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { translate } from '../../i18n/translate.ts'
 import './texts.ts'
@@ -40,10 +40,6 @@ export function groupChipOptions<Option extends { group?: string }>(
   for (const option of options) group(option.group).options.push(option)
   for (const note of notes) group(note.group).notes.push(note.message)
   return [...groups.values()]
-}
-
-export function isAudioUsage(usage: MediaModelUsage): usage is AudioKind {
-  return AUDIO_KINDS.some((kind) => kind === usage)
 }
 
 export function mediaUsageLabel(usage: MediaModelUsage): string {

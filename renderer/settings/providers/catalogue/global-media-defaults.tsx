@@ -1,4 +1,5 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
+import { isAudioUsage } from '#shared/media/audio-kinds.ts'
 import { setDefaultMediaModel, turnMediaUsageOff } from '../../../client/requests/media-models.ts'
 import { toModelRef } from '../../../client/requests/models.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -12,12 +13,7 @@ import {
   type MediaCatalog,
   type MediaModel,
 } from '../../../widgets/media/defaults/use-media-default-catalogs.ts'
-import {
-  isAudioUsage,
-  mediaUsageLabel,
-  MEDIA_USAGE_OFF,
-  modelKey,
-} from '../../../widgets/media/media-choices.ts'
+import { mediaUsageLabel, MEDIA_USAGE_OFF, modelKey } from '../../../widgets/media/media-choices.ts'
 import '../../../widgets/media/defaults/media-defaults.css'
 import { ProviderMark } from '../../../widgets/providers/provider-mark.tsx'
 import '../../../widgets/media/defaults/texts.ts'
