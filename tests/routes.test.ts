@@ -1,0 +1,143 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import type { RecordedRoute } from './support/record-routes.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+import { startTestService, type TestService } from './support/test-service.ts'
+
+/** Agents outside the application bring tokens of their own, which these endpoints check. */
+const OWN_TOKENS = ['/agent-runtime-bridge/mcp', '/external-mcp']
+
+/** Without these, the routes that are tried after them would find nothing. */
+const ENDING = /^DELETE |\/archive$/
+
+const SECRET = 'Nobody may read this.'
+const AT_ONCE = 40
+const NOWHERE = 'http://127.0.0.1:9'
+
+const HOSTILE = ['__proto__', 'constructor', '../../../../secret.txt', '\0', '']
+/** As they stand in an address; the last is no valid encoding. */
+const HOSTILE_PARAMS = [...HOSTILE.map(encodeURIComponent), '%ff']
+const DEEP = '['.repeat(10_000) + ']'.repeat(10_000)
+const HUGE = new Uint8Array(1_100_000)
+
+interface Attempt {
+  method: string
+  path: string
+  body?: string | Uint8Array<ArrayBuffer>
+  type?: string
+}
+
+test('every route refuses a missing token, and answers rubbish without failing', async () => {
+  const { service, routes } = await startRecorded()
+  const open = await Promise.all(
+    routes.map(async ({ method, url }) => {
+      const response = await fetch(service.url + url, { method })
+      await response.body?.cancel()
+      return response.status === 401 ? undefined : url
+    }),
+  )
+  expect(new Set(open.filter((url) => url !== undefined))).toEqual(new Set(OWN_TOKENS))
+
+  const { id: projectId } = await service.call('POST /projects', { body: {} })
+  const { id: conversationId } = await service.call('POST /projects/:projectId/conversations', {
+    params: { projectId },
+    body: {},
+  })
+  const ids = { projectId, conversationId }
+  const [lasting, ending] = [false, true].map((isEnding) =>
+    routes.filter(({ method, url }) => ENDING.test(`${method} ${url}`) === isEnding),
+  )
+  const failures = [
+    ...(await failing(
+      service,
+      lasting!.flatMap((route) => attempts(route, ids)),
+    )),
+    ...(await failing(
+      service,
+      ending!.flatMap((route) => attempts(route, ids)),
+    )),
+  ]
+  expect(failures).toEqual([])
+  expect(await service.call('GET /health')).toEqual({ status: 'ok' })
+  const outside = join(service.dataDirectory, '..')
+  expect(await readdir(outside)).toEqual(['data', 'routes.json', 'secret.txt'])
+  expect(await readFile(join(outside, 'secret.txt'), 'utf8')).toBe(SECRET)
+})
+
+/** A service that reaches no network, with its own table of routes and a file beside its data folder. */
+async function startRecorded() {
+  const folder = await temporaryFolder()
+  const dataDirectory = join(folder, 'data')
+  const table = join(folder, 'routes.json')
+  await Promise.all([mkdir(dataDirectory), writeFile(join(folder, 'secret.txt'), SECRET)])
+  const recorder = pathToFileURL(join(import.meta.dirname, 'support/record-routes.ts'))
+  const service = await startTestService({
+    dataDirectory,
+    environment: {
+      NODE_OPTIONS: `--import=${recorder.href}`,
+      ROUTES_FILE: table,
+      HTTP_PROXY: NOWHERE,
+      HTTPS_PROXY: NOWHERE,
+      CLOUD_API_URL: NOWHERE,
+      BRIVALTO_PLUGIN_INDEX_URL: '',
+      BRIVALTO_SKILL_INDEX_URL: '',
+      PI_OFFLINE: '1',
+    },
+  })
+  const routes = JSON.parse(await readFile(table, 'utf8')) as RecordedRoute[]
+  return { service, routes: routes.filter(({ method }) => method !== 'HEAD') } // those come with GET
+}
+
+/** Hostile names of things that don't exist, then hostile input about things that do. */
+function attempts({ method, url, body, query }: RecordedRoute, ids: Record<string, string>): Attempt[] {
+  const path = url.replace(/:(\w+)/g, (_, name: string) => ids[name] ?? 'none')
+  const names = url.includes(':')
+    ? HOSTILE_PARAMS.map((value) => ({ method, path: url.replace(/:\w+/g, value) }))
+    : []
+  const queries = HOSTILE.map((value) => {
+    const search = [...query, 'path'].map((name) => `${name}=${encodeURIComponent(value)}`).join('&')
+    return { method, path: `${path}?${search}&${search}` }
+  })
+  if (method === 'GET') return [...names, ...queries]
+
+  const values = [null, 1, [], {}, ...HOSTILE].map((value) =>
+    JSON.stringify(Object.fromEntries(body.map((name) => [name, value]))),
+  )
+  const texts = ['null', '[]', '"', '{"__proto__":{}}', DEEP]
+  return [
+    ...names,
+    ...(query.length > 0 ? queries : []),
+    ...[...new Set([...values, ...texts])].map((text) => ({
+      method,
+      path,
+      body: text,
+      type: 'application/json',
+    })),
+    { method, path, body: HUGE, type: 'application/json' },
+    { method, path, body: HUGE, type: 'application/octet-stream' },
+  ]
+}
+
+/** The attempts that made the service fail, or tell what lies outside its folder. */
+async function failing(service: TestService, all: Attempt[]) {
+  const failures: string[] = []
+  const waiting = all.values()
+  const work = async () => {
+    for (const { method, path, body, type } of waiting) {
+      const response = await service.request(path, {
+        method,
+        body,
+        headers: type ? { 'content-type': type } : {},
+      })
+      const isStream = response.headers.get('content-type')?.startsWith('text/event-stream')
+      const answer = isStream ? '' : await response.text()
+      if (isStream) await response.body?.cancel()
+      if (response.status === 500 || answer.includes(SECRET))
+        failures.push(`${method} ${path.slice(0, 200)} ${String(body).slice(0, 100)}: ${answer}`)
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  return failures
+}
