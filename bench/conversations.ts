@@ -20,7 +20,8 @@ const bench: Bench = async () => {
     const path = join(sessions, '2026_long.jsonl')
     await writeFile(path, longConversation())
     const project = { id: 'game', workspacePath: folder, storagePath: folder } as ProjectRecord
-    const newStore = () => new ConversationManager(new ConversationImageStore(join(folder, 'images')))
+    const newStore = () =>
+      new ConversationManager(new ConversationImageStore(join(folder, 'images')), (_, id) => id)
 
     const parsing: number[] = []
     const opening: number[] = []

@@ -20,15 +20,14 @@ export class AgentInstructionsError extends Error {
 
 /** What the person tells every agent in every project. A file that can't be read is never written over. */
 export class AgentInstructionsStore {
-  /** Without a data folder, the instructions last until the service stops. */
-  #path: string | undefined
+  #path: string
   #text = ''
   #problem: string | undefined
   #loading: Promise<void> | undefined
   #saves: Promise<unknown> = Promise.resolve()
 
-  constructor(dataDirectory?: string) {
-    this.#path = dataDirectory && join(dataDirectory, 'agent-instructions.json')
+  constructor(dataDirectory: string) {
+    this.#path = join(dataDirectory, 'agent-instructions.json')
   }
 
   async get(): Promise<string> {
@@ -60,7 +59,7 @@ export class AgentInstructionsStore {
       throw new AgentInstructionsError(
         `Instructions can be at most ${USER_INSTRUCTIONS_MAX_CHARACTERS} characters.`,
       )
-    if (this.#path) await writeFileAtomic(this.#path, `${JSON.stringify({ version: 1, text }, null, 2)}\n`)
+    await writeFileAtomic(this.#path, `${JSON.stringify({ version: 1, text }, null, 2)}\n`)
     this.#text = text
     return text
   }
@@ -70,7 +69,6 @@ export class AgentInstructionsStore {
   }
 
   async #read() {
-    if (!this.#path) return
     try {
       const content = await readFile(this.#path, 'utf8')
       const stored = checkFile(parseJson(content)).value

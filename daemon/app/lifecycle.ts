@@ -82,9 +82,9 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
   const steps: (() => Promise<void> | void)[] = [
     () => services.pageFiles.close(),
     () => services.pluginMedia.close(),
+    () => plugins.services.native.stopPersistent(),
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
-    () => plugins.services.native.stopPersistent(),
     () => plugins.settled(),
     () => models.catalogRefresh.close(),
     () => services.mcp.external.close(),

@@ -67,7 +67,7 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
   const published: RuntimeEvent[] = []
   events.subscribeAll((event) => published.push(event))
   const images = new ConversationImageStore(join(folder, 'images'))
-  const conversations = new ConversationManager(images)
+  const conversations = new ConversationManager(images, (_, id) => id)
   const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))
 
   const agents = new AgentManager(events, {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { recommendedAgentModel } from '#shared/agent/agent-models.ts'
-import type { OutsideAgents } from './outside-agents.ts'
-import { StartingModels } from './starting-model.ts'
+import { StartingModels, type CodingAgents } from './starting-model.ts'
 
 const [small, large] = [
   { provider: 'test', id: 'small' },
@@ -9,7 +8,7 @@ const [small, large] = [
 ]
 const codex = { provider: 'codex-cli', id: 'codex' }
 
-function choose({ visible = [small, large], configured = large, agents }: Setup = {}) {
+function choose({ visible = [small, large], configured = large, agents = noAgents }: Setup = {}) {
   const builtIn = {
     visible: async () => visible,
     configuredDefault: async () => configured,
@@ -18,19 +17,26 @@ function choose({ visible = [small, large], configured = large, agents }: Setup 
   return new StartingModels(builtIn, agents).choose()
 }
 
+const noAgents = {
+  defaultModel: () => undefined,
+  model: async () => undefined,
+  models: async () => [],
+  defaultProfileId: () => 'system',
+}
+
 interface Setup {
   visible?: (typeof small)[]
   configured?: typeof small
-  agents?: OutsideAgents
+  agents?: CodingAgents
 }
 
-function codingAgents(efforts: string[] | undefined): OutsideAgents {
+function codingAgents(efforts: string[] | undefined): CodingAgents {
   return {
     defaultModel: () => ({ model: codex, nativeReasoningLevel: 'ultra' }),
     model: async () => efforts && { ...codex, name: 'Codex', nativeReasoningLevels: efforts },
     models: async () => [codex],
     defaultProfileId: () => 'work',
-  } satisfies Partial<OutsideAgents> as unknown as OutsideAgents
+  }
 }
 
 test.each([

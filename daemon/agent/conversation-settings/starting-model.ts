@@ -14,7 +14,7 @@ interface BuiltInModels<Model extends ModelRef> {
   reasoningLevel(model: Model): Promise<AgentReasoningLevel>
 }
 
-type CodingAgents = Pick<OutsideAgents, 'defaultModel' | 'model' | 'models' | 'defaultProfileId'>
+export type CodingAgents = Pick<OutsideAgents, 'defaultModel' | 'model' | 'models' | 'defaultProfileId'>
 
 type StartingModel = {
   model: ModelRef
@@ -26,9 +26,9 @@ type StartingModel = {
 /** Chooses what a conversation without a model starts with, in the order that the model picker shows. */
 export class StartingModels<Model extends ModelRef> {
   readonly #builtIn: BuiltInModels<Model>
-  readonly #agents: CodingAgents | undefined
+  readonly #agents: CodingAgents
 
-  constructor(builtIn: BuiltInModels<Model>, agents?: CodingAgents) {
+  constructor(builtIn: BuiltInModels<Model>, agents: CodingAgents) {
     this.#builtIn = builtIn
     this.#agents = agents
   }
@@ -42,14 +42,14 @@ export class StartingModels<Model extends ModelRef> {
   }
 
   async firstAgentModel(): Promise<ModelRef | undefined> {
-    const [first] = (await this.#agents?.models()) ?? []
+    const [first] = await this.#agents.models()
     return first && modelRef(first)
   }
 
   /** `undefined` when no model is available anywhere. */
   async choose(): Promise<StartingModel | undefined> {
-    const chosen = this.#agents?.defaultModel()
-    const offered = chosen && (await this.#agents?.model(chosen.model))
+    const chosen = this.#agents.defaultModel()
+    const offered = chosen && (await this.#agents.model(chosen.model))
     if (chosen && offered) {
       const { model, nativeReasoningLevel: level } = chosen
       const keepsLevel = level !== undefined && offered.nativeReasoningLevels?.includes(level)
@@ -65,7 +65,7 @@ export class StartingModels<Model extends ModelRef> {
 
   #account({ provider }: ModelRef): Pick<StartingModel, 'accountProfile'> {
     if (!isAccountRuntimeId(provider)) return {}
-    const profileId = this.#agents?.defaultProfileId(provider) ?? 'system'
+    const profileId = this.#agents.defaultProfileId(provider) ?? 'system'
     return { accountProfile: { runtime: provider, profileId } }
   }
 }

@@ -35,13 +35,13 @@ interface CachedView {
 
 /** A cache of parsed session files, for display only. When a file only grew, only its new lines are parsed. */
 export class ConversationCache {
-  #images: ConversationImageStore | undefined
+  #images: ConversationImageStore
   /** By file, from the least to the most recently used. */
   #views = new Map<string, CachedView>()
   #infos = new Map<string, { signature: string; info: SessionInfo }>()
   #reads = new KeyedQueue()
 
-  constructor(images?: ConversationImageStore) {
+  constructor(images: ConversationImageStore) {
     this.#images = images
   }
 
@@ -131,7 +131,7 @@ export class ConversationCache {
       return true
     }
     const afterChunk = async () => {
-      await this.#images?.flush(project.id)
+      await this.#images.flush(project.id)
       await nextTurn()
     }
     const offset = await readRecords(file, grown?.offset ?? 0, status.size, take, afterChunk)

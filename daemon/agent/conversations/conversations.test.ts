@@ -72,7 +72,7 @@ test('a conversation that something is kept for is found after a restart, and go
   const stored = await conversations.create(project, { provider: 'test', id: 'scripted' })
   const session = await conversations.open(project, stored)
   for (let times = 0; times < 2; times++) conversations.store(project, stored.summary.id)
-  const restarted = new ConversationManager(images)
+  const restarted = new ConversationManager(images, (_, id) => id)
   expect(await restarted.list(project)).toMatchObject([{ id: stored.summary.id, messageCount: 0 }])
   expect(await restarted.model(project, stored)).toEqual({ provider: 'test', id: 'scripted' })
 

@@ -59,7 +59,7 @@ export class ConversationManager {
 
   constructor(
     images: ConversationImageStore,
-    resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string = (_, profileId) => profileId,
+    resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string,
   ) {
     this.#cache = new ConversationCache(images)
     this.#resolveProfileId = resolveProfileId

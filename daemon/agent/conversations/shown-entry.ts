@@ -16,11 +16,7 @@ interface ContentMessage {
 }
 
 /** An entry as a view holds it: long tool output cut, images as links. */
-export function shownEntry(
-  entry: FileEntry,
-  projectId: string,
-  images: ConversationImageStore | undefined,
-): FileEntry {
+export function shownEntry(entry: FileEntry, projectId: string, images: ConversationImageStore): FileEntry {
   switch (entry.type) {
     case 'message':
       return withMessage(entry, 'message', shownMessage(entry.message, projectId, images))
@@ -40,12 +36,12 @@ function withMessage<Entry extends object>(entry: Entry, field: keyof Entry, mes
 function shownMessage<Message extends ContentMessage>(
   message: Message,
   projectId: string,
-  images: ConversationImageStore | undefined,
+  images: ConversationImageStore,
 ): Message {
   if (!Array.isArray(message.content)) return message
   const blocks = message.content as ContentBlock[]
   const cut = message.role === 'toolResult' ? shownToolOutput(blocks) : blocks
-  const content = images && cut.some(isImage) ? cut.map((block) => linked(block, projectId, images)) : cut
+  const content = cut.some(isImage) ? cut.map((block) => linked(block, projectId, images)) : cut
   return content === blocks ? message : { ...message, content }
 }
 

@@ -24,7 +24,10 @@ async function storedConversation(lines: readonly unknown[]) {
     lines.map((line) => `${typeof line === 'string' ? line : JSON.stringify(line)}\n`).join(''),
   )
   const project = { id: 'game', workspacePath: folder, storagePath: folder } as ProjectRecord
-  const conversations = new ConversationManager(new ConversationImageStore(join(folder, 'images')))
+  const conversations = new ConversationManager(
+    new ConversationImageStore(join(folder, 'images')),
+    (_, id) => id,
+  )
   return { project, conversations, sessions, path }
 }
 
