@@ -1,4 +1,4 @@
-import { Suspense, useEffect, type ReactNode } from 'react'
+import { Suspense, useEffect } from 'react'
 import { rememberLastProject } from '../client/general-preferences.ts'
 import { MODELS_CHANGED_EVENT } from '../client/models-changed.ts'
 import { useReadyGeneration } from '../client/use-runtime-state.ts'
@@ -67,11 +67,7 @@ export function AppRoutes({ navigation }: { navigation: AppNavigation }) {
           onOpenOnboarding={onboarding.open}
         />
       )}
-      <NewGameHost
-        ComposerBox={pages.HomeComposerBox}
-        onCreate={openings.openStarted}
-        onOpen={openings.openProject}
-      />
+      <NewGameHost onCreate={openings.openStarted} onOpen={openings.openProject} />
       <RunAlerts openProject={(id) => navigate(projectRoute(id))} />
     </>
   )
@@ -268,11 +264,10 @@ function sameState() {
 }
 
 /** Nothing to see yet, but the window can already be moved. */
-export function RouteLoading({ label, children }: { label?: string; children?: ReactNode }) {
+function RouteLoading() {
   return (
-    <main className="route-loading" aria-busy aria-label={label}>
+    <main className="route-loading" aria-busy>
       <WindowDragRegion />
-      {children}
     </main>
   )
 }

@@ -1,36 +1,7 @@
 import { lazy, type ComponentType } from 'react'
-import type {
-  CommunityProfilePageProps,
-  GamePlayerProps,
-  GamesPageProps,
-  HomeCommunityProps,
-  PluginBuilderProps,
-  PluginsSettingsProps,
-  ProjectShellProps,
-  ProjectsPageProps,
-  SettingsPageProps,
-  SkillsPageProps,
-} from '../navigation/page-props.ts'
-import type { HomeComposerBoxProps } from '../widgets/composer/home/first-message.ts'
-
-interface Pages {
-  ProjectShell: ComponentType<ProjectShellProps>
-  ProjectsPage: ComponentType<ProjectsPageProps>
-  PluginBuilder: ComponentType<PluginBuilderProps>
-  PluginsSettings: ComponentType<PluginsSettingsProps>
-  SkillsPage: ComponentType<SkillsPageProps>
-  SettingsPage: ComponentType<SettingsPageProps>
-  GamesPage: ComponentType<GamesPageProps>
-  CommunityProfilePage: ComponentType<CommunityProfilePageProps>
-  GamePlayer: ComponentType<GamePlayerProps>
-  /** The last section of Home. */
-  HomeCommunity: ComponentType<HomeCommunityProps>
-  /** The prompt box of the new-game dialog. */
-  HomeComposerBox: ComponentType<HomeComposerBoxProps>
-}
 
 /** The pages that load lazily. */
-export const pages: Pages = {
+export const pages = {
   ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
   PluginBuilder: page(
@@ -44,13 +15,11 @@ export const pages: Pages = {
     async () => (await import('../library/community/profile-page.tsx')).CommunityProfilePage,
   ),
   GamePlayer: page(async () => (await import('../library/community/player/game-player.tsx')).GamePlayer),
+  /** The last section of Home. */
   HomeCommunity: page(async () => (await import('../library/community/home-community.tsx')).HomeCommunity),
-  HomeComposerBox: page(
-    async () => (await import('../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
-  ),
 }
 
 /** A page in a module of its own. */
-export function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+function page<Props>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   return lazy(async () => ({ default: await load() })) as ComponentType<Props>
 }

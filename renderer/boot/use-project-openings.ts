@@ -13,7 +13,7 @@ import {
   projectRoute,
   type ProjectView,
 } from '../navigation/hash-routes.ts'
-import type { InitialDraft, InitialPrompt, OnTryPlugin } from '../navigation/page-props.ts'
+import type { InitialDraft, InitialPrompt, OnTryPlugin } from '../navigation/initial-prompts.ts'
 import type { StartedConversation } from '../start/new-game/project-creation.ts'
 import { createProject } from '../widgets/project-list/create-project.ts'
 import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
@@ -40,7 +40,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   const openStarted = (project: ProjectRecord, started: StartedConversation) => {
     // After a restart of the service the prompt isn't sent automatically; the person sends it.
     const generation = getRuntimeState().status === 'ready' ? getReadyGeneration() : -1
-    setInitialPrompt({ ...started, images: [], generation })
+    setInitialPrompt({ ...started, generation })
     openConversation(project.id, started.conversationId, false, defaultProjectView(project.type))
   }
 

@@ -3,8 +3,9 @@ import { createPortal } from 'react-dom'
 import { desktopBridge } from '../client/desktop-bridge.ts'
 import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
-import type { ProjectShellProps } from '../navigation/page-props.ts'
-import { runAfterPendingSave, useSaveBeforeNavigate } from '../navigation/pending-save.ts'
+import type { PageName, ProjectView } from '../navigation/hash-routes.ts'
+import type { InitialDraft, InitialPrompt } from '../navigation/initial-prompts.ts'
+import { useSaveBeforeNavigate } from '../navigation/pending-save.ts'
 import { useNotificationView } from '../shell/notifications/desktop-notifications.ts'
 import { ProjectRail } from '../shell/sidebar/project-rail.tsx'
 import { findPanelArea } from '../ui/dock/panel-layout.ts'
@@ -53,12 +54,25 @@ import { isBusy, isConnected } from './window/window-values.ts'
 
 const PluginPanels = lazyPart(async () => (await import('./plugins/pages/plugin-panels.tsx')).PluginPanels)
 
-interface ProjectWindowProps extends ProjectShellProps {
+interface ProjectShellProps {
+  projectId: string
+  conversationId?: string
+  view?: ProjectView
+  onViewChange: (view: ProjectView | 'workspace', options?: { replace?: boolean }) => void
+  initialPrompt?: InitialPrompt
+  initialDraft?: InitialDraft
+  onInitialPromptHandled: () => void
+  onInitialDraftHandled: () => void
+  onOpenConversation: (conversationId: string, replace?: boolean) => void
+  onNavigate: (page: PageName) => void
+  onHome: () => void
+  homeLabel: string
+  /** The page that hosts the window, if it isn't a page of its own. */
   workspace?: HostedWorkspace
 }
 
 /** The window of one project: chat on one side, the game on the other. */
-export function ProjectShell(props: ProjectWindowProps) {
+export function ProjectShell(props: ProjectShellProps) {
   const { projectId, conversationId, onOpenConversation } = props
   const toast = useToast()
   const [projectWindow] = useState(
@@ -81,7 +95,7 @@ export function ProjectShell(props: ProjectWindowProps) {
   )
 }
 
-function ShellPage(props: ProjectWindowProps) {
+function ShellPage(props: ProjectShellProps) {
   const { conversationId, initialPrompt, onInitialPromptHandled, onHome, homeLabel, workspace } = props
   const projectWindow = useProjectWindow()
   const { projectId } = projectWindow
@@ -131,7 +145,7 @@ function ShellWindow({
   onHome,
   homeLabel,
   workspace,
-}: ProjectWindowProps) {
+}: ProjectShellProps) {
   const projectWindow = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const conversations = useWindowState((state) => state.conversations)
@@ -208,7 +222,6 @@ function ShellWindow({
               menuItems={menu}
               conversations={currentConversations}
               onNavigate={onNavigate}
-              leave={runAfterPendingSave}
             />
           )
         }

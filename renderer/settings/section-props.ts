@@ -1,9 +1,18 @@
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import type { SettingsSection } from '../navigation/hash-routes.ts'
-import type { SettingsPageProps } from '../navigation/page-props.ts'
+import type { ProviderKind, SettingsSection } from '../navigation/hash-routes.ts'
 
 /** The provider catalogue, or one provider's page. */
 export type ProvidersView = { page: 'providers' } | { page: 'provider'; provider: ProviderSummary }
+
+export interface SettingsPageProps {
+  section: SettingsSection
+  agent?: string
+  /** The route as it was opened; its kind is where the list of providers begins. */
+  providersLink: { kind?: ProviderKind }
+  onSectionChange: (section: SettingsSection, agent?: string) => void
+  onLeave: () => void
+  onOpenOnboarding: (step?: 'welcome' | 'connect') => void
+}
 
 /** What the frame hands every section. Most take nothing of it. */
 export interface SectionProps {

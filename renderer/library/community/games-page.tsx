@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
-import { creatorRoute } from '../../navigation/hash-routes.ts'
-import type { GamesPageProps } from '../../navigation/page-props.ts'
+import { creatorRoute, type PageName } from '../../navigation/hash-routes.ts'
 import { useAuth } from '../../shell/account/auth-context.ts'
 import '../../shell/sidebar/texts.ts'
 import { GameIcon } from '../../ui/game-icons/game-icon.tsx'
@@ -22,6 +21,12 @@ let rememberedCommunityFilters = DEFAULT_COMMUNITY_FILTERS
 
 function rememberCommunityFilters(filters: CommunityFilters) {
   rememberedCommunityFilters = filters
+}
+
+interface GamesPageProps {
+  onNavigate: (page: PageName) => void
+  /** Opens a game's page. */
+  onBrivalto: (gameId: string) => void
 }
 
 export function GamesPage({ onNavigate, onBrivalto }: GamesPageProps) {

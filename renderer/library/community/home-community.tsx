@@ -1,6 +1,6 @@
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
-import type { HomeCommunityProps } from '../../navigation/page-props.ts'
+import type { HomeCommunityProps } from '../../start/home/home-page.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { CommunityCard } from './game-cards.tsx'
 import { popularCommunityGames } from './game-filters.ts'

@@ -3,7 +3,7 @@ import type { CommunityGame, CreatorProfile } from '#shared/publish/community.ts
 import { getCommunityAuthor, listMyCommunityGames } from '../../client/requests/community.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
-import type { CommunityProfilePageProps } from '../../navigation/page-props.ts'
+import type { PageName } from '../../navigation/hash-routes.ts'
 import { GameIcon } from '../../ui/game-icons/game-icon.tsx'
 import { RefreshIcon, SearchIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -17,6 +17,13 @@ import { CommunityGameOwnerActions } from './owner/owner-actions.tsx'
 import { CommunityPageFrame, CommunityState, LoadFailure } from './page-frame.tsx'
 import './texts.ts'
 import { useCached, useCommunity, type Community } from './use-community.ts'
+
+interface CommunityProfilePageProps {
+  authorId: string
+  onNavigate: (page: PageName) => void
+  onBack: () => void
+  onOpenGame: (gameId: string) => void
+}
 
 export function CommunityProfilePage(props: CommunityProfilePageProps) {
   const community = useCommunity()

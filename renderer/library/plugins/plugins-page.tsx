@@ -2,7 +2,6 @@ import { useEffect } from 'react'
 import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PluginsTab } from '../../navigation/hash-routes.ts'
-import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
 import { ArrowLeftIcon, BoxIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
@@ -21,7 +20,7 @@ import { PluginsHeader, SafeModeAlert } from './page-header.tsx'
 import { PluginsErrorState, PluginsLoadingRow } from './page-states.tsx'
 import './plugins-page.css'
 import './texts.ts'
-import { scrollPageToTop, usePluginsPage } from './use-plugins-page.ts'
+import { scrollPageToTop, usePluginsPage, type PluginsSettingsProps } from './use-plugins-page.ts'
 
 export function PluginsSettings(props: PluginsSettingsProps) {
   const page = useInstalled(usePluginsPage(props))

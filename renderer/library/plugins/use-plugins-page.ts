@@ -10,8 +10,8 @@ import {
 } from '../../client/requests/plugin-store.ts'
 import { useAction } from '../../client/use-action.ts'
 import { onFocus, useRead } from '../../client/use-read.ts'
-import type { PluginsTab } from '../../navigation/hash-routes.ts'
-import type { PluginsSettingsProps } from '../../navigation/page-props.ts'
+import type { PluginsTab, PluginSection } from '../../navigation/hash-routes.ts'
+import type { OnTryPlugin } from '../../navigation/initial-prompts.ts'
 import { openPluginBuilderDraft } from '../../project/plugins/builder-drafts.ts'
 import type { AddPluginOptions } from './add/use-add-plugin.ts'
 
@@ -22,6 +22,15 @@ export type PluginOperation =
   | { kind: 'batch'; pluginId?: string }
 
 export type PluginsPageState = ReturnType<typeof usePluginsPage>
+
+export interface PluginsSettingsProps {
+  pluginId?: string
+  section?: PluginSection
+  tab?: PluginsTab
+  onPluginChange: (pluginId?: string, tab?: PluginsTab) => void
+  onTabChange: (tab: PluginsTab) => void
+  onTryPlugin: OnTryPlugin
+}
 
 /** What the page's views share: the service's lists, the person's place, and the operation under way. */
 export function usePluginsPage(props: PluginsSettingsProps) {

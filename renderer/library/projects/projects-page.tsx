@@ -3,8 +3,12 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
-import { defaultProjectView } from '../../navigation/hash-routes.ts'
-import type { ProjectsPageProps } from '../../navigation/page-props.ts'
+import {
+  defaultProjectView,
+  type PageName,
+  type ProjectFilters,
+  type ProjectView,
+} from '../../navigation/hash-routes.ts'
 import { SidebarPage, SidebarPageHeader } from '../../shell/frame/sidebar-page.tsx'
 import { useProjectList } from '../../shell/sidebar/use-project-list.ts'
 import { CreateProjectDialog } from '../../start/new-game/create-project-dialog.tsx'
@@ -31,6 +35,12 @@ import '../../widgets/project-list/texts.ts'
 
 const LAYOUT_KEY = 'brivalto:projects-layout'
 type Layout = 'grid' | 'list'
+
+interface ProjectsPageProps extends ProjectFilters {
+  onFiltersChange: (filters: ProjectFilters, replace?: boolean) => void
+  onNavigate: (page: PageName) => void
+  onOpenProject: (projectId: string, view?: ProjectView) => void
+}
 
 export function ProjectsPage({
   projectType,

@@ -16,8 +16,8 @@ import {
 import { useAction } from '../../client/use-action.ts'
 import { onFocus, useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
-import type { SkillsTab } from '../../navigation/hash-routes.ts'
-import type { SkillsPageProps } from '../../navigation/page-props.ts'
+import type { SkillsTab, SkillAddress } from '../../navigation/hash-routes.ts'
+import type { OnTryPlugin } from '../../navigation/initial-prompts.ts'
 import { useConfirm } from '../../ui/overlays/use-confirm.tsx'
 import { humanizeId } from '../../widgets/composer/mentions/humanize-id.ts'
 import type { AddSkillKind } from '../../widgets/skills/add-skill-dialog.tsx'
@@ -30,6 +30,15 @@ export type SkillsPageState = ReturnType<typeof useSkillsPage>
 export type SkillsDialog =
   | { kind: 'add'; from: AddSkillKind }
   | { kind: 'move' | 'remove'; skill: LibrarySkill }
+
+export interface SkillsPageProps {
+  skill?: SkillAddress
+  tab?: SkillsTab
+  onOpenSkill: (skill?: SkillAddress) => void
+  onTabChange: (tab: SkillsTab) => void
+  onOpenPlugin: (pluginId: string) => void
+  onTryPlugin: OnTryPlugin
+}
 
 /** What both tabs share: the service's lists, the person's place, and the changes to installed Skills. */
 export function useSkillsPage(props: SkillsPageProps) {

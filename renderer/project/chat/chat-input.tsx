@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { InitialDraft } from '../../navigation/page-props.ts'
+import type { InitialDraft } from '../../navigation/initial-prompts.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { ApprovalCard } from '../cards/approval-card.tsx'
 import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
@@ -18,7 +18,7 @@ import {
 
 interface ChatInputProps {
   placeholder?: string
-  jumpToLatest?: ReactNode
+  jumpToLatest: ReactNode
   initialDraft?: InitialDraft
   onInitialDraftHandled: () => void
 }

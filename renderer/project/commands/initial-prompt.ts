@@ -1,7 +1,7 @@
 import { ApiError, errorText } from '../../client/api-error.ts'
 import { postTurn } from '../../client/requests/conversations.ts'
 import { t } from '../../i18n/translate.ts'
-import type { InitialPrompt } from '../../navigation/page-props.ts'
+import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
@@ -10,14 +10,14 @@ import '../texts.ts'
 
 /** Sends the message that the project was made with. What can't be sent goes back into the composer. */
 export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: InitialPrompt) {
-  const { prompt, images, mode, mentions, attachments, conversationId } = initial
+  const { prompt, mode, mentions, attachments, conversationId } = initial
   projectWindow.set({ sendingInitialPrompt: true })
   notifyPromptSent()
   if (mode === 'planning') draftOf(projectWindow, conversationId).update({ planning: true })
   try {
-    await postTurn(projectWindow.projectId, conversationId, { prompt, images, mode, mentions, attachments })
+    await postTurn(projectWindow.projectId, conversationId, { prompt, mode, mentions, attachments })
     void refreshSettings(projectWindow, conversationId)
-    if (images.length > 0 || attachments.length > 0) projectWindow.raiseWorkspaceRevision()
+    if (attachments.length > 0) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
     if (!(error instanceof ApiError)) return projectWindow.report(error)
     const handled = showNeededPanel(projectWindow, error)

@@ -1,5 +1,5 @@
 import type { UploadedAttachment } from '#shared/agent/api.ts'
-import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
+import type { PluginMention, PromptReference } from '#shared/agent/turns.ts'
 import { previewElementContext, type PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { postTurn, getConversation } from '../../client/requests/conversations.ts'
@@ -11,8 +11,7 @@ import { rememberSkills } from './skill-follow-up.ts'
 interface OutgoingMessage {
   prompt: string
   mentions?: readonly PluginMention[]
-  images?: readonly PromptImage[]
-  mode?: 'normal' | 'planning'
+  mode: 'normal' | 'planning'
   attachments?: readonly Pick<UploadedAttachment, 'id' | 'batchId'>[]
   references?: readonly PromptReference[]
   /** What the composer adds itself. */
@@ -40,11 +39,10 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
     ]
     if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(projectWindow)
 
-    const { prompt, references, images = [], mode, mentions, attachments = [] } = message
+    const { prompt, references, mode, mentions, attachments = [] } = message
     await postTurn(projectId, conversationId, {
       prompt,
       references,
-      images,
       mode,
       mentions,
       attachments,
@@ -55,7 +53,7 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
       picks: projectWindow.state.picks.filter((pick) => !picks.includes(pick)),
       composerStatus: undefined,
     })
-    if (images.length > 0 || attachments.length > 0) projectWindow.raiseWorkspaceRevision()
+    if (attachments.length > 0) projectWindow.raiseWorkspaceRevision()
     return true
   } catch (error) {
     showNeededPanel(projectWindow, error)

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { InitialDraft } from '../../navigation/page-props.ts'
+import type { InitialDraft } from '../../navigation/initial-prompts.ts'
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { usePromptText, type EarlierPrompt } from '../../widgets/composer/drafts/use-prompt-text.ts'

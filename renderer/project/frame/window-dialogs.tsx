@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
-import type { ProjectShellProps } from '../../navigation/page-props.ts'
+import type { PageName } from '../../navigation/hash-routes.ts'
 import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { lazyPart } from '../../ui/kit/lazy-part.tsx'
@@ -33,7 +33,7 @@ const PluginLogDialog = lazyPart(
 )
 
 interface WindowDialogsProps {
-  onNavigate: ProjectShellProps['onNavigate']
+  onNavigate: (page: PageName) => void
   /** Where the run settings are drawn while the settings dialog is open. */
   onWorkspaceElement: (element: HTMLElement | null) => void
   /** They are being saved. */

@@ -1,12 +1,12 @@
 import { useEffect } from 'react'
-import type { ProjectShellProps } from '../../navigation/page-props.ts'
+import type { ProjectView } from '../../navigation/hash-routes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 
 /** The address ends in "/design" while the canvas of a game project is in view. */
 export function useDesignRoute(
   layout: PanelLayoutControls | undefined,
-  view: ProjectShellProps['view'],
-  onViewChange: ProjectShellProps['onViewChange'],
+  view: ProjectView | undefined,
+  onViewChange: (view: ProjectView | 'workspace', options: { replace: boolean }) => void,
 ) {
   const applies = layout !== undefined && ['code', 'game'].some((panel) => layout.listed.includes(panel))
   const canvasVisible = layout?.visible.has('canvas') ?? false

@@ -6,7 +6,7 @@ import { holdPreviewLease, releasePreviewLease } from '../../client/requests/pre
 import { getReadyGeneration, getRuntimeState } from '../../client/runtime-state.ts'
 import { useRuntimeState } from '../../client/use-runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
-import type { InitialPrompt } from '../../navigation/page-props.ts'
+import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
 import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
 import { returnPromptToComposer, sendInitialPrompt } from '../commands/initial-prompt.ts'
 import { readLimitResume } from '../commands/limit-resume.ts'

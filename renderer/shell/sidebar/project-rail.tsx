@@ -4,6 +4,7 @@ import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import '../command-menu/texts.ts'
 import { conversationRoute, projectRoute, type PageName } from '../../navigation/hash-routes.ts'
+import { runAfterPendingSave } from '../../navigation/pending-save.ts'
 import { PlusIcon, SearchIcon } from '../../ui/icons/icon-set.tsx'
 import '../../navigation/texts.ts'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
@@ -25,30 +26,18 @@ import './texts.ts'
 import { useErrorToast } from './use-error-toast.ts'
 import { useProjectReorder, type ReorderEntryProps } from './use-project-reorder.ts'
 
-/** Saves the current page, then navigates. */
-type Leave = (navigate: () => void) => void
-const leaveAtOnce: Leave = (navigate) => navigate()
-
 interface ProjectRailProps {
   projectId: string
   /** As far as the window knows it. */
   project?: ProjectRecord
   conversations: CurrentConversations
   /** The current project's own menu. */
-  menuItems?: readonly MenuItem[]
+  menuItems: readonly MenuItem[]
   onNavigate: (page: PageName) => void
-  leave?: Leave
 }
 
 /** The projects beside the open one. */
-export function ProjectRail({
-  projectId,
-  project,
-  conversations,
-  menuItems,
-  onNavigate,
-  leave = leaveAtOnce,
-}: ProjectRailProps) {
+export function ProjectRail({ projectId, project, conversations, menuItems, onNavigate }: ProjectRailProps) {
   const { projects, visible } = useSidebarProjects()
   const activity = useProjectActivity(true)
   const { actionsFor, dialogs, error } = useProjectActions(refreshSidebarProjects)
@@ -58,9 +47,9 @@ export function ProjectRail({
   const current = project ?? projects.find(({ id }) => id === projectId)
   const shown = !current || listed.some(({ id }) => id === projectId) ? listed : [...listed, current]
   const { listProps, line, entryProps } = useProjectReorder(shown.map(({ id }) => id))
-  const open = (route: string) => leave(() => (window.location.hash = route))
+  const open = (route: string) => runAfterPendingSave(() => (window.location.hash = route))
   return (
-    <ProjectRailFrame label={t('sidebar.projectNavigation')} onNavigate={onNavigate} leave={leave}>
+    <ProjectRailFrame label={t('sidebar.projectNavigation')} onNavigate={onNavigate}>
       <div className="sidebar-project-list" {...listProps}>
         {shown.map((each) => (
           <RailProjectEntry
@@ -95,17 +84,11 @@ export function ProjectRail({
 interface ProjectRailFrameProps {
   label: string
   onNavigate: (page: PageName) => void
-  leave?: Leave
   children: ReactNode
 }
 
-export function ProjectRailFrame({
-  label,
-  onNavigate,
-  leave = leaveAtOnce,
-  children,
-}: ProjectRailFrameProps) {
-  const goTo = (page: PageName) => leave(() => onNavigate(page))
+export function ProjectRailFrame({ label, onNavigate, children }: ProjectRailFrameProps) {
+  const goTo = (page: PageName) => runAfterPendingSave(() => onNavigate(page))
   return (
     <nav className="sidebar project-rail" aria-label={label}>
       {hasInsetWindowButtons() && <div className="sidebar-titlebar" />}

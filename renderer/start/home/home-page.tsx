@@ -1,7 +1,6 @@
 import { Suspense, type ComponentType } from 'react'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
-import type { HomeCommunityProps } from '../../navigation/page-props.ts'
 import { PageFrame, WindowDragRegion } from '../../shell/frame/page-frame.tsx'
 import { useProjectList } from '../../shell/sidebar/use-project-list.ts'
 import { InfoIcon, PlusIcon, RefreshIcon } from '../../ui/icons/icon-set.tsx'
@@ -20,6 +19,12 @@ import './texts.ts'
 import { useExamples } from './use-examples.ts'
 import { useShelfColumns } from './use-shelf-columns.ts'
 import '../../widgets/project-list/texts.ts'
+
+export interface HomeCommunityProps {
+  columns: number
+  onCommunity: () => void
+  onOpenGame: (gameId: string) => void
+}
 
 interface HomePageProps {
   HomeCommunity: ComponentType<HomeCommunityProps>

@@ -45,7 +45,7 @@ interface CreateProjectDialogProps {
   direct?: boolean
   onClose: () => void
   onCreated: (project: ProjectRecord, started?: StartedConversation) => void
-  onOpenProject?: (projectId: string) => void
+  onOpenProject: (projectId: string) => void
 }
 
 export function CreateProjectDialog({
@@ -218,15 +218,13 @@ function RetryAlert({ message, onRetry }: { message: string; onRetry: () => void
   )
 }
 
-function FolderOwner({ owner, onOpen }: { owner: ProjectRecord; onOpen?: (projectId: string) => void }) {
+function FolderOwner({ owner, onOpen }: { owner: ProjectRecord; onOpen: (projectId: string) => void }) {
   return (
     <Alert
       action={
-        onOpen && (
-          <Button size="sm" onClick={() => onOpen(owner.id)}>
-            {t('creator.openProject')}
-          </Button>
-        )
+        <Button size="sm" onClick={() => onOpen(owner.id)}>
+          {t('creator.openProject')}
+        </Button>
       }
     >
       {t('creator.folderInUse', { name: owner.name })}

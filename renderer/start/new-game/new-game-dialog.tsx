@@ -1,4 +1,4 @@
-import { Suspense, useLayoutEffect, type ComponentType } from 'react'
+import { lazy, Suspense, useLayoutEffect } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
@@ -20,6 +20,10 @@ import { NewProjectRights } from './new-project-rights.tsx'
 import './new-game.css'
 import './texts.ts'
 
+const HomeComposerBox = lazy(async () => ({
+  default: (await import('../../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
+}))
+
 interface NewGameDialogProps {
   type: string
   /** Where the dialog grows from. */
@@ -27,7 +31,6 @@ interface NewGameDialogProps {
   /** A project is being made. */
   sending: boolean
   error: string | undefined
-  ComposerBox?: ComponentType<HomeComposerBoxProps>
   onTypeChange: (type: string) => void
   onSubmit: HomeComposerBoxProps['onSubmit']
   onStartBlank: () => void
@@ -40,7 +43,6 @@ export function NewGameDialog({
   from,
   sending,
   error,
-  ComposerBox,
   onTypeChange,
   onSubmit,
   onStartBlank,
@@ -93,23 +95,19 @@ export function NewGameDialog({
           </button>
         ))}
       </div>
-      {ComposerBox && (
-        <Suspense fallback={<div className="new-game-composer-space" />}>
-          <ComposerBox
-            draftKey="home"
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in
-            autoFocus
-            type={type}
-            typePending={pending}
-            placeholder={
-              isBuiltInProjectType(type) ? t(`newGame.placeholder.${type}`) : t('home.placeholder')
-            }
-            disabled={sending}
-            onConnectModel={connectModel}
-            onSubmit={onSubmit}
-          />
-        </Suspense>
-      )}
+      <Suspense fallback={<div className="new-game-composer-space" />}>
+        <HomeComposerBox
+          draftKey="home"
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in
+          autoFocus
+          type={type}
+          typePending={pending}
+          placeholder={isBuiltInProjectType(type) ? t(`newGame.placeholder.${type}`) : t('home.placeholder')}
+          disabled={sending}
+          onConnectModel={connectModel}
+          onSubmit={onSubmit}
+        />
+      </Suspense>
       {pluginType?.asks && <NewProjectRights name={pluginType.title} asks={pluginType.asks} />}
       {failed && (
         <Alert

@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent, useState, type ComponentType } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
 import { useAction } from '../../client/use-action.ts'
 import { defaultProjectView, type ProjectView } from '../../navigation/hash-routes.ts'
 import { flushPendingSave, runAfterPendingSave } from '../../navigation/pending-save.ts'
-import type { FirstMessage, HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
+import type { FirstMessage } from '../../widgets/composer/home/first-message.ts'
 import { createProject } from '../../widgets/project-list/create-project.ts'
 import {
   DEFAULT_PROJECT_TYPE,
@@ -19,7 +19,6 @@ import type { StartedConversation } from './project-creation.ts'
 import { pickProjectFolder } from './project-folder.ts'
 
 interface NewGameHostProps {
-  ComposerBox?: ComponentType<HomeComposerBoxProps>
   /** A project whose first message is to be sent. */
   onCreate: (project: ProjectRecord, started: StartedConversation) => void
   onOpen: (projectId: string, view?: ProjectView) => void
@@ -37,7 +36,7 @@ interface OpenCreation {
 }
 
 /** Opens the dialogs in which a project begins, for the whole window. */
-export function NewGameHost({ ComposerBox, onCreate, onOpen }: NewGameHostProps) {
+export function NewGameHost({ onCreate, onOpen }: NewGameHostProps) {
   const [newGame, setNewGame] = useState<OpenNewGame>()
   const [creation, setCreation] = useState<OpenCreation>()
   const { run, busy: starting, error, fail, clearError } = useAction()
@@ -105,7 +104,6 @@ export function NewGameHost({ ComposerBox, onCreate, onOpen }: NewGameHostProps)
           from={newGame.from}
           sending={sending}
           error={error}
-          ComposerBox={ComposerBox}
           onTypeChange={(type) => {
             storeHomeProjectType(type)
             setNewGame({ ...newGame, type })

@@ -2,8 +2,7 @@ import { useRef } from 'react'
 import { getCommunityGame, listCommunityGames } from '../../../client/requests/community.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import { communityGameRoute, creatorRoute } from '../../../navigation/hash-routes.ts'
-import type { GamePlayerProps } from '../../../navigation/page-props.ts'
+import { communityGameRoute, creatorRoute, type PageName } from '../../../navigation/hash-routes.ts'
 import { keepHigherViewCount } from '../community-cache.ts'
 import { statusOf } from '../failures.ts'
 import { CommunityGrid } from '../game-cards.tsx'
@@ -14,6 +13,14 @@ import { useCached, useCommunity, type Community } from '../use-community.ts'
 import { CommunityGameView } from './game-view.tsx'
 
 const RELATED_GAMES_LIMIT = 10
+
+interface GamePlayerProps {
+  gameId: string
+  onBack: () => void
+  backTo?: 'home'
+  onNavigate: (page: PageName) => void
+  onBrivalto: (gameId: string) => void
+}
 
 export function GamePlayer({ gameId, onBack, backTo, onNavigate, onBrivalto }: GamePlayerProps) {
   return (

@@ -3,8 +3,8 @@ import { waitForService } from '../../../client/api-request.ts'
 import { getPluginSetupSession } from '../../../client/requests/plugin-builder.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import { pluginsTabRoute } from '../../../navigation/hash-routes.ts'
-import type { PluginBuilderProps } from '../../../navigation/page-props.ts'
+import { pluginsTabRoute, type PageName } from '../../../navigation/hash-routes.ts'
+import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { ProjectFrame } from '../../../project/frame/project-frame.tsx'
 import { ProjectShell } from '../../../project/project-shell.tsx'
 import type { CurrentConversations } from '../../../shell/sidebar/project-entry.tsx'
@@ -18,6 +18,14 @@ import '../texts.ts'
 import './texts.ts'
 import { BuilderWorkspaceRail } from './workspace-rail.tsx'
 import { reloadSetupSessions } from './workspaces.ts'
+
+interface PluginBuilderProps {
+  sessionId: string
+  conversationId?: string
+  onOpenConversation: (conversationId: string, replace?: boolean) => void
+  onNavigate: (page: PageName) => void
+  onTryPlugin: OnTryPlugin
+}
 
 /** A workspace of the Plugin Builder in the project window. */
 export function PluginBuilder({

@@ -3,7 +3,7 @@ import type { DraftPluginSummary, PluginDraftView } from '#shared/plugins/builde
 import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
-import type { OnTryPlugin } from '../../../navigation/page-props.ts'
+import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'

@@ -30,11 +30,7 @@ export function BuilderWorkspaceRail({ sessionId, conversations, onNavigate }: B
   const open = (route: string) => runAfterPendingSave(() => (location.hash = route))
   const openNew = () => runAfterPendingSave(() => void starting.run(() => openPluginBuilderDraft()))
   return (
-    <ProjectRailFrame
-      label={t('pluginBuilder.workspaces')}
-      onNavigate={onNavigate}
-      leave={runAfterPendingSave}
-    >
+    <ProjectRailFrame label={t('pluginBuilder.workspaces')} onNavigate={onNavigate}>
       <div className="sidebar-project-list">
         {shown.map((session) => (
           <SidebarProjectEntry

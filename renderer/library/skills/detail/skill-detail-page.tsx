@@ -5,7 +5,7 @@ import { getSkillFile, listSkillFiles } from '../../../client/requests/skills.ts
 import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import type { OnTryPlugin } from '../../../navigation/page-props.ts'
+import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { MoreIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
