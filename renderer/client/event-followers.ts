@@ -33,7 +33,7 @@ export interface ProjectEventHandlers {
   onOpen: () => void
   onError: (error?: unknown) => void
   /** Reloads what the caller shows, after events were lost, and returns the position from which to go on. */
-  onReset?: () => Promise<EventPosition>
+  onReset: () => Promise<EventPosition>
 }
 
 /** Follows a project's events from a position on, across failures and restarts, until the signal aborts. */
@@ -50,7 +50,7 @@ export async function subscribeProjectEvents(
     try {
       const restarted = getRuntimeState().generation
       if (getRuntimeState().status === 'ready' && restarted !== generation) {
-        position = onReset ? await onReset() : { cursor: 0 }
+        position = await onReset()
         generation = restarted
         if (signal.aborted) return
       }
@@ -60,7 +60,7 @@ export async function subscribeProjectEvents(
           query: { cursor: position.cursor, epoch: position.eventEpoch },
         })
         const response = await openEventStream(path, connection)
-        if (response.status === 409 && onReset) return 'expired'
+        if (response.status === 409) return 'expired'
 
         const body = streamBody(response, 'Event stream')
         onOpen()

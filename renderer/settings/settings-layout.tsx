@@ -102,7 +102,7 @@ interface SettingsDetailHeaderProps {
   /** A logo between the back button and the title. */
   mark?: ReactNode
   onBack: () => void
-  backLabel?: string
+  backLabel: string
   /** Actions. */
   children?: ReactNode
 }
@@ -113,7 +113,7 @@ export function SettingsDetailHeader({
   description,
   mark,
   onBack,
-  backLabel = t('common.back'),
+  backLabel,
   children,
 }: SettingsDetailHeaderProps) {
   return (

@@ -41,16 +41,15 @@ interface FlowCanvasProps<N extends Node, E extends Edge> extends Omit<
   nodes: N[]
   edges: E[]
   deleteKeyCode?: string | readonly string[] | null
-  /** These two stand first in the toolbar. */
+  /** First in the toolbar. */
   addControl?: ReactNode
-  selectionAction?: ReactNode
-  onOpenMenu?: (request: CanvasMenuRequest) => void
+  onOpenMenu: (request: CanvasMenuRequest) => void
   addOnDoubleClick?: boolean
   /** Nodes can be clicked, but not moved, selected or connected. */
   pickingReferences?: boolean
   emptyHint?: { title: string; description: string }
   fitViewOnLoad?: boolean
-  onInitialFit?: (viewport: Viewport) => void
+  onInitialFit: (viewport: Viewport) => void
 }
 
 /** The surface of a board. Pass stable callbacks: a new one draws every node's wrapper again. */
@@ -59,7 +58,6 @@ export function FlowCanvas<N extends Node, E extends Edge>({
   edges,
   deleteKeyCode = 'Backspace',
   addControl,
-  selectionAction,
   onOpenMenu,
   addOnDoubleClick = false,
   pickingReferences = false,
@@ -98,7 +96,7 @@ export function FlowCanvas<N extends Node, E extends Edge>({
       if (!flow) return
       const screenPosition = { x: event.clientX, y: event.clientY }
       const flowPosition = snapPosition(flow.screenToFlowPosition(screenPosition))
-      onOpenMenu?.({ kind, nodeId, screenPosition, flowPosition })
+      onOpenMenu({ kind, nodeId, screenPosition, flowPosition })
     },
     [flow, onOpenMenu],
   )
@@ -182,7 +180,6 @@ export function FlowCanvas<N extends Node, E extends Edge>({
       {fits && <InitialFit onFitted={() => setFitted(true)} onFinished={onInitialFit} />}
       <CanvasToolbar tool={tool} onTool={setTool}>
         {addControl}
-        {selectionAction}
       </CanvasToolbar>
       <DeleteKeyHandler keys={deleteKeyCode === null ? [] : [deleteKeyCode].flat()} />
       {children}

@@ -169,7 +169,7 @@ function entry(
   key: string,
   icon: ReactNode,
   onSelect: Action | false | undefined,
-  options?: { disabled?: boolean; danger?: boolean; shortcut?: string },
+  options?: { disabled: boolean; danger?: boolean; shortcut?: string },
 ): MenuItem[] {
   return onSelect ? [{ label: t(key), icon, onSelect, ...options }] : []
 }

@@ -55,7 +55,7 @@ export function asShown<Node extends EditorNode>(node: Node): Node {
 interface BoardParts extends Pick<AssetCanvasDocument, 'viewport' | 'editorLayout'> {
   nodes: readonly EditorNode[]
   edges: readonly (Omit<AssetCanvasEdge, 'sourceHandle'> & { sourceHandle?: string | null })[]
-  model3DModels?: readonly Model3DCatalogEntry[]
+  model3DModels: readonly Model3DCatalogEntry[]
 }
 
 /** The board to save. The nodes keep the order given, so that showing a board doesn't reorder its file. */

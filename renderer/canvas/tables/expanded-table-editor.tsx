@@ -15,16 +15,11 @@ import './texts.ts'
 interface ExpandedTableEditorProps {
   tables: TablesContext
   tableId: string
-  initialMode?: TableMode
+  initialMode: TableMode
   onClose: () => void
 }
 
-export function ExpandedTableEditor({
-  tables,
-  tableId,
-  initialMode = 'edit',
-  onClose,
-}: ExpandedTableEditorProps) {
+export function ExpandedTableEditor({ tables, tableId, initialMode, onClose }: ExpandedTableEditorProps) {
   const store = tables.storage
   const session = useTableSession(store, tableId)
   const textModels = useTextModels()

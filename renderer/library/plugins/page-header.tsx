@@ -25,10 +25,10 @@ const SEARCH_PLACEHOLDERS = {
 interface PluginsHeaderProps {
   page: PluginsPageState
   /** The tabs that hold a plugin with an update. */
-  withUpdates?: PluginsTab[]
+  withUpdates: PluginsTab[]
 }
 
-export function PluginsHeader({ page, withUpdates = [] }: PluginsHeaderProps) {
+export function PluginsHeader({ page, withUpdates }: PluginsHeaderProps) {
   const tabs = TABS.map((value) => ({
     value,
     label: t(`plugins.${value}Tab`),

@@ -24,7 +24,7 @@ interface ProjectFrameProps {
   rail: ReactNode
   /** Drawn before the body: a `ProjectTitleMenu`. */
   top?: ReactNode
-  children?: ReactNode
+  children: ReactNode
 }
 
 /** The outermost layout of a project: the rail, the top bar and the panels. */
@@ -108,7 +108,7 @@ interface ProjectTitleMenuProps {
   menu: readonly MenuItem[]
   status?: ReactNode
   /** The buttons at the end of the top bar. */
-  children?: ReactNode
+  children: ReactNode
 }
 
 /** The project's name with its menu. Inside a `ProjectFrame` it is portalled into the top bar. */

@@ -6,7 +6,7 @@ interface PublishFlags {
   publishing: boolean
   agentBusy: boolean
   /** How many plugins offer to publish the project. */
-  plugins?: number
+  plugins: number
 }
 
 interface PublishButtonState {
@@ -19,7 +19,7 @@ interface PublishButtonState {
 /** `undefined` for a project that has nothing to publish. */
 export function publishButtonState(
   { type, pluginType }: Pick<ProjectRecord, 'type' | 'pluginType'>,
-  { publishing, agentBusy, plugins = 0 }: PublishFlags,
+  { publishing, agentBusy, plugins }: PublishFlags,
 ): PublishButtonState | undefined {
   if (type === 'asset-canvas' && plugins === 0) return undefined
   const builtIn = type !== 'asset-canvas' && type !== 'godot-game' && pluginType?.preview !== 'native'

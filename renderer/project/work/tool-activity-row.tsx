@@ -17,16 +17,16 @@ import './tool-texts.ts'
 
 interface ToolActivityRowProps {
   item: ToolCall
-  finished?: boolean
+  finished: boolean
   /** Another call of the group runs first. */
-  queued?: boolean
+  queued: boolean
 }
 
 /** One tool call in one line. It opens to show the arguments and the result. */
 export const ToolActivityRow = memo(function ToolActivityRow({
   item,
-  finished = false,
-  queued = false,
+  finished,
+  queued,
 }: ToolActivityRowProps) {
   const { plugins } = useTimelineScope()
   const look = finished ? finishedToolPresentation(item, plugins) : runningToolPresentation(item, plugins)

@@ -24,7 +24,7 @@ interface SidebarPageHeaderProps {
   /** For screen readers; sighted people see the page marked in the sidebar. */
   title: string
   lead?: ReactNode
-  actions?: ReactNode
+  actions: ReactNode
 }
 
 export function SidebarPageHeader({ title, lead, actions }: SidebarPageHeaderProps) {

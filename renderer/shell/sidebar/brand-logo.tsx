@@ -20,7 +20,7 @@ export function BrandLogo() {
   )
 }
 
-export function BrandLogoIcon({ size = 24 }: { size?: number }) {
+export function BrandLogoIcon({ size }: { size: number }) {
   return (
     <svg className="brand-logo" width={size} height={size} viewBox="0 0 280 280" aria-hidden>
       <BrandLogo />

@@ -38,7 +38,6 @@ interface SidebarProjectEntryProps {
   running: boolean
   reorder?: ReorderEntryProps
   menuItems?: readonly MenuItem[]
-  className?: string
 }
 
 /** A project as a square, with its conversations beside it while the pointer rests there. */
@@ -54,7 +53,6 @@ export function SidebarProjectEntry({
   running,
   reorder,
   menuItems,
-  className,
 }: SidebarProjectEntryProps) {
   const isCurrent = conversations !== undefined
   const button = useRef<HTMLButtonElement>(null)
@@ -85,7 +83,7 @@ export function SidebarProjectEntry({
         {...reorder}
         {...attentionDescription(attention)}
         ref={button}
-        className={classes('sidebar-app', isCurrent && 'is-active', className)}
+        className={classes('sidebar-app', isCurrent && 'is-active')}
         aria-label={name}
         aria-current={isCurrent ? 'page' : undefined}
         aria-haspopup="dialog"

@@ -22,20 +22,14 @@ const ONBOARDING_STEPS: Step[] = ['welcome', 'connect']
 interface OnboardingFlowProps {
   step: Step
   /** Opened again from Settings; it can be closed without finishing. */
-  replaying?: boolean
+  replaying: boolean
   onClose: () => void
   onStepChange: (step: Step) => Promise<unknown>
   onFinish: (status: 'completed' | 'skipped') => Promise<unknown>
 }
 
 /** The first set-up: language and appearance, then the agent and model that build the games. */
-export function OnboardingFlow({
-  step,
-  replaying = false,
-  onClose,
-  onStepChange,
-  onFinish,
-}: OnboardingFlowProps) {
+export function OnboardingFlow({ step, replaying, onClose, onStepChange, onFinish }: OnboardingFlowProps) {
   const action = useAction()
   const connect = useConnect(action)
   const [working, setWorking] = useState(false)

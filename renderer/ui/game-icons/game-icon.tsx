@@ -1,5 +1,4 @@
 import type { CSSProperties } from 'react'
-import { classes } from '../kit/classes.ts'
 import './game-icon.css'
 import { GAME_ICONS } from './glyphs.ts'
 
@@ -7,14 +6,13 @@ interface GameIconProps {
   name: keyof typeof GAME_ICONS
   tone: 'neutral' | 'blue' | 'orange' | 'pink' | 'green' | 'purple' | 'teal' | 'gold'
   size?: number
-  className?: string
 }
 
 /** A playful picture for empty places and plugins without an icon of their own. */
-export function GameIcon({ name, tone, size = 40, className }: GameIconProps) {
+export function GameIcon({ name, tone, size = 40 }: GameIconProps) {
   const style = {
     '--game-icon-size': `${size}px`,
     '--game-icon-glyph': `url("data:image/svg+xml,${encodeURIComponent(GAME_ICONS[name])}")`,
   } as CSSProperties
-  return <span className={classes('game-icon', `is-${tone}`, className)} style={style} aria-hidden />
+  return <span className={`game-icon is-${tone}`} style={style} aria-hidden />
 }

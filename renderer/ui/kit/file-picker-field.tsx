@@ -40,13 +40,12 @@ export function PickerField({
 }
 
 interface FilePickerFieldProps extends Omit<PickerFieldProps, 'chosen' | 'onChoose'> {
-  inputLabel?: string
   file: File | undefined
   accept: string
   onChange: (file: File | undefined) => void
 }
 
-export function FilePickerField({ inputLabel, file, accept, onChange, ...field }: FilePickerFieldProps) {
+export function FilePickerField({ file, accept, onChange, ...field }: FilePickerFieldProps) {
   const input = useRef<HTMLInputElement>(null)
   return (
     <>
@@ -56,7 +55,7 @@ export function FilePickerField({ inputLabel, file, accept, onChange, ...field }
         type="file"
         hidden
         accept={accept}
-        aria-label={inputLabel ?? field.label}
+        aria-label={field.label}
         onChange={({ currentTarget }) => {
           onChange(currentTarget.files?.[0])
           currentTarget.value = '' // so that the same file can be chosen again

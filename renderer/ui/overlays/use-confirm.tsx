@@ -5,7 +5,7 @@ import { Dialog } from './dialog.tsx'
 
 interface ConfirmRequest {
   title: string
-  description?: ReactNode
+  description: ReactNode
   confirmLabel: string
   danger?: boolean
 }

@@ -35,7 +35,7 @@ interface AgentUsageProps {
 }
 
 /** A row for each limit. */
-export function AgentUsageInline({ limits, now, compact = false }: AgentUsageProps & { compact?: boolean }) {
+export function AgentUsageInline({ limits, now, compact }: AgentUsageProps & { compact: boolean }) {
   return (
     <div className="agent-usage-inline">
       {limits.map((each) => {

@@ -3,14 +3,13 @@ import { blobUrl } from '../../client/blob-url.ts'
 import { getPluginIcon } from '../../client/requests/plugin-store.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { GameIcon } from '../../ui/game-icons/game-icon.tsx'
-import { classes } from '../../ui/kit/classes.ts'
 import './plugin-icon.css'
 
 interface IconSource {
   plugin: {
     /** "publisher/name" */
     id: string
-    icon?: { type: string; path?: string }
+    icon?: { type: string; path: string }
     iconRevision?: string
   }
   /** The Plugin Builder session whose draft the icon belongs to. */
@@ -61,15 +60,14 @@ export function PluginMonogram({ id, name, size }: { id: string; name: string; s
 }
 
 interface PluginRowIconProps extends IconSource {
-  name?: string
-  large?: boolean
+  name: string
 }
 
 /** Framed, for rows and headings of lists. */
-export function PluginRowIcon({ large = false, ...icon }: PluginRowIconProps) {
+export function PluginRowIcon(icon: PluginRowIconProps) {
   return (
-    <span className={classes('plugin-row-icon', large && 'plugin-row-icon-large')}>
-      <PluginIcon {...icon} size={large ? 42 : 29} />
+    <span className="plugin-row-icon">
+      <PluginIcon {...icon} size={29} />
     </span>
   )
 }
@@ -81,7 +79,7 @@ type Loaded = { state: 'pending' } | { state: 'failed' } | { state: 'shown'; url
 function useIconUrl({ plugin, setupId, previewAsset }: IconSource) {
   const generation = useReadyGeneration()
   const { id, icon, iconRevision } = plugin
-  const path = icon?.type === 'asset' ? (icon.path ?? '') : undefined
+  const path = icon?.type === 'asset' ? icon.path : undefined
   const key = JSON.stringify([id, path, iconRevision, setupId, previewAsset, generation])
   const [loaded, setLoaded] = useState<Loaded & { key?: string }>({ state: 'pending' })
 

@@ -34,7 +34,7 @@ interface ProjectItemProps {
   selection?: ProjectSelection
 }
 
-export function ProjectCard({ showType = true, ...item }: ProjectItemProps & { showType?: boolean }) {
+export function ProjectCard({ showType, ...item }: ProjectItemProps & { showType: boolean }) {
   const { project, agentStatus } = item
   return (
     <ProjectItem {...item} className="project-card">

@@ -16,18 +16,18 @@ export function ProjectTypeIcon({ type, size = 14 }: { type: string; size?: numb
   return <span className="project-type-godot-icon" style={{ width: size, height: size }} aria-hidden />
 }
 
-export function ProjectTypeMark({ type, size = 20 }: { type: string; size?: number }) {
+export function ProjectTypeMark({ type }: { type: string }) {
   return (
-    <span className={`project-type-mark is-${type}`} style={{ width: size, height: size }}>
-      <ProjectTypeIcon type={type} size={Math.round(size * 0.65)} />
+    <span className={`project-type-mark is-${type}`}>
+      <ProjectTypeIcon type={type} size={13} />
     </span>
   )
 }
 
-export function PluginTypeMark({ size = 20 }: { size?: number }) {
+export function PluginTypeMark() {
   return (
-    <span className="project-type-mark is-plugin" style={{ width: size, height: size }}>
-      <BoxIcon size={Math.round(size * 0.65)} />
+    <span className="project-type-mark is-plugin">
+      <BoxIcon size={13} />
     </span>
   )
 }

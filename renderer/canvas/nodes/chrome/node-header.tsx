@@ -18,28 +18,20 @@ import { isComposingKey } from './ime-text.tsx'
 import './texts.ts'
 
 interface NodeHeaderProps {
-  icon: ComponentType<{ size?: number }>
+  icon: ComponentType<{ size: number }>
   /** The name of the node's type, shown until it has a title. */
   label: string
-  details?: NodeDetails
+  details: NodeDetails
   /** Shown instead of the label. */
   titleEditor?: ReactNode
   trailing?: ReactNode
-  className?: string
 }
 
-export function NodeHeader({
-  icon: Icon,
-  label,
-  details,
-  titleEditor,
-  trailing,
-  className,
-}: NodeHeaderProps) {
-  const { title, description, rename, edit, byAgent, versions, status, stale } = details ?? {}
+export function NodeHeader({ icon: Icon, label, details, titleEditor, trailing }: NodeHeaderProps) {
+  const { title, description, rename, edit, byAgent, versions, status, stale } = details
   const name = title || label
   return (
-    <header className={classes('canvas-media-node-label canvas-node-label', className)} title={description}>
+    <header className="canvas-media-node-label canvas-node-label" title={description}>
       <Icon size={14} />
       {rename ? (
         <InlineRename name={name} placeholder={label} onFinish={rename} />
@@ -95,7 +87,7 @@ export function NodeHeader({
 
 interface InlineRenameProps {
   name: string
-  placeholder?: string
+  placeholder: string
   maxLength?: number
   /** Called without a name when it is unchanged. */
   onFinish: (name?: string) => void

@@ -1,7 +1,6 @@
 import { Handle, Position, useNodeId, type XYPosition } from '@xyflow/react'
 import { use, useRef, type KeyboardEvent, type MouseEvent } from 'react'
 import { t } from '../../../i18n/translate.ts'
-import { classes } from '../../../ui/kit/classes.ts'
 import { CanvasInteractionContext } from '../../flow/interaction-context.ts'
 import './chrome.css'
 import './texts.ts'
@@ -12,11 +11,10 @@ const DRAG_THRESHOLD = 4
 interface NodePortProps {
   type: 'target' | 'source'
   id?: string
-  className?: string
 }
 
 /** Dragging from it connects; a click opens the port's menu. Its size follows the zoom in CSS alone. */
-export function NodePort({ type, id, className }: NodePortProps) {
+export function NodePort({ type, id }: NodePortProps) {
   const nodeId = useNodeId()!
   const { portsDisabled, openPort } = use(CanvasInteractionContext)
   const press = useRef<XYPosition & { dragged?: boolean }>(undefined)
@@ -45,7 +43,7 @@ export function NodePort({ type, id, className }: NodePortProps) {
       type={type}
       id={id}
       position={type === 'target' ? Position.Left : Position.Right}
-      className={classes('canvas-port', className)}
+      className="canvas-port"
       isConnectable={!portsDisabled}
       isConnectableStart={!portsDisabled}
       role="button"

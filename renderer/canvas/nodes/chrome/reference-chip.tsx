@@ -22,7 +22,7 @@ interface ReferenceChipProps {
   }
   caption?: string
   removeLabel?: string
-  disabled?: boolean
+  disabled: boolean
   onRemove?: () => void
 }
 
@@ -85,8 +85,8 @@ function shortened(text: string) {
 export function ReferenceChipList({
   references,
   onRemoveReference,
-  busy = false,
-}: TextReferences & { busy?: boolean }) {
+  busy,
+}: TextReferences & { busy: boolean }) {
   if (references.length === 0) return null
   return (
     <div className="canvas-media-references" role="group" aria-label={t('canvasNode.references')}>

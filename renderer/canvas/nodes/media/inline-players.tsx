@@ -12,11 +12,11 @@ const SEEK_STEP = 40
 
 interface PlayerProps {
   src: string
-  onError?: () => void
+  onError: () => void
 }
 
 export function InlineVideoPlayer(
-  props: PlayerProps & { onLoadedMetadata?: ReactEventHandler<HTMLVideoElement> },
+  props: PlayerProps & { onLoadedMetadata: ReactEventHandler<HTMLVideoElement> },
 ) {
   const { element, controls } = usePlayer<HTMLVideoElement>(props.src)
   return (

@@ -120,7 +120,7 @@ export function MediaViewButton() {
 }
 
 interface StageMessageProps {
-  icon: ComponentType<{ size?: number }>
+  icon: ComponentType<{ size: number }>
   title: string
   children?: ReactNode
 }

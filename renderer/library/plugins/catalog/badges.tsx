@@ -56,9 +56,9 @@ export function PluginCatalogBadges({ plugin, installed = false, card = false }:
 const SEAL =
   'M8.4 3.3a4 4 0 0 1 7.2 0 4 4 0 0 1 5.1 5.1 4 4 0 0 1 0 7.2 4 4 0 0 1-5.1 5.1 4 4 0 0 1-7.2 0 4 4 0 0 1-5.1-5.1 4 4 0 0 1 0-7.2 4 4 0 0 1 5.1-5.1Z'
 
-export function PluginOfficialMark({ size = 14 }: { size?: number }) {
+export function PluginOfficialMark() {
   return (
-    <svg className="plugin-official-mark" width={size} height={size} viewBox="0 0 24 24" role="img">
+    <svg className="plugin-official-mark" width={14} height={14} viewBox="0 0 24 24" role="img">
       <title>{t('plugins.official')}</title>
       <path d={SEAL} fill="currentColor" />
       <path d="m8 12.3 2.8 2.7 5.2-5.6" fill="none" stroke="var(--color-on-accent)" strokeWidth={2.4} />

@@ -15,7 +15,7 @@ interface PluginPageHeaderProps {
   badges?: ReactNode
   description: string
   /** The actions. */
-  children?: ReactNode
+  children: ReactNode
 }
 
 export function PluginPageHeader({ tile, title, badges, description, children }: PluginPageHeaderProps) {
@@ -55,7 +55,7 @@ export function PluginFact({ term, children }: { term: string; children: ReactNo
 
 interface PluginKeywordsProps {
   keywords: readonly string[]
-  onSearch?: (keyword: string) => void
+  onSearch: (keyword: string) => void
 }
 
 export function PluginKeywords({ keywords, onSearch }: PluginKeywordsProps) {
@@ -63,12 +63,6 @@ export function PluginKeywords({ keywords, onSearch }: PluginKeywordsProps) {
     <span className="plugin-keywords">
       {keywords.map((keyword, at) => {
         const text = plainText(keyword, 60)
-        const chip = (
-          <Chip key={at} outline>
-            {text}
-          </Chip>
-        )
-        if (!onSearch) return chip
         return (
           <button
             key={at}
@@ -76,7 +70,7 @@ export function PluginKeywords({ keywords, onSearch }: PluginKeywordsProps) {
             title={t('pluginCatalog.searchKeyword', { keyword: text })}
             onClick={() => onSearch(keyword)}
           >
-            {chip}
+            <Chip outline>{text}</Chip>
           </button>
         )
       })}

@@ -6,12 +6,12 @@ import { PluginCatalogBadges } from './badges.tsx'
 
 interface PluginCardProps {
   plugin: ListedPlugin
-  installed?: boolean
+  installed: boolean
   fact?: string
   onOpen: () => void
 }
 
-export function PluginCard({ plugin, installed = false, fact, onOpen }: PluginCardProps) {
+export function PluginCard({ plugin, installed, fact, onOpen }: PluginCardProps) {
   return (
     <button type="button" className="plugin-card" onClick={onOpen}>
       <CatalogPluginTile plugin={plugin} size={24} />

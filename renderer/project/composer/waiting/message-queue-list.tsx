@@ -9,14 +9,14 @@ interface MessageQueueListProps {
   items: readonly PendingPrompt[]
   disabled: boolean
   /** An outside agent can't be steered; the message goes first when its turn ends. */
-  prioritizeOnly?: boolean
+  prioritizeOnly: boolean
   onRemove: (turnId: string) => void
   onSteer: (turnId: string) => void
   onEdit: (prompt: PendingPrompt) => void
 }
 
 /** Messages that wait for the running turn to end. */
-export function MessageQueueList({ items, prioritizeOnly = false, ...actions }: MessageQueueListProps) {
+export function MessageQueueList({ items, prioritizeOnly, ...actions }: MessageQueueListProps) {
   if (items.length === 0) return null
   return (
     <ul className="message-queue" aria-label={t('queue.label')}>

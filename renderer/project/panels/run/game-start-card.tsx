@@ -14,7 +14,7 @@ const ERROR_TIME = 8000
 interface GameStartCardProps {
   /** The web preview is on, but the project has nothing for it. */
   noWebProject?: boolean
-  onOpenSettings?: () => void
+  onOpenSettings: () => void
 }
 
 /** In the game panel of a project that has no web game. A plugin may start it in its engine. */
@@ -72,11 +72,9 @@ export function GameStartCard({ noWebProject = false, onOpenSettings }: GameStar
               {t('workspace.allowPlugin', { name: displayName })}
             </Button>
           ))}
-          {onOpenSettings && (
-            <Button variant={canPlay ? 'ghost' : 'secondary'} onClick={onOpenSettings}>
-              {t('workspace.openProjectSettings')}
-            </Button>
-          )}
+          <Button variant={canPlay ? 'ghost' : 'secondary'} onClick={onOpenSettings}>
+            {t('workspace.openProjectSettings')}
+          </Button>
         </>
       }
     />

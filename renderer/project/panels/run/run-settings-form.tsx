@@ -47,7 +47,7 @@ interface PreviewActions {
 
 interface RunSettingsFormProps {
   project: ProjectRecord
-  previewDevices?: readonly PreviewDevice[]
+  previewDevices: readonly PreviewDevice[]
   previewActions?: PreviewActions
   onClose: () => void
   onBusyChange: (busy: boolean) => void
@@ -57,7 +57,7 @@ interface RunSettingsFormProps {
 /** How the project's game starts, and how it is shown. */
 export function RunSettingsForm({
   project,
-  previewDevices = [],
+  previewDevices,
   previewActions,
   onClose,
   onBusyChange,

@@ -27,7 +27,7 @@ interface GameTuningPanelProps {
   /** Changes whenever the project's files may have changed. */
   revision: number
   /** Puts a text into the chat's composer. */
-  onAskAgent?: (text: string) => void
+  onAskAgent: (text: string) => void
   onClose: () => void
 }
 
@@ -50,12 +50,11 @@ export function GameTuningPanel(props: GameTuningPanelProps) {
 
   const { state, error } = view
   const rows = tuningRows(view)
-  const ask = (label: string, prompt: string, variant?: 'primary' | 'ghost') =>
-    onAskAgent && (
-      <Button size={variant === 'primary' ? 'md' : 'sm'} variant={variant} onClick={() => onAskAgent(prompt)}>
-        {t(`gameTuning.${label}`)}
-      </Button>
-    )
+  const ask = (label: string, prompt: string, variant?: 'primary' | 'ghost') => (
+    <Button size={variant === 'primary' ? 'md' : 'sm'} variant={variant} onClick={() => onAskAgent(prompt)}>
+      {t(`gameTuning.${label}`)}
+    </Button>
+  )
   return (
     <GameDrawer
       className="game-tuning"

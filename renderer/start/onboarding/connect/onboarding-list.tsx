@@ -26,7 +26,7 @@ interface OnboardingRowProps {
   pressed?: boolean
   disabled?: boolean
   /** At the end of the row. */
-  children?: ReactNode
+  children: ReactNode
 }
 
 export function OnboardingRow({

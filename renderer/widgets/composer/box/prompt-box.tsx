@@ -38,22 +38,22 @@ interface PromptBoxProps extends EditorProps {
   /** "project" is the chat's variant, in which Enter continues Markdown lists. */
   variant: 'home' | 'project'
   onSubmit: () => void
-  onHistoryPrevious?: () => void
-  onHistoryNext?: () => void
-  inputRef?: RefObject<PromptEditorHandle | null>
+  onHistoryPrevious: () => void
+  onHistoryNext: () => void
+  inputRef: RefObject<PromptEditorHandle | null>
   /** The composer's menu, and the ids of its list and of the option in it that is active. */
   overlay?: ReactNode
   suggestions?: { id: string; activeId?: string }
   /** Lets the menu handle a key first. Returns whether it did. */
-  onCommandKeyDown?: (event: KeyboardEvent, selection: TextSelection) => boolean
+  onCommandKeyDown: (event: KeyboardEvent, selection: TextSelection) => boolean
   /** Above the text. */
-  content?: ReactNode
+  content: ReactNode
   /** The two ends of the toolbar. */
-  leading?: ReactNode
-  actions?: ReactNode
+  leading: ReactNode
+  actions: ReactNode
   /** Without it files can neither be dropped nor pasted. */
   onDropFiles?: (files: PickedFile[]) => void
-  onDropError?: (error: unknown) => void
+  onDropError: (error: unknown) => void
 }
 
 /** The frame of every prompt: text, toolbar and a place to drop files. */
@@ -75,13 +75,11 @@ export function PromptBox({
 }: PromptBoxProps) {
   const { value, onChange, disabled = false } = editorProps
   const form = useRef<HTMLFormElement>(null)
-  const ownInput = useRef<PromptEditorHandle>(null)
-  const input = inputRef ?? ownInput
   const takeFiles = disabled ? undefined : onDropFiles
   const fileDrop = useFileDrop(takeFiles, onDropError)
 
   const handleKey = (event: KeyboardEvent, selection: TextSelection) => {
-    if (onCommandKeyDown?.(event, selection)) return true
+    if (onCommandKeyDown(event, selection)) return true
     const { start, end } = selection
 
     const hasModifier = event.metaKey || event.ctrlKey || event.altKey
@@ -91,16 +89,16 @@ export function PromptBox({
       event.preventDefault()
       if (edited.text !== value) {
         flushSync(() => onChange(edited.text)) // the caret needs the new text
-        input.current?.focus(edited.cursor)
+        inputRef.current?.focus(edited.cursor)
       }
       return true
     }
 
     const direction = historyDirection(event.key, start, end, value.length)
-    const recall = { previous: onHistoryPrevious, next: onHistoryNext }[direction ?? 'previous']
-    if (direction && recall) {
+    if (direction) {
       event.preventDefault()
-      recall()
+      if (direction === 'previous') onHistoryPrevious()
+      else onHistoryNext()
       return true
     }
 
@@ -126,7 +124,7 @@ export function PromptBox({
       <div className="prompt-box-input prompt-box-editor">
         <PromptEditor
           {...editorProps}
-          inputRef={input}
+          inputRef={inputRef}
           onKeyDown={handleKey}
           aria={{
             'aria-label': t('composer.prompt'),

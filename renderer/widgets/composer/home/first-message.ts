@@ -17,12 +17,12 @@ export interface HomeComposerBoxProps {
   placeholder: string
   type: string
   /** The type is a plugin's that isn't known yet: sending waits. */
-  typePending?: boolean
+  typePending: boolean
   /** The project is being made. */
-  disabled?: boolean
-  autoFocus?: boolean
+  disabled: boolean
+  autoFocus: boolean
   /** Offered when there is no model to answer. */
-  onConnectModel?: () => void
+  onConnectModel: () => void
   /** `clearDraft` empties the box once the project is there. */
   onSubmit: (firstMessage: FirstMessage, clearDraft: () => void) => void
 }

@@ -29,10 +29,10 @@ import '../texts.ts'
 export function HomeComposerBox({
   draftKey,
   placeholder,
-  disabled = false,
+  disabled,
   type,
-  typePending = false,
-  autoFocus = false,
+  typePending,
+  autoFocus,
   onConnectModel,
   onSubmit,
 }: HomeComposerBoxProps) {
@@ -91,7 +91,7 @@ export function HomeComposerBox({
     onSelectionChange: setCursor,
   })
 
-  const needsModel = onConnectModel !== undefined && catalog.status === 'ready' && catalog.models.length === 0
+  const needsModel = catalog.status === 'ready' && catalog.models.length === 0
   const isEmpty = !prompt.trim() && attachments.length === 0
   const canSend = !isEmpty && !disabled && !typePending && !needsModel
   const send = () => {

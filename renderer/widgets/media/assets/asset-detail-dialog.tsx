@@ -1,6 +1,6 @@
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
-import { CloseIcon, CodeIcon, ExternalLinkIcon, MoreIcon } from '../../../ui/icons/icon-set.tsx'
+import { CloseIcon, CodeIcon, MoreIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { fileNameOf } from '../../../ui/markdown/workspace-path.ts'
@@ -16,10 +16,9 @@ import './texts.ts'
 interface AssetDetailDialogProps {
   asset: Asset
   onClose: () => void
-  onOpenProject?: () => void
   onRename?: () => void
   onDelete?: () => void
-  onShowInCode?: () => void
+  onShowInCode: () => void
   /** Stores the part of a video that the person keeps. */
   trimmer?: { onSave: (trimmed: Blob) => Promise<void> }
   trimmedFrom?: string
@@ -29,7 +28,6 @@ interface AssetDetailDialogProps {
 export function AssetDetailDialog({
   asset,
   onClose,
-  onOpenProject,
   onRename,
   onDelete,
   onShowInCode,
@@ -63,20 +61,11 @@ export function AssetDetailDialog({
       footer={
         <footer className="library-dialog-footer">
           <AssetFacts asset={asset} trimmedFrom={trimmedFrom} />
-          {(onOpenProject || onShowInCode) && (
-            <div className="library-dialog-actions">
-              {onOpenProject && (
-                <Button icon={<ExternalLinkIcon size="sm" />} onClick={onOpenProject}>
-                  {t('assets.openProject')}
-                </Button>
-              )}
-              {onShowInCode && (
-                <Button icon={<CodeIcon size="sm" />} onClick={onShowInCode}>
-                  {t('assets.showInCode')}
-                </Button>
-              )}
-            </div>
-          )}
+          <div className="library-dialog-actions">
+            <Button icon={<CodeIcon size="sm" />} onClick={onShowInCode}>
+              {t('assets.showInCode')}
+            </Button>
+          </div>
         </footer>
       }
     />

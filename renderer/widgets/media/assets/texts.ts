@@ -12,7 +12,6 @@ addTexts({
       model: ['3D model', '3D 模型'],
       video: ['Video', '视频'],
     },
-    openProject: ['Open project', '打开项目'],
     origin: {
       builtin: ['Built in', '内置'],
       generated: ['Generated', '生成'],

@@ -7,17 +7,16 @@ import './texts.ts'
 interface VoiceSampleButtonProps {
   /** Without a sample there is no button. */
   url?: string
-  className?: string
 }
 
 /** Plays the sample of a voice. */
-export function VoiceSampleButton({ url, className }: VoiceSampleButtonProps) {
-  return url && <SampleButton key={url} url={url} className={className} />
+export function VoiceSampleButton({ url }: VoiceSampleButtonProps) {
+  return url && <SampleButton key={url} url={url} />
 }
 
 const LABELS = { idle: 'playSample', loading: 'loadingSample', playing: 'stopSample', failed: 'sampleFailed' }
 
-function SampleButton({ url, className }: { url: string; className?: string }) {
+function SampleButton({ url }: { url: string }) {
   const [state, setState] = useState<keyof typeof LABELS>('idle')
   const player = useRef<HTMLAudioElement>(undefined)
   useEffect(() => () => player.current?.pause(), [])
@@ -43,7 +42,6 @@ function SampleButton({ url, className }: { url: string; className?: string }) {
   return (
     <IconButton
       size="sm"
-      className={className}
       label={t(`audioStudio.${LABELS[state]}`)}
       data-state={state}
       aria-busy={state === 'loading'}

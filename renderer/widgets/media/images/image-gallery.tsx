@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { t } from '../../../i18n/translate.ts'
-import { classes } from '../../../ui/kit/classes.ts'
 import { ContextMenuArea } from '../../../ui/overlays/menu.tsx'
 import { useNearViewport } from '../use-near-viewport.ts'
 import { useGalleryImageUrl, type GalleryImage } from './gallery-image.ts'
@@ -13,16 +12,15 @@ interface ImageGalleryProps {
   images: readonly GalleryImage[]
   /** What an image shows, for those who can't see it. */
   alt: (index: number) => string
-  className?: string
 }
 
 /** A grid of images. Each opens at full size and can be copied and saved. */
-export function ImageGallery({ images, alt, className }: ImageGalleryProps) {
+export function ImageGallery({ images, alt }: ImageGalleryProps) {
   const menuItems = useImageMenuItems()
   const [open, setOpen] = useState<number>()
   const shown = open === undefined ? undefined : images[open]
   return (
-    <div className={classes('image-gallery', className)}>
+    <div className="image-gallery">
       {images.map((image, index) => (
         <ContextMenuArea key={index} items={menuItems(image, index)}>
           <button

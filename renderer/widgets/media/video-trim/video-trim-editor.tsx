@@ -13,11 +13,10 @@ interface VideoTrimEditorProps {
   loadSource: () => Promise<Blob>
   /** Stores the new video. */
   onSave: (trimmed: Blob, trim: Trim) => Promise<void>
-  onCancel?: () => void
 }
 
 /** Chooses a part of a video and saves it as a new one. */
-export function VideoTrimEditor({ url, label, loadSource, onSave, onCancel }: VideoTrimEditorProps) {
+export function VideoTrimEditor({ url, label, loadSource, onSave }: VideoTrimEditorProps) {
   const { file, trim, setTrim, saving, error, save } = useVideoTrim(loadSource, onSave)
   return (
     <div className="video-trim-editor">
@@ -50,11 +49,6 @@ export function VideoTrimEditor({ url, label, loadSource, onSave, onCancel }: Vi
                 {changed && (
                   <Button variant="ghost" onClick={reset}>
                     {t('videoTrim.reset')}
-                  </Button>
-                )}
-                {!changed && onCancel && (
-                  <Button variant="ghost" onClick={onCancel}>
-                    {t('common.cancel')}
                   </Button>
                 )}
                 <Button

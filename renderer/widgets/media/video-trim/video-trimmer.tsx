@@ -33,9 +33,8 @@ interface VideoTrimmerProps {
   trim: Trim | undefined
   onTrimChange: (trim: Trim | undefined) => void
   /** Also pauses the video. */
-  disabled?: boolean
-  onDurationChange?: (duration: number) => void
-  renderFooter?: (state: FooterState) => ReactNode
+  disabled: boolean
+  renderFooter: (state: FooterState) => ReactNode
 }
 
 const FRAMES = 10
@@ -54,8 +53,7 @@ export function VideoTrimmer({
   loadSource,
   trim,
   onTrimChange,
-  disabled = false,
-  onDurationChange,
+  disabled,
   renderFooter,
 }: VideoTrimmerProps) {
   const video = useRef<HTMLVideoElement>(null)
@@ -109,12 +107,10 @@ export function VideoTrimmer({
     setError(undefined)
     setDuration(length)
     moveTo(Math.min(trim?.start ?? 0, length - END_GUARD))
-    onDurationChange?.(length)
   }
   const giveUp = () => {
     setDuration(undefined)
     setError(t('videoTrim.unavailable'))
-    onDurationChange?.(0)
   }
   const handleKey = (event: KeyboardEvent, edge?: keyof Trim) => {
     if (isTyping(event.target)) return
@@ -169,7 +165,7 @@ export function VideoTrimmer({
           {error}
         </p>
       )}
-      {renderFooter?.({ trim: kept, duration, changed, reset: () => onTrimChange(undefined) })}
+      {renderFooter({ trim: kept, duration, changed, reset: () => onTrimChange(undefined) })}
     </div>
   )
 }
