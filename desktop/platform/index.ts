@@ -133,12 +133,8 @@ export interface FolderDialog {
 }
 
 export interface Partitions {
-  /** Storage of its own. With `lastingName` it is kept on disk; `proxyServer` also carries loopback traffic. */
-  create(options?: {
-    lastingName?: string
-    proxyServer?: string
-    refusesDownloads?: boolean
-  }): Promise<Partition>
+  /** Storage of its own, kept until it closes. `proxyServer` also carries loopback traffic. */
+  create(options?: { proxyServer?: string; refusesDownloads?: boolean }): Promise<Partition>
 }
 
 export interface Partition {

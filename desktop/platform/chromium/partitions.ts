@@ -6,8 +6,6 @@ import { Browser, type BrowserSetup } from './browser.ts'
 import { openHiddenPage } from './hidden-page.ts'
 import { WatchWindows } from './watch-window.ts'
 
-/** The profile of the browser whose contexts are the partitions that keep nothing. */
-const TEMPORARY = 'temporary'
 /** In a visible browser, hidden pages draw no frames; headless ones do. */
 const HEADLESS_FLAGS = [
   '--headless',
@@ -21,34 +19,26 @@ const HEADLESS_FLAGS = [
   '--disable-backgrounding-occluded-windows',
 ]
 
-/** Headless browsers, each started at first use and again after it died. A lasting partition has one to itself. */
+/** Contexts of one headless browser, which starts at first use and again after it died. */
 export class ChromiumPartitions implements Partitions {
   #setup: BrowserSetup
-  #folder: string
+  #profile: string
   #windows: WatchWindows | undefined
-  #browsers = new Map<string, Browser>()
+  #browser: Browser | undefined
 
   /** `windows` show a page to a person who wants to watch it. */
   constructor(setup: BrowserSetup, folder: string, windows?: Windows) {
     this.#windows = windows && new WatchWindows(windows)
     this.#setup = setup
-    this.#folder = folder
+    this.#profile = join(folder, 'temporary')
   }
 
   async create({
-    lastingName,
     proxyServer,
     refusesDownloads,
   }: Parameters<Partitions['create']>[0] = {}): Promise<Partition> {
-    if (lastingName) {
-      const flags = proxyServer ? [`--proxy-server=${proxyServer}`, '--proxy-bypass-list=<-loopback>'] : []
-      return {
-        openPage: async (size) =>
-          openHiddenPage(await this.#browser(lastingName, flags), { size, windows: this.#windows }),
-        close: async () => this.#browsers.get(lastingName)?.close(),
-      }
-    }
-    const browser = await this.#browser(TEMPORARY, [])
+    const browser = (this.#browser ??= this.#launch())
+    await browser.started
     const { root } = browser.connection
     const context = await root.send(
       'Target.createBrowserContext',
@@ -62,21 +52,13 @@ export class ChromiumPartitions implements Partitions {
   }
 
   async close() {
-    await Promise.all([...this.#browsers.values()].map((browser) => browser.close()))
+    await this.#browser?.close()
   }
 
-  async #browser(name: string, flags: string[]) {
-    const browser = this.#browsers.get(name) ?? this.#launch(name, flags)
-    await browser.started
-    return browser
-  }
-
-  #launch(name: string, flags: string[]) {
-    const profile = join(this.#folder, name)
-    if (name === TEMPORARY) rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
-    const browser = new Browser(this.#setup, profile, [...HEADLESS_FLAGS, ...flags])
-    this.#browsers.set(name, browser)
-    void browser.ended.then(() => this.#browsers.delete(name))
+  #launch() {
+    rmSync(this.#profile, { recursive: true, force: true, maxRetries: 3 })
+    const browser = new Browser(this.#setup, this.#profile, HEADLESS_FLAGS)
+    void browser.ended.then(() => (this.#browser = undefined))
     browser.on('page', (popup, opener) => {
       if (!opener) return
       // A hidden page gets no windows. Its owner still hears what it asked for.

@@ -7,10 +7,8 @@ import { ElectronPage, SANDBOXED } from './page.ts'
 const RECORDER_PARTITION = 'brivalto-game-recorder'
 
 export const electronPartitions: Partitions = {
-  async create({ lastingName, proxyServer, refusesDownloads } = {}) {
-    const storage = session.fromPartition(
-      lastingName ? `persist:${lastingName}` : `brivalto-playtest-${randomUUID()}`,
-    )
+  async create({ proxyServer, refusesDownloads } = {}) {
+    const storage = session.fromPartition(`brivalto-playtest-${randomUUID()}`)
     if (proxyServer) await storage.setProxy({ proxyRules: proxyServer, proxyBypassRules: '<-loopback>' })
     if (refusesDownloads) storage.on('will-download', (event) => event.preventDefault())
     const pages = new Set<HiddenWindowPage>()
@@ -23,7 +21,7 @@ export const electronPartitions: Partitions = {
       },
       async close() {
         for (const page of pages) page.destroy()
-        if (!lastingName) await storage.clearStorageData()
+        await storage.clearStorageData()
       },
     }
   },
