@@ -34,8 +34,8 @@ async function scheduler(dataDirectory: string) {
 test('a message goes at its time, once its project is free', async () => {
   const { messages, sent, conversation, changes } = await scheduler(await temporaryFolder())
   await messages.load()
-  messages.add('game', 'talk', 'Later', NOW + 2 * MINUTE)
-  messages.add('game', 'talk', 'Soon', NOW + MINUTE)
+  await messages.add('game', 'talk', 'Later', NOW + 2 * MINUTE)
+  await messages.add('game', 'talk', 'Soon', NOW + MINUTE)
   expect(messages.list('game', 'talk').map(({ prompt }) => prompt)).toEqual(['Soon', 'Later'])
 
   conversation.busy = true
@@ -50,11 +50,11 @@ test('a message goes at its time, once its project is free', async () => {
 
 test('a message whose conversation is gone is dropped, and one that was removed never goes', async () => {
   const { messages, sent, conversation } = await scheduler(await temporaryFolder())
-  messages.add('game', 'talk', 'One', NOW + MINUTE)
+  await messages.add('game', 'talk', 'One', NOW + MINUTE)
   const [listed] = messages.list('game', 'talk')
-  expect(messages.remove('game', 'other', listed!.id)).toBe(false)
-  expect(messages.remove('game', 'talk', listed!.id)).toBe(true)
-  messages.add('game', 'talk', 'Two', NOW + MINUTE)
+  expect(await messages.remove('game', 'other', listed!.id)).toBe(false)
+  expect(await messages.remove('game', 'talk', listed!.id)).toBe(true)
+  await messages.add('game', 'talk', 'Two', NOW + MINUTE)
   conversation.exists = false
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect([sent, messages.list('game', 'talk')]).toEqual([[], []])
@@ -64,7 +64,7 @@ test('a message whose conversation is gone is dropped, and one that was removed 
 test('what came due while the application was closed is left to the person', async () => {
   const folder = await temporaryFolder()
   const before = await scheduler(folder)
-  before.messages.add('game', 'talk', 'Missed', NOW + MINUTE)
+  await before.messages.add('game', 'talk', 'Missed', NOW + MINUTE)
   await before.messages.close()
 
   vi.setSystemTime(NOW + 2 * MINUTE)
@@ -82,7 +82,9 @@ test('a damaged file is left as it is, and refuses new messages', async () => {
   await writeFile(path, '{"messages":[{"id":"a"')
   const { messages } = await scheduler(folder)
   await expect(messages.load()).rejects.toThrow('Scheduled messages cannot be read.')
-  expect(() => messages.add('game', 'talk', 'New', NOW)).toThrow('Fix or remove scheduled-messages.json')
+  await expect(messages.add('game', 'talk', 'New', NOW)).rejects.toThrow(
+    'Fix or remove scheduled-messages.json',
+  )
   await messages.keep({ id: 'b', projectId: 'game', conversationId: 'talk', prompt: 'Not sent' })
   messages.giveBack('b')
   expect(messages.list('game', 'talk')).toMatchObject([{ prompt: 'Not sent', missed: true }])

@@ -80,21 +80,23 @@ export class ScheduledMessages {
       .map(({ id, prompt, at, missed }) => ({ id, prompt, at, ...(missed && { missed }) }))
   }
 
-  /** A message whose time has passed is sent at the next check. */
-  add(projectId: string, conversationId: string, prompt: string, at: number) {
+  /** Resolves once the message is stored. One whose time has passed is sent at the next check. */
+  async add(projectId: string, conversationId: string, prompt: string, at: number): Promise<void> {
     if (this.#problem) throw new ScheduledMessagesError(this.#problem)
     const id = randomUUID()
     const message = { id, projectId, conversationId, prompt, at, missed: false }
     this.#messages.set(id, message)
     this.#announce(message)
+    await this.#saves
   }
 
   /** False when the conversation has no such message. */
-  remove(projectId: string, conversationId: string, id: string): boolean {
+  async remove(projectId: string, conversationId: string, id: string): Promise<boolean> {
     const message = this.#messages.get(id)
     if (message?.projectId !== projectId || message.conversationId !== conversationId) return false
     this.#messages.delete(id)
     this.#announce(message)
+    await this.#saves
     return true
   }
 

@@ -99,14 +99,14 @@ function waitingMessageRoutes(server: HttpServer, services: TurnControlServices)
     async ({ params, body }) => {
       const { project } = await findConversation(services, params)
       conversations.store(project, params.conversationId)
-      scheduledMessages.add(params.projectId, params.conversationId, body.prompt, body.at)
+      await scheduledMessages.add(params.projectId, params.conversationId, body.prompt, body.at)
     },
   )
   route(
     server,
     'DELETE /projects/:projectId/conversations/:conversationId/scheduled-messages/:messageId',
-    ({ params }) => {
-      if (!scheduledMessages.remove(params.projectId, params.conversationId, params.messageId))
+    async ({ params }) => {
+      if (!(await scheduledMessages.remove(params.projectId, params.conversationId, params.messageId)))
         throw new RequestError(404, 'Scheduled message not found')
     },
   )
