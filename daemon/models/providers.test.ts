@@ -403,6 +403,16 @@ test('a damaged settings file is told to the log, and stays as it is', async () 
   expect(await readFile(file, 'utf8')).toBe('{"version":2}')
 })
 
+test('a damaged models.json is told, and left alone', async () => {
+  const file = join(folder, 'models.json')
+  await call('POST', `${PROVIDERS}/custom`, relay())
+  await writeFile(file, '[]')
+  const refusal = { status: 409, body: { error: 'Invalid models.json; fix it before editing models' } }
+  expect(await call('GET', '/settings/providers')).toEqual(refusal)
+  expect(await call('POST', `${PROVIDERS}/custom`, relay())).toEqual(refusal)
+  expect(await readFile(file, 'utf8')).toBe('[]')
+})
+
 test.each(['{damaged', '[]', 'null'])(
   'keys and sign-ins in a file with %s are told, left alone, and read again once mended',
   async (damaged) => {

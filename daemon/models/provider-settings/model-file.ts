@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { SettingsFileError } from '../../core/settings/settings-file.ts'
 import { editJsoncList } from './formatted-jsonc.ts'
 
 /** The model runtime's own file of providers and models. The person edits it too, comments and all. */
@@ -14,7 +15,7 @@ export async function readModelFile(path: string): Promise<ModelFile> {
   const text = await readFile(path, 'utf8').catch(ifMissing('{}\n'))
   const root = parsed(text)
   const providers = isRecord(root) ? (root.providers ?? {}) : undefined
-  if (!isRecord(providers)) throw new Error('Invalid models.json; fix it before editing models')
+  if (!isRecord(providers)) throw new SettingsFileError('Invalid models.json; fix it before editing models')
   return { text, providers }
 }
 
