@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import type { PluginAction, PluginChangeEntry } from '#shared/plugins/pages/files-api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { writeFileAtomic } from '../../../core/files/atomic-file.ts'
 import { ifMissing } from '../../../core/files/if-missing.ts'
+import { SettingsFileError } from '../../../core/settings/settings-file.ts'
 
 const HISTORY_FILE = 'plugin-changes.json'
 
@@ -25,8 +27,11 @@ export interface ChangeHistory {
 /** Throws for a damaged file, so that it is never written over and the snapshots that it names are never pruned. */
 export async function readHistory(project: ProjectRecord): Promise<ChangeHistory> {
   const text = await readFile(join(project.storagePath, HISTORY_FILE), 'utf8').catch(ifMissing('{}'))
-  const stored: unknown = JSON.parse(text)
-  if (!isRecord(stored)) throw new Error(`${HISTORY_FILE} is damaged`)
+  const stored = parseJson(text)
+  if (!isRecord(stored))
+    throw new SettingsFileError(
+      `The project's plugin changes cannot be read. Fix or remove ${HISTORY_FILE} in its storage folder.`,
+    )
   const { changes, pending } = stored
   return {
     changes: Array.isArray(changes) ? changes.filter(isEntry) : [],
