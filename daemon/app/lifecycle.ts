@@ -45,7 +45,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
  * Prepares for the first prompt once a window has connected and loaded. Importing the agent framework blocks the event
  * loop for half a second, and a service that nobody uses shouldn't spend the memory.
  */
-export function warmUp({ history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
+export function warmUp({ projects, history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
   const prepare = async () => {
     await agent.warmUp()
     await agent
@@ -60,6 +60,8 @@ export function warmUp({ history, models, canvas, agent }: Services, log: Fastif
       .catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
       .then(() => history.clearOldHistory())
       .catch((err: unknown) => log.warn({ err }, 'Could not clear old file history'))
+      .then(() => projects.removeCutOffWrites())
+      .catch((err: unknown) => log.warn({ err }, 'Could not remove what an earlier run was writing'))
   }, WARM_UP_DELAY).unref()
 }
 

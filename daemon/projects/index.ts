@@ -1,5 +1,6 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { removeCutOffWrites } from '../core/files/atomic-file.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectActivity } from '../core/http/project-activity.ts'
 import { ExampleStore, type PageServer } from './examples/index.ts'
@@ -10,6 +11,14 @@ import { ProjectNaming, type GenerateName } from './requests/project-naming.ts'
 import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
 import type { ProjectRouteServices } from './routes/project-routes.ts'
+
+const CUT_OFF_IN_DATA = ['{,*/}*.tmp', 'projects/*/{,session/,plugin-storage/}*.tmp']
+/** Other programs write there too, so only the service's own places and names. */
+const CUT_OFF_IN_WORKSPACE = [
+  'brivalto.json.*.tmp',
+  '{canvas,.brivalto}/{,*/}*.tmp',
+  '{,*/}{.brv,.tuning}-*.tmp',
+]
 
 interface Needs extends Pick<
   ProjectManagerOptions,
@@ -61,6 +70,13 @@ export function createProjectServices(needs: Needs) {
     manager,
     examples,
     naming,
+
+    /** Removes what an earlier run of the service was writing when it was killed. */
+    async removeCutOffWrites() {
+      await removeCutOffWrites(dataDirectory, CUT_OFF_IN_DATA)
+      for (const { workspacePath } of manager.list())
+        await removeCutOffWrites(workspacePath, CUT_OFF_IN_WORKSPACE)
+    },
 
     /** Deletes a project with everything that the application holds of it. A folder that was chosen for it stays. */
     async delete(project: ProjectRecord) {

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { glob, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { ifMissing } from './if-missing.ts'
 
 const WINDOWS_RETRY_DELAYS = [20, 40, 80, 160, 320]
 const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
 /** A name takes 255 bytes at most, and a character up to three. */
 const KEPT_NAME_LENGTH = 60
+const TEMPORARY_NAME = /[.-][\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/
 
 interface WriteOptions {
   mode?: number
@@ -62,4 +64,13 @@ export async function replaceFile(
 /** A unique temporary path beside a file, for its replacement or its backup. */
 export function pathBeside(path: string, ending: string): string {
   return join(dirname(path), `${basename(path).slice(0, KEPT_NAME_LENGTH)}.${randomUUID()}.${ending}`)
+}
+
+/** Removes the temporary files that match a glob pattern and whose writes ended with an earlier run of the service. */
+export async function removeCutOffWrites(folder: string, patterns: string[]): Promise<void> {
+  for await (const name of glob(patterns, { cwd: folder })) {
+    const path = join(folder, name)
+    const status = TEMPORARY_NAME.test(name) ? await stat(path).catch(ifMissing(undefined)) : undefined
+    if (status && status.mtimeMs < performance.timeOrigin) await rm(path, { force: true })
+  }
 }
