@@ -5,7 +5,7 @@ import { node, nodeRef } from './support/canvas-boards.ts'
 import { canvasFolder } from './support/canvas-service.ts'
 import { startMediaAgent } from './support/media-agent.ts'
 import { startMediaProviders, testPicture } from './support/media-providers.ts'
-import { logShownOnFailure, startTestService, type TestService } from './support/test-service.ts'
+import { startTestService, type TestService } from './support/test-service.ts'
 
 const NODE = '/projects/:projectId/canvas/boards/:boardId/nodes/:nodeId'
 const GENERATE = 'POST /v1/images/generations'
@@ -60,13 +60,10 @@ test('a chain of three regenerates in order, and an unchanged node asks no provi
 })
 
 test('a kill leaves a running job interrupted', async () => {
-  let pid = NaN
-  const line = (text: string) => void (pid ||= Number(/pid (\d+)/.exec(text)?.[1]))
-  const service = await startTestService({ log: { ...logShownOnFailure(), line } })
+  const service = await startTestService()
   const { params, startHanging, providers } = await startBoard(service)
   await startHanging()
-  process.kill(pid, 'SIGKILL')
-  await service.stop()
+  await service.kill()
 
   const restarted = await startTestService({ dataDirectory: service.dataDirectory })
   expect(await restarted.call('GET /projects/:projectId/canvas/jobs', { params })).toMatchObject([

@@ -13,7 +13,7 @@ import { follow } from './support/follow-stream.ts'
 import { startMediaProviders } from './support/media-providers.ts'
 import { solidImage } from './support/sample-media.ts'
 import { startScriptedModelServer, type ScriptedStep } from './support/scripted-model-server.ts'
-import { logShownOnFailure, startTestService, type TestService } from './support/test-service.ts'
+import { startTestService, type TestService } from './support/test-service.ts'
 
 const BOARD = '/projects/:projectId/canvas/boards/:boardId'
 const addText = (id: string): CanvasOp[] => [{ op: 'add-node', node: node(id, 'text') }]
@@ -169,15 +169,13 @@ test('a person, the agent and an editor change one board, and nothing is lost', 
 })
 
 test('killed in the middle of its writes, the canvas opens with every change that was answered', async () => {
-  let pid = NaN
-  const line = (text: string) => void (pid ||= Number(/pid (\d+)/.exec(text)?.[1]))
-  const doomed = await startTestService({ log: { ...logShownOnFailure(), line } })
+  const doomed = await startTestService()
   const { service, params, nodeIds, writeBoard } = await startWithProject(doomed)
   await writeBoard([])
   const answered: string[] = []
   const send = async (id: string) => {
     await service.call(`POST ${BOARD}/ops`, { params, body: { ops: addText(id) } })
-    if (answered.push(id) === 10) process.kill(pid, 'SIGKILL')
+    if (answered.push(id) === 10) void doomed.kill()
   }
   await Promise.allSettled(Array.from({ length: 40 }, (_, at) => send(`n${at}`)))
   await service.stop()

@@ -1,11 +1,10 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { fromBufferPromise } from 'yauzl'
 import { createLogRedactor } from '#shared/core/log-redaction.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { startTestService } from '../../tests/support/test-service.ts'
+import { unzip } from '../../tests/support/unzip.ts'
 import { desktopDiagnosticsArchive } from './desktop-diagnostics.ts'
 
 test('the service packs its logs and a summary, without what belongs to the person', async () => {
@@ -32,7 +31,8 @@ test('the service packs its logs and a summary, without what belongs to the pers
     projects: { 'web-game': 1 },
     providers: expect.any(Array),
   })
-  expect(JSON.stringify(summary)).not.toMatch(/secret|test-token/)
+  expect(JSON.stringify(summary)).not.toContain('secret')
+  expect(JSON.stringify(summary)).not.toContain(service.token)
 })
 
 test('without a service the shell packs what it knows of it', async () => {
@@ -52,10 +52,7 @@ test('without a service the shell packs what it knows of it', async () => {
 })
 
 async function unpack(archive: Buffer) {
-  const zip = await fromBufferPromise(archive)
-  const files: Record<string, string> = {}
-  for await (const entry of zip.eachEntry())
-    files[entry.fileName] = await text(await zip.openReadStreamPromise(entry))
-  const { 'system.json': system = '', ...logs } = files
+  const texts = Object.entries(await unzip(archive)).map(([name, bytes]) => [name, String(bytes)])
+  const { 'system.json': system = '', ...logs }: Record<string, string> = Object.fromEntries(texts)
   return { ...logs, summary: JSON.parse(system) as Record<string, unknown> }
 }

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { sharedInterface } from '../support/browser.ts'
 import { boardFile, node } from '../support/canvas-boards.ts'
 import { openCanvasWindow } from '../support/canvas-window.ts'
-import { logShownOnFailure, startTestService } from '../support/test-service.ts'
+import { startTestService } from '../support/test-service.ts'
 
 const app = sharedInterface()
 
@@ -93,9 +93,7 @@ test('showing and panning the agent’s new board changes no byte; its turn is u
 })
 
 test('the service is killed and the page reloaded in mid-sentence, and the text comes back', async () => {
-  let pid = NaN
-  const line = (text: string) => void (pid ||= Number(/pid (\d+)/.exec(text)?.[1]))
-  const doomed = await startTestService({ log: { ...logShownOnFailure(), line } })
+  const doomed = await startTestService()
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
     nodes: [note('a', 'The')],
     service: doomed,
@@ -113,7 +111,7 @@ test('the service is killed and the page reloaded in mid-sentence, and the text 
   })
   await (await startTyping(nodeOf('a'))).pressSequentially(' fox')
   await landed
-  process.kill(pid, 'SIGKILL')
+  await doomed.kill()
   const { url, token } = await startTestService({ dataDirectory: doomed.dataDirectory })
   await page.keyboard.type(' jumps ov')
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFailed, onTestFinished } from 'vitest'
@@ -21,7 +22,7 @@ export interface TestService {
   /** A request with the service's token; a body that isn't text or bytes is sent as JSON. */
   request(
     path: string,
-    options?: { method?: string; body?: unknown; headers?: Record<string, string> },
+    options?: { method?: string; body?: unknown; headers?: Record<string, string>; signal?: AbortSignal },
   ): Promise<Response>
   /** The answer to a request that must succeed. */
   ask: <Answer>(path: string, body?: unknown, method?: string) => Promise<Answer>
@@ -30,19 +31,31 @@ export interface TestService {
   stop(): Promise<void>
 }
 
+interface ServiceProcess extends TestService {
+  /** Ends the process at once, as a crash would. */
+  kill(): Promise<void>
+}
+
 /** The real service in a process of its own on a free port. It ends with the test; `environment` adds variables. */
-export async function startTestService(options: Partial<StartDaemonOptions> = {}): Promise<TestService> {
+export async function startTestService(options: Partial<StartDaemonOptions> = {}): Promise<ServiceProcess> {
   const dataDirectory = options.dataDirectory ?? (await temporaryFolder())
+  const { log = logShownOnFailure() } = options
+  let pid = NaN
+  const line = (text: string) => {
+    pid = Number(/starting \(pid (\d+)/.exec(text)?.[1] ?? pid)
+    log.line(text)
+  }
   const settings: StartDaemonOptions = {
     daemonEntry: DAEMON_ENTRY,
-    token: 'test-token',
+    // Its own, so that a service on a port that this one failed to get never passes for it.
+    token: randomUUID(),
     allowedOrigins: [],
     healthTimeoutMs: 30_000,
-    log: logShownOnFailure(),
     echo: false,
     // Installing the preinstalled Skills takes a while, and few tests need them.
     preinstalledPluginsDirectory: join(dataDirectory, 'none'),
     ...options,
+    log: { line, stream: () => log.stream() },
     environment: testEnvironment(options.environment),
     dataDirectory,
   }
@@ -52,14 +65,19 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     throw error
   })
   onTestFinished(() => daemon.stop())
-  return { ...serviceClient(daemon.runtime), dataDirectory, stop: () => daemon.stop() }
+  const kill = () => {
+    process.kill(pid, 'SIGKILL')
+    return daemon.stop()
+  }
+  return { ...serviceClient(daemon.runtime), dataDirectory, stop: () => daemon.stop(), kill }
 }
 
 /** The requests of a `TestService`, for a service that listens at this address. */
 export function serviceClient({ url, token }: { url: string; token: string }) {
-  const request: TestService['request'] = (path, { method, body, headers } = {}) => {
+  const request: TestService['request'] = (path, { method, body, headers, signal } = {}) => {
     const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
     return fetch(url + path, {
+      signal,
       method: method ?? (body === undefined ? 'GET' : 'POST'),
       headers: {
         authorization: `Bearer ${token}`,
