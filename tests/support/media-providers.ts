@@ -34,6 +34,7 @@ export async function startMediaProviders() {
   /** What is generated. The video is only the first box of an MP4; a test that plays it puts a real one here (`writeSampleVideo`). */
   const results = { image: await testPicture(), video: Buffer.from('\0\0\0\x10ftypisom\0\0\0\0', 'latin1') }
   const polled = new Set<string>()
+  let beforeAnswer: (request: MediaRequest) => unknown = () => {}
   const paid = () => requests.filter(({ line }) => line.startsWith('POST '))
 
   function usualAnswer(line: string): Answer {
@@ -61,7 +62,9 @@ export async function startMediaProviders() {
     const body = type.startsWith('multipart/')
       ? await new Response(bytes, { headers: { 'content-type': type } }).formData()
       : parseJson(bytes.toString())
-    requests.push({ line, headers: request.headers, body })
+    const received = { line, headers: request.headers, body }
+    requests.push(received)
+    await beforeAnswer(received)
     const answer = scripted.get(line)?.shift() ?? usualAnswer(line)
     if (typeof answer === 'function') answer(response)
     else if (typeof answer === 'number') response.writeHead(answer).end()
@@ -84,6 +87,8 @@ export async function startMediaProviders() {
     paid,
     /** The next requests with this line get these answers, one each. */
     answer: (line: string, ...answers: Answer[]) => void scripted.set(line, answers),
+    /** Runs when a request has been counted; its answer waits for it. */
+    beforeAnswer: (hook: typeof beforeAnswer) => void (beforeAnswer = hook),
     /** The body that creates a custom provider with one model for each protocol, named after it. */
     customProvider: {
       name: 'Studio',

@@ -12,3 +12,12 @@ export function isProcessRunning(pid: number): boolean {
     .trim()
   return state !== '' && !state.startsWith('Z')
 }
+
+/** The processes whose environment has this text, such as the path of a test's own folder. Not for Windows. */
+export function processesWith(text: string): string[] {
+  const { stdout } = spawnSync('/bin/ps', ['axeww', '-o', 'command='], { env: {}, maxBuffer: 2 ** 28 })
+  return stdout
+    .toString()
+    .split('\n')
+    .filter((line) => line.includes(text))
+}
