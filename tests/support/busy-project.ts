@@ -24,6 +24,7 @@ import { startTestService, type TestService } from './test-service.ts'
 
 /** Far more than any request here takes, so a request that hangs fails by its name. */
 const ANSWER_TIMEOUT = 30_000
+const PATIENT = { timeout: ANSWER_TIMEOUT }
 /** How long the model and the media provider take at most, so that a random moment often falls into their work. */
 const THINKING_TIME = 50
 const VERSION_HEADER = 'x-workspace-version'
@@ -175,10 +176,10 @@ class BusyProject {
     expect(Number(custom)).toBeGreaterThanOrEqual(instructions)
     // A page's save waits until the project is idle.
     const folder = join(this.#project.workspacePath, 'levels')
-    await expect.poll(async () => missing(levels, await readdir(folder).catch(() => []))).toEqual([])
+    const waiting = async () => missing(levels, await readdir(folder).catch(() => []))
+    await expect.poll(waiting, PATIENT).toEqual([])
 
-    for (const step of this.#steps)
-      await expect.poll(() => step(service, ++this.#count), { timeout: ANSWER_TIMEOUT }).toBe(true)
+    for (const step of this.#steps) await expect.poll(() => step(service, ++this.#count), PATIENT).toBe(true)
   }
 
   /** The answer, or `undefined` for a request that other work in the project doesn't allow now. */
