@@ -46,20 +46,16 @@ test('every route refuses a missing token, and answers rubbish without failing',
     body: {},
   })
   const ids = { projectId, conversationId }
-  const [lasting, ending] = [false, true].map((isEnding) =>
-    routes.filter(({ method, url }) => ENDING.test(`${method} ${url}`) === isEnding),
-  )
-  const failures = [
-    ...(await failing(
-      service,
-      lasting!.flatMap((route) => attempts(route, ids)),
-    )),
-    ...(await failing(
-      service,
-      ending!.flatMap((route) => attempts(route, ids)),
-    )),
-  ]
-  expect(failures).toEqual([])
+  const fields = [...new Set(routes.flatMap(({ body }) => body))]
+  for (const isLast of [false, true]) {
+    const tried = routes.filter(({ method, url }) => ENDING.test(`${method} ${url}`) === isLast)
+    expect(
+      await failing(
+        service,
+        tried.flatMap((route) => attempts(route, ids, fields)),
+      ),
+    ).toEqual([])
+  }
   expect(await service.call('GET /health')).toEqual({ status: 'ok' })
   const outside = join(service.dataDirectory, '..')
   expect(await readdir(outside)).toEqual(['data', 'routes.json', 'secret.txt'])
@@ -90,20 +86,27 @@ async function startRecorded() {
   return { service, routes: routes.filter(({ method }) => method !== 'HEAD') } // those come with GET
 }
 
-/** Hostile names of things that don't exist, then hostile input about things that do. */
-function attempts({ method, url, body, query }: RecordedRoute, ids: Record<string, string>): Attempt[] {
+/**
+ * Hostile names of things that don't exist, then hostile input about things that do. A route that lists no fields of its
+ * own gets those of all the others.
+ */
+function attempts(
+  { method, url, body, query }: RecordedRoute,
+  ids: Record<string, string>,
+  fields: string[],
+): Attempt[] {
   const path = url.replace(/:(\w+)/g, (_, name: string) => ids[name] ?? 'none')
   const names = url.includes(':')
     ? HOSTILE_PARAMS.map((value) => ({ method, path: url.replace(/:\w+/g, value) }))
     : []
-  const queries = HOSTILE.map((value) => {
+  const queries = HOSTILE.flatMap((value) => {
     const search = [...query, 'path'].map((name) => `${name}=${encodeURIComponent(value)}`).join('&')
-    return { method, path: `${path}?${search}&${search}` }
+    return [search, `${search}&${search}`].map((each) => ({ method, path: `${path}?${each}` }))
   })
   if (method === 'GET') return [...names, ...queries]
 
   const values = [null, 1, [], {}, ...HOSTILE].map((value) =>
-    JSON.stringify(Object.fromEntries(body.map((name) => [name, value]))),
+    JSON.stringify(Object.fromEntries((body.length > 0 ? body : fields).map((name) => [name, value]))),
   )
   const texts = ['null', '[]', '"', '{"__proto__":{}}', DEEP]
   return [
