@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { mapConcurrent } from '../daemon/core/map-concurrent.ts'
 import { prepareBusyProject } from './support/busy-project.ts'
 import { node } from './support/canvas-boards.ts'
-import { settingsChanges } from './support/settings-changes.ts'
+import { changeSettings, settingsChanges } from './support/settings-changes.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
 /** How many files one service finds damaged. With 1 each has its own, which takes minutes. */
@@ -75,7 +75,7 @@ const OTHERS =
   /\.sqlite$|\/(checkpoints|session|schemas|jobs|media|levels|skills|plugin-pending)\/|\.(txt|md|cjs)$/
 
 const REQUESTS: Record<string, object | undefined> = {
-  ...settingsChanges((name) => `another-key-of-${name.replace('/', '-')}`),
+  ...settingsChanges((name) => `another-key-of-${name}`),
   'GET /projects': undefined,
   'GET /models': undefined,
   'GET /settings/providers': undefined,
@@ -93,10 +93,7 @@ const REQUESTS: Record<string, object | undefined> = {
 test('a damaged file keeps no other work from being done, and nothing is written over it', async () => {
   const { work, service, project, conversationId, start } = await prepareBusyProject()
   await work.check(service)
-  for (const [line, body] of Object.entries(settingsChanges((name) => `key-of-${name.replace('/', '-')}`))) {
-    const [method, path] = line.split(' ') as [string, string]
-    await service.ask(path, body, method)
-  }
+  await changeSettings(service, (name) => `key-of-${name}`)
   await service.stop()
 
   const folder = `projects/${project.id}`

@@ -7,7 +7,7 @@ import { prepareBusyProject } from './support/busy-project.ts'
 import { CLOUD_SESSION } from './support/cloud-server.ts'
 import { jsonAnswer, MEDIA_KEY } from './support/media-providers.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
-import { settingsChanges } from './support/settings-changes.ts'
+import { changeSettings } from './support/settings-changes.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { unzip } from './support/unzip.ts'
 
@@ -20,15 +20,12 @@ test('no key or token is in a log, a diagnostics archive, a conversation or an e
   const secrets = [service.token, MEDIA_KEY, CLOUD_SESSION.accessToken]
   /** Reads like a key, and looks different in each encoding. */
   const secret = (name: string) => {
-    secrets.push(`sk-${name.replace('/', '-')}+made/up=0123456789`)
+    secrets.push(`sk-${name}+made/up=0123456789`)
     return secrets.at(-1)!
   }
 
   await work.check(service)
-  for (const [line, body] of Object.entries(settingsChanges(secret))) {
-    const [method, path] = line.split(' ') as [string, string]
-    await service.ask(path, body, method)
-  }
+  await changeSettings(service, secret)
   await service.call('PUT /cloud/session', { body: CLOUD_SESSION })
 
   // Vendors like to repeat a wrong key in their answer.
@@ -66,6 +63,7 @@ test('no key or token is in a log, a diagnostics archive, a conversation or an e
   add('diagnostics', await unzip(await post('/diagnostics/export')))
   add('export', await unzip(await post(`/projects/${project.id}/export`)))
   await service.stop()
+  log.flushSync()
   for (const folder of [logDirectory, project.storagePath]) {
     const entries = await readdir(folder, { recursive: true, withFileTypes: true })
     for (const entry of entries.filter((each) => each.isFile())) {

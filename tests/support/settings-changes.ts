@@ -1,3 +1,5 @@
+import type { TestService } from './test-service.ts'
+
 const VENDORS = 'PUT /settings/models/providers'
 /** Nothing listens here. */
 const NOWHERE = 'http://127.0.0.1:9'
@@ -42,5 +44,12 @@ export function settingsChanges(secret: (name: string) => string): Record<string
       displayName: 'Notes',
       definition: { command: 'node', args: ['-e', ''], env: { KEY: secret('connection') } },
     },
+  }
+}
+
+export async function changeSettings(service: TestService, secret: (name: string) => string) {
+  for (const [line, body] of Object.entries(settingsChanges(secret))) {
+    const [method, path] = line.split(' ') as [string, string]
+    await service.ask(path, body, method)
   }
 }
