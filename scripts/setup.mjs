@@ -11,7 +11,14 @@ const binaries = join(root, 'node_modules', '.bin')
 const stamp = join(root, 'node_modules', '.brivalto-setup')
 
 /** The shell's tests open real windows: a display, a window manager, and a hand to close them. By program, the package. */
-const TEST_PROGRAMS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', curl: 'curl', unzip: 'unzip' }
+const TEST_PROGRAMS = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  curl: 'curl',
+  unzip: 'unzip',
+  'chromium-headless-shell': 'chromium-headless-shell',
+}
 
 const isForTests = process.argv[2] === '--for-tests'
 installPackages()

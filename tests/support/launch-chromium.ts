@@ -1,4 +1,8 @@
+import { existsSync } from 'node:fs'
 import { chromium, type Browser } from 'playwright-core'
+
+/** Chromium without its own interface, which takes a third less CPU. */
+const HEADLESS_SHELL = '/usr/bin/chromium-headless-shell'
 
 const DISABLED_FEATURES = [
   // Every context would load the address bar's popups, which costs three seconds of CPU.
@@ -27,9 +31,11 @@ export function launchChromium({
   disabledFeatures = [],
 }: { args?: string[]; disabledFeatures?: string[] } = {}): Promise<Browser> {
   return chromium.launch({
-    executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
+    executablePath:
+      process.env.CHROMIUM_PATH ?? (existsSync(HEADLESS_SHELL) ? HEADLESS_SHELL : '/usr/bin/chromium'),
     args: [
       '--no-sandbox',
+      '--site-per-process', // as the full browser does by itself: a frozen plugin page leaves the window alone
       `--disable-features=${[...DISABLED_FEATURES, ...disabledFeatures].join()}`,
       ...args,
     ],
