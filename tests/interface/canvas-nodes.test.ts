@@ -84,10 +84,13 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
   await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
   await nodeOf('damaged').getByText('The file is damaged').waitFor()
-  const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
-  expect(fetched.filter((address) => /near\.png|far\.png/.test(address))).toEqual([
-    expect.stringContaining('near.png'),
-  ])
+  // Chromium lists a request once it has ended.
+  const fetched = () =>
+    page.evaluate(() => {
+      const addresses = performance.getEntriesByType('resource').map(({ name }) => name)
+      return addresses.filter((address) => /near\.png|far\.png/.test(address))
+    })
+  await expect.poll(fetched).toEqual([expect.stringContaining('near.png')])
 
   await panTo('far')
   await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()

@@ -82,7 +82,9 @@ test('a server that hangs in its test ends with the service', async () => {
   const script = `fs.writeFileSync(process.argv[1], String(process.pid)); setInterval(() => {}, 1000)`
   await add(service, 'Hanging', { command: process.execPath, args: ['-e', script, file] })
   const result = service.request('/connections/hanging/test', { body: {} })
-  const pid = await vi.waitFor(async () => Number(await readFile(file, 'utf8')), { timeout: 60_000 })
+  const written = () => readFile(file, 'utf8').catch(() => '')
+  await expect.poll(written, { timeout: 60_000 }).not.toBe('')
+  const pid = Number(await written())
   await service.stop()
   await result // rejects when the service was killed
   expect(() => process.kill(pid, 0)).toThrow('ESRCH')
