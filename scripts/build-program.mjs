@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -59,7 +59,7 @@ async function build(program, entry) {
     // Packages stay external, except those made of many small modules.
     external: (id) =>
       /^[^./#]/.test(id) &&
-      !/^(?:typebox|@fastify\/type-provider-typebox)(?:\/|$)/.test(id) &&
+      !/^(?:typebox|@fastify\/type-provider-typebox|fastify|yaml)(?:\/|$)/.test(id) &&
       !id.startsWith(root),
     plugins: [bundleEntries, keepSourceAddresses(folder)],
     logLevel: 'silent',
@@ -78,6 +78,7 @@ async function build(program, entry) {
   }
   await bundle.write(output)
   await bundle.close()
+  await escapeToAscii(staging)
   // Another start may be building at the same time, so each file is renamed into place, the entry last.
   for (const name of await readdir(staging))
     if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
@@ -117,6 +118,19 @@ const keepSourceAddresses = (folder) => ({
     }
   },
 })
+
+/** One other character would make V8 keep a file's whole text with two bytes for each. */
+async function escapeToAscii(folder) {
+  for (const name of await readdir(folder)) {
+    if (!name.endsWith('.js')) continue
+    const text = await readFile(join(folder, name), 'utf8')
+    const ascii = text.replaceAll(
+      /[^\0-\x7f]/g,
+      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    )
+    if (ascii !== text) await writeFile(join(folder, name), ascii)
+  }
+}
 
 /** A running service may still import its lazy chunks, so old builds are deleted only after a day. */
 async function removeOldBuilds(newest) {
