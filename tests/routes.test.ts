@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { glob, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
@@ -60,6 +60,17 @@ test('every route refuses a missing token, and answers rubbish without failing',
   const outside = join(service.dataDirectory, '..')
   expect(await readdir(outside)).toEqual(['data', 'routes.json', 'secret.txt'])
   expect(await readFile(join(outside, 'secret.txt'), 'utf8')).toBe(SECRET)
+})
+
+test('every route that is declared for the interface exists', async () => {
+  const { routes } = await startRecorded()
+  const registered = new Set(routes.map(({ method, url }) => `${method} ${url}`))
+  const declared: string[] = []
+  for await (const file of glob('shared/**/*api.ts'))
+    for (const [, route] of (await readFile(file, 'utf8')).matchAll(/^ +'([A-Z]+ \/[^']*)':/gm))
+      declared.push(route!)
+  expect(declared.length).toBeGreaterThan(300)
+  expect(declared.filter((route) => !registered.has(route))).toEqual([])
 })
 
 /** A service that reaches no network, with its own table of routes and a file beside its data folder. */
