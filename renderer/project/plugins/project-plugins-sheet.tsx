@@ -16,7 +16,7 @@ import { ArrowLeftIcon, HistoryIcon, MoreIcon } from '../../ui/icons/icon-set.ts
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Switch } from '../../ui/kit/choices.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
-import { Alert } from '../../ui/kit/messages.tsx'
+import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
@@ -116,9 +116,11 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
       {isAgentBusy && <Alert title={t('projectPlugins.busy')} />}
       {!plugins && !error && <Skeleton height={120} />}
       {plugins?.length === 0 && (
-        <p>
-          <strong>{t('projectPlugins.noneInstalled')}</strong> {t('projectPlugins.noneInstalledHint')}
-        </p>
+        <EmptyState
+          fill
+          title={t('projectPlugins.noneInstalled')}
+          description={t('projectPlugins.noneInstalledHint')}
+        />
       )}
       {plugins && (
         <>

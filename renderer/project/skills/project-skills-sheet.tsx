@@ -11,7 +11,7 @@ import { skillRoute, skillsTabRoute } from '../../navigation/hash-routes.ts'
 import { ChevronRightIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Switch } from '../../ui/kit/choices.tsx'
-import { Alert } from '../../ui/kit/messages.tsx'
+import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu } from '../../ui/overlays/menu.tsx'
@@ -80,9 +80,7 @@ export function ProjectSkillsSheet({ project, onClose }: ProjectSkillsSheetProps
       {isAgentBusy && <Alert title={t('projectSkills.busy')} />}
       {!listing.data && !error && <Skeleton height={120} />}
       {listing.data && own.length + global.length === 0 && (
-        <p>
-          <strong>{t('projectSkills.none')}</strong> {t('projectSkills.noneHint')}
-        </p>
+        <EmptyState fill title={t('projectSkills.none')} description={t('projectSkills.noneHint')} />
       )}
       {own.length > 0 && (
         <section className="project-plugins" aria-label={t('projectSkills.own')}>
