@@ -30,16 +30,21 @@ function installPackages() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  const withTests = `${wanted} with tests`
+  const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
+  if (installed === withTests || (installed === wanted && !isForTests)) return
   console.error('Installing packages. This takes a minute the first time…')
-  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  // `npm ci` begins by deleting all packages, which the running application may be using.
+  const install = installed === wanted ? ['install', '--no-save'] : ['ci']
+  const scope = isForTests ? '--include=dev' : '--omit=dev'
+  const npm = spawnSync('npm', [...install, scope, '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: ['ignore', 2, 2],
     shell: process.platform === 'win32',
   })
   if (npm.status !== 0)
     fail('The packages could not be installed. Check the network connection and try again.')
-  writeFileSync(stamp, wanted)
+  writeFileSync(stamp, isForTests ? withTests : wanted)
 }
 
 /**
