@@ -1,5 +1,5 @@
 import { configDefaults, defineConfig } from 'vitest/config'
-import { slowestFirst } from './tests/support/slowest-first.ts'
+import { slowestFirst } from './tests/support/vitest/slowest-first.ts'
 
 const common = {
   testTimeout: 120_000, // a browser scene takes five times as long beside five others
@@ -8,14 +8,14 @@ const common = {
 }
 
 /** These encode video in real time and take several times as long without a spare core, so they run last and alone. */
-const RECORDING_TESTS = ['tests/agent-plays.test.ts']
+const RECORDING_TESTS = ['tests/game/agent-plays.test.ts']
 
-const SLOW_FILES = [/\/tour[./]/, /\/tests\/(desktop|browser-panel|collisions|.*-crash)\.test/, /\/tests\//]
+const SLOW_FILES = [/\/tour[./]/, /\/tests\/(faults\/|desktop\.test|browser-panel\.test)/, /\/tests\//]
 
 export default defineConfig({
   test: {
-    globalSetup: './tests/support/interface-server.ts',
-    reporters: ['default', './tests/support/total-reporter.ts'],
+    globalSetup: './tests/support/vitest/interface-server.ts',
+    reporters: ['default', './tests/support/vitest/total-reporter.ts'],
     silent: 'passed-only', // console output is shown only for a test that fails
     maxWorkers: 6,
     sequence: { sequencer: slowestFirst(...SLOW_FILES) },

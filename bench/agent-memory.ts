@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { startAgentFixture } from '../tests/support/agent-fixture.ts'
+import { startAgentFixture } from '../tests/support/agent/agent-fixture.ts'
 import type { Bench } from './run.ts'
 
 const CONVERSATIONS = 20

@@ -1,7 +1,7 @@
 import { staleCanvasNodes, type CanvasUpstream } from '#shared/canvas/canvas-chains.ts'
 import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { longChainBoard } from '../tests/support/canvas-boards.ts'
+import { longChainBoard } from '../tests/support/canvas/canvas-boards.ts'
 import type { Bench } from './run.ts'
 
 const RUNS = 31

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { filledTable, writeTableCanvas } from '../tests/support/canvas-files.ts'
+import { filledTable, writeTableCanvas } from '../tests/support/canvas/canvas-files.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
 import { openBuiltInterface } from './support/built-interface.ts'

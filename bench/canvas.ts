@@ -6,7 +6,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { canvasBoardContent } from '../daemon/canvas/canvas-workspace/board-forms.ts'
 import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
 import { formatCanvasJson } from '../daemon/projects/canvas-files.ts'
-import { longChainBoard } from '../tests/support/canvas-boards.ts'
+import { longChainBoard } from '../tests/support/canvas/canvas-boards.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
 

@@ -5,7 +5,7 @@ import type { Region, Sharp } from 'sharp'
 import { loadSharp } from '../daemon/core/image-library.ts'
 import { readMediaDimensions } from '../daemon/media/local/media-dimensions/index.ts'
 import { createMediaTools } from '../daemon/media/local/media-tools.ts'
-import { ffmpeg, writeSampleVideo } from '../tests/support/sample-media.ts'
+import { ffmpeg, writeSampleVideo } from '../tests/support/media/sample-media.ts'
 import type { Bench, Measurement } from './run.ts'
 
 const RUNS = 5

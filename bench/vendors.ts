@@ -7,10 +7,14 @@ import { KeyProtection } from '../daemon/core/settings/key-protection.ts'
 import { MAX_MODEL_BYTES } from '../daemon/media/model3d/model3d.ts'
 import { parseChunkedResponse } from '../daemon/media/vendors/audio/speech-stream.ts'
 import type { ToolRequest } from '../daemon/tools/runner/tool-request.ts'
-import { largeGlb } from '../tests/support/glb.ts'
-import { startVendorServer, VENDOR_KEY, type VendorServer } from '../tests/support/vendor-server/index.ts'
-import { FILES, speechStream } from '../tests/support/vendor-server/protocols.ts'
-import { startRunnerProcess } from '../tests/support/vendor-server/runner-process.ts'
+import { largeGlb } from '../tests/support/media/glb.ts'
+import {
+  startVendorServer,
+  VENDOR_KEY,
+  type VendorServer,
+} from '../tests/support/media/vendor-server/index.ts'
+import { FILES, speechStream } from '../tests/support/media/vendor-server/protocols.ts'
+import { startRunnerProcess } from '../tests/support/media/vendor-server/runner-process.ts'
 import type { Bench, Measurement } from './run.ts'
 
 const MIB = 2 ** 20

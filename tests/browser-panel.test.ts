@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'v
 import type { BrowserUseResult } from '#shared/game/browser-use.ts'
 import { askService, browseTo, openNewProject, startSite } from './support/browser-panel.ts'
 import { startApplication, startDisplay, type Display } from './support/desktop.ts'
-import './support/interface-server.ts'
+import './support/vitest/interface-server.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 

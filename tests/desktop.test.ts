@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'v
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { closeServer, listen } from '../daemon/core/http/loopback.ts'
 import { startApplication, startDisplay, type Display } from './support/desktop.ts'
-import './support/interface-server.ts'
+import './support/vitest/interface-server.ts'
 import { isProcessRunning } from './support/processes.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'

@@ -1,5 +1,5 @@
 import { openInterface } from '../../tests/support/browser.ts'
-import serveInterface from '../../tests/support/interface-server.ts'
+import serveInterface from '../../tests/support/vitest/interface-server.ts'
 
 /** The built interface for a bench. Close it with `await using`. */
 export async function openBuiltInterface() {

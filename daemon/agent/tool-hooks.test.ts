@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { startAgentFixture } from '../../tests/support/agent-fixture.ts'
+import { startAgentFixture } from '../../tests/support/agent/agent-fixture.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { pluginToolApprovalRequest, toolHookResult, toolHooksExtension } from './tool-hooks.ts'
 

@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startCanvasStore } from '../../tests/support/canvas-service.ts'
+import { startCanvasStore } from '../../tests/support/canvas/canvas-store.ts'
 import { createCanvasWatches } from './canvas-watch.ts'
 
 const ALL = ['board', 'jobs', 'workspace']

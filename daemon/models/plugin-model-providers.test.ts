@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { startModelEndpoint, type ModelEndpoint } from '../../tests/support/model-endpoint.ts'
+import { startModelEndpoint, type ModelEndpoint } from '../../tests/support/agent/model-endpoint.ts'
 import {
   PluginModelProviders,
   type ProviderDeclaration,

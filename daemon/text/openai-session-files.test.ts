@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startOpenAIEndpoint } from '../../tests/support/openai-endpoint.ts'
+import { startOpenAIEndpoint } from '../../tests/support/agent/openai-endpoint.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { OpenAISessionFiles } from './openai-session-files.ts'
 

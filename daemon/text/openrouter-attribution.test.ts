@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { startBuiltInSession } from '../../tests/support/built-in-session.ts'
-import { startModelEndpoint } from '../../tests/support/model-endpoint.ts'
+import { startBuiltInSession } from '../../tests/support/agent/built-in-session.ts'
+import { startModelEndpoint } from '../../tests/support/agent/model-endpoint.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import {
   isOpenRouterModel,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readPluginModelRequest, type PluginModelRequest } from '#shared/plugins/plugin-models.ts'
+import { startTextModels } from '../../tests/support/agent/text-models.ts'
 import type { ScriptedStep } from '../../tests/support/scripted-model-server.ts'
-import { startTextModels } from '../../tests/support/text-models.ts'
 import { PluginModels } from './plugin-models.ts'
 
 async function startPluginModels(steps: ScriptedStep[] = []) {

@@ -8,7 +8,7 @@ import {
   longChainBoard,
   node,
   nodeRef,
-} from '../../tests/support/canvas-boards.ts'
+} from '../../tests/support/canvas/canvas-boards.ts'
 import { findAssetCanvasCoverSource } from './asset-canvas-cover.ts'
 import { isAssetCanvasDocument, withoutContentNodeSizes } from './asset-canvas.ts'
 import { canvasNodeAssetIds, canvasNodeTitle } from './canvas-assets.ts'

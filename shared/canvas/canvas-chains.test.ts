@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { libraryRef, longChainBoard, node, nodeRef } from '../../tests/support/canvas-boards.ts'
+import { libraryRef, longChainBoard, node, nodeRef } from '../../tests/support/canvas/canvas-boards.ts'
 import {
   canvasChainHasCycle,
   canvasChainRuns,

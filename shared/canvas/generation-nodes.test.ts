@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { board, node, nodeRef } from '../../tests/support/canvas-boards.ts'
+import { board, node, nodeRef } from '../../tests/support/canvas/canvas-boards.ts'
 import { audioNodeParams, imageModelParams, migrateNodeParams, model3DOptions } from './canvas-node-params.ts'
 import { canvasNodeInputs, pluginParams, pluginParamViews, type PluginParam } from './canvas-plugin-nodes.ts'
 import { isCanvasBoard } from './canvas-workspace.ts'

@@ -4,7 +4,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Endpoint } from '../../desktop/launcher/external-mcp-files.ts'
-import { startMediaProviders } from '../support/media-providers.ts'
+import { startMediaProviders } from '../support/media/media-providers.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const read = async <Content>(service: TestService, name: string) =>

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { ToolId } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { ToolRequest } from '../../daemon/tools/runner/tool-request.ts'
+import { startRunnerProcess } from '../support/media/vendor-server/runner-process.ts'
 import { startStudioVendor, STUDIO_KEY } from '../support/studio-vendor.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
-import { startRunnerProcess } from '../support/vendor-server/runner-process.ts'
 
 const model = (id: string) => ({ provider: 'plugin.example.studio.main', id })
 /** The rig belongs to every animation of the character, so this one's receipt doesn't name it. */

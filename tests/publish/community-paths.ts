@@ -1,5 +1,5 @@
 import type { CommunityAuthor, CommunityComment, CommunityGame } from '#shared/publish/community.ts'
-import { solidImage } from '../support/sample-media.ts'
+import { solidImage } from '../support/media/sample-media.ts'
 
 const COMMENTS_PER_PAGE = 3
 const NOT_FOUND = { status: 404, body: { error: { code: 'not_found', message: 'Not found' } } }

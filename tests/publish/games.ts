@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { LOCAL_DEBUG_ACCESS_TOKEN } from '#shared/core/local-debug.ts'
-import { solidImage } from '../support/sample-media.ts'
+import { solidImage } from '../support/media/sample-media.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 

@@ -10,7 +10,7 @@ import { SkillMarket } from '../../daemon/skills/market/skill-market.ts'
 import { registerSkillRoutes } from '../../daemon/skills/skill-routes.ts'
 import { addSkills, changeSkillIndex } from '../../scripts/skill-market.ts'
 import { endless, startPluginHosts, type HostAnswer } from '../plugins/market/plugin-hosts.ts'
-import { solidImage } from '../support/sample-media.ts'
+import { solidImage } from '../support/media/sample-media.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 const MARKET = 'https://market.test/skills'

@@ -10,7 +10,7 @@ import {
 } from 'playwright-core'
 import { afterAll, beforeAll, inject } from 'vitest'
 import { launchChromium } from './launch-chromium.ts'
-import './interface-server.ts'
+import './vitest/interface-server.ts'
 import type { TestService } from './test-service.ts'
 
 interface PageOptions extends BrowserContextOptions {

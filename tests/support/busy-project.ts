@@ -11,9 +11,9 @@ import type { StartDaemonOptions } from '../../desktop/service/start-daemon.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { panelPlugin } from '../plugins/panel-plugin.ts'
 import { writePlugin } from '../plugins/plugin-folders.ts'
-import { node } from './canvas-boards.ts'
-import { canvasFolder } from './canvas-service.ts'
-import { startMediaProviders, type MediaProviders } from './media-providers.ts'
+import { node } from './canvas/canvas-boards.ts'
+import { canvasFolder } from './canvas/canvas-store.ts'
+import { startMediaProviders, type MediaProviders } from './media/media-providers.ts'
 import {
   startScriptedModelServer,
   type ScriptedReply,

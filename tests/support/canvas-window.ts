@@ -2,7 +2,7 @@ import { onTestFinished } from 'vitest'
 import type { AssetCanvasNode, CanvasBoardFile } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { Interface } from './browser.ts'
-import { canvasFolder } from './canvas-service.ts'
+import { canvasFolder } from './canvas/canvas-store.ts'
 import { startScriptedModelServer } from './scripted-model-server.ts'
 import { startTestService, type TestService } from './test-service.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { startAgentFixture } from '../../../tests/support/agent-fixture.ts'
+import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { conversationItems } from '../conversations/conversation-items.ts'

@@ -3,8 +3,8 @@ import { readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/pro
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
-import { boardFile, node, nodeRef } from '../../../tests/support/canvas-boards.ts'
-import { startCanvasStore } from '../../../tests/support/canvas-service.ts'
+import { boardFile, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
+import { startCanvasStore } from '../../../tests/support/canvas/canvas-store.ts'
 import { gameDesignMetadata } from '../game-design-context.ts'
 import { inspectCanvasBoard } from './board-loader.ts'
 

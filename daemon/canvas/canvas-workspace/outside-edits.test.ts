@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { boardFile, node } from '../../../tests/support/canvas-boards.ts'
-import { filledTable } from '../../../tests/support/canvas-files.ts'
-import { startGeneration } from '../../../tests/support/generation-fixture.ts'
+import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
+import { filledTable } from '../../../tests/support/canvas/canvas-files.ts'
+import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 
 vi.mock(import('../../core/files/atomic-file.ts'), { spy: true })

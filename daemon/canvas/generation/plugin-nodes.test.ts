@@ -3,8 +3,8 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CanvasNodeInputKind } from '#shared/canvas/canvas-plugin-nodes.ts'
-import { node, nodeRef } from '../../../tests/support/canvas-boards.ts'
-import { startGeneration } from '../../../tests/support/generation-fixture.ts'
+import { node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
+import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
 import type { NativeCanvasNodes } from './canvas-plugin-runner.ts'
 
 type Handler = (input: { output: string }) => unknown

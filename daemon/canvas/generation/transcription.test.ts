@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { startCanvasStore } from '../../../tests/support/canvas-service.ts'
+import { startCanvasStore } from '../../../tests/support/canvas/canvas-store.ts'
 import { createMediaTools } from '../../media/local/media-tools.ts'
 import { runCanvasMedia } from './media-operations.ts'
 

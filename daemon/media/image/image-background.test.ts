@@ -1,7 +1,7 @@
 import { crc32 } from 'node:zlib'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { testPicture } from '../../../tests/support/media-providers.ts'
+import { testPicture } from '../../../tests/support/media/media-providers.ts'
 import {
   applyBackgroundAlpha,
   BACKGROUND_IMAGE_MAX_BYTES,

@@ -6,8 +6,8 @@ import {
   startMediaProviders,
   testPicture,
   type Answer,
-} from '../../../tests/support/media-providers.ts'
-import { mediaSources } from '../../../tests/support/media-sources.ts'
+} from '../../../tests/support/media/media-providers.ts'
+import { mediaSources } from '../../../tests/support/media/media-sources.ts'
 import type { GeneratedImage, ImageGenerationInput } from './image-generation.ts'
 import type { ImageNeeds, PluginImages } from './image-sources.ts'
 import { ProviderImages } from './provider-images.ts'

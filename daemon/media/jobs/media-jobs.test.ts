@@ -4,7 +4,7 @@ import { mkdir, readdir, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { MediaJob } from '#shared/media/media-job.ts'
-import { canvasFolder } from '../../../tests/support/canvas-service.ts'
+import { canvasFolder } from '../../../tests/support/canvas/canvas-store.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { pruneMediaJobs, readMediaJobs, writeMediaJob } from './media-jobs.ts'
 

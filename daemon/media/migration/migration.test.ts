@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { MODEL_3D_PRESETS } from '#shared/media/model3d-presets.ts'
-import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import {
   installVendorPlugins,
   makeVendorPlugins,
   type VendorPluginFolder,
-} from '../../../tests/support/vendor-plugins.ts'
+} from '../../../tests/support/media/vendor-plugins.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { vendorPluginStores } from '../../plugins/vendors/stores.ts'
 import type { PluginStores } from './settings-plan.ts'

@@ -6,7 +6,7 @@ import {
   redirectTo,
   startMediaProviders,
   type Answer,
-} from '../../../tests/support/media-providers.ts'
+} from '../../../tests/support/media/media-providers.ts'
 import { AnswerTooLargeError } from './bounded-answer.ts'
 import { downloadResult } from './download.ts'
 import { sendKeyed } from './keyed-request.ts'

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { ImageModel } from '#shared/media/image-models.ts'
-import { brokenOff, type Answer } from '../../../tests/support/media-providers.ts'
-import { failureOf, startVendorClients } from '../../../tests/support/vendor-clients.ts'
-import { VENDOR_KEY } from '../../../tests/support/vendor-server/index.ts'
-import { FILES } from '../../../tests/support/vendor-server/protocols.ts'
+import { brokenOff, type Answer } from '../../../tests/support/media/media-providers.ts'
+import { failureOf, startVendorClients } from '../../../tests/support/media/vendor-clients.ts'
+import { VENDOR_KEY } from '../../../tests/support/media/vendor-server/index.ts'
+import { FILES } from '../../../tests/support/media/vendor-server/protocols.ts'
 import type { ImageRequest } from '../image/image-generation.ts'
 import { seedreamModels } from './seedream-models.ts'
 

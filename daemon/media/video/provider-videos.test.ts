@@ -6,8 +6,8 @@ import {
   MEDIA_KEY,
   startMediaProviders,
   type Answer,
-} from '../../../tests/support/media-providers.ts'
-import { mediaSources } from '../../../tests/support/media-sources.ts'
+} from '../../../tests/support/media/media-providers.ts'
+import { mediaSources } from '../../../tests/support/media/media-sources.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ProviderVideos, type CustomSeedance, type VideoNeeds } from './provider-videos.ts'
 import type { VideoReferenceFile, VideoRequest } from './video-generation.ts'

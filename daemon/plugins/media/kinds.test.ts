@@ -1,9 +1,9 @@
 import sharp, { type Sharp } from 'sharp'
 import { expect, test } from 'vitest'
 import type { AudioRequest } from '#shared/media/audio.ts'
-import { glbJson, makeGlb } from '../../../tests/support/glb.ts'
-import { PROVIDER, startMediaPlugin } from '../../../tests/support/media-plugin.ts'
-import { solidImage } from '../../../tests/support/sample-media.ts'
+import { glbJson, makeGlb } from '../../../tests/support/media/glb.ts'
+import { PROVIDER, startMediaPlugin } from '../../../tests/support/media/media-plugin.ts'
+import { solidImage } from '../../../tests/support/media/sample-media.ts'
 import type { Model3DGenerationInput } from '../../media/model3d/model3d.ts'
 
 /** Refuses every request with what the adapter was given, so that nothing is made. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { startTextModels } from '../../../tests/support/text-models.ts'
+import { startTextModels } from '../../../tests/support/agent/text-models.ts'
 import type { CodingAgents } from './coding-agents.ts'
 import type { TextAnswer } from './index.ts'
 

@@ -8,7 +8,7 @@ import {
   node,
   NODE_TYPES,
   nodeRef,
-} from '../../../tests/support/canvas-boards.ts'
+} from '../../../tests/support/canvas/canvas-boards.ts'
 import type { CanvasOp } from '../schemas/canvas-ops-schema.ts'
 import { CanvasOpError } from './canvas-op-error.ts'
 import { mergePatch } from './merge-patch.ts'

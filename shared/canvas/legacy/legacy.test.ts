@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { board, boardFile, deeplyNested, node, nodeRef } from '../../../tests/support/canvas-boards.ts'
+import { board, boardFile, deeplyNested, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import {
   allActionsPrompt,
   characterAssetPrompt,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { board, edge, libraryRef, node, nodeRef } from '../../../tests/support/canvas-boards.ts'
+import { board, edge, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import type { CanvasTable, CanvasTableColumn, CanvasTableRow } from '../schemas/canvas-table-schema.ts'
 import { mergeCanvasDocument } from './board-merge.ts'
 import { mergeCanvasDocumentContent, mergeCanvasLines } from './document-merge.ts'

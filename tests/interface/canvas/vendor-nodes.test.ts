@@ -5,13 +5,13 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { node, nodeRef } from '../../support/canvas-boards.ts'
-import { canvasFolder } from '../../support/canvas-service.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
-import { largeGlb, texturedGlb } from '../../support/glb.ts'
+import { node, nodeRef } from '../../support/canvas/canvas-boards.ts'
+import { canvasFolder } from '../../support/canvas/canvas-store.ts'
+import { largeGlb, texturedGlb } from '../../support/media/glb.ts'
+import { startVendorServer, VENDOR_KEY } from '../../support/media/vendor-server/index.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
-import { startVendorServer, VENDOR_KEY } from '../../support/vendor-server/index.ts'
 
 const app = sharedInterface()
 const HEADER = { position: { x: 8, y: 8 } }

@@ -12,7 +12,7 @@ import {
 } from '../../publish/games.ts'
 import { CLOUD_TOKEN, startPublishCloud } from '../../publish/publish-cloud.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { solidImage } from '../../support/sample-media.ts'
+import { solidImage } from '../../support/media/sample-media.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface('localDebugInterfaceUrl')

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import type { LibrarySearch } from '#shared/media/files-api.ts'
 import { writePlugin, type TestPlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { sampleSound, solidImage } from '../../support/media/sample-media.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
-import { sampleSound, solidImage } from '../../support/sample-media.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 
 const app = sharedInterface()

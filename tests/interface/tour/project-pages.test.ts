@@ -1,4 +1,4 @@
-import { writeDocumentCanvas } from '../../support/canvas-files.ts'
+import { writeDocumentCanvas } from '../../support/canvas/canvas-files.ts'
 import { playOneTurn, pressEveryControl, type Window } from './press-every-control.ts'
 
 pressEveryControl([

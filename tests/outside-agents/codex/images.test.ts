@@ -6,7 +6,7 @@ import {
   type CodexConnection,
 } from '../../../daemon/agent-runtimes/codex/image-provider.ts'
 import { readCodexImage } from '../../../daemon/agent-runtimes/codex/images.ts'
-import { solidImage } from '../../support/sample-media.ts'
+import { solidImage } from '../../support/media/sample-media.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 import { endOf, itemsOf, startConversation, turnOn } from '../conversation.ts'

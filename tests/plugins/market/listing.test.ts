@@ -7,7 +7,7 @@ import { indexImage } from '../../../daemon/plugins/market/listing/market-source
 import { PluginMarketSettingsStore } from '../../../daemon/plugins/market/listing/plugin-market-settings.ts'
 import { PluginMarket } from '../../../daemon/plugins/market/listing/plugin-market.ts'
 import { blockVersion } from '../../../scripts/plugin-market.ts'
-import { solidImage } from '../../support/sample-media.ts'
+import { solidImage } from '../../support/media/sample-media.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { marketRuntime } from './market-runtime.ts'
 import { endless, INDEX_URL, type HostAnswer } from './plugin-hosts.ts'

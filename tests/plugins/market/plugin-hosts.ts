@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import type { IndexedVersion, MarketIndex } from '../../../daemon/plugins/market/listing/market-index.ts'
 import { MARKET_KEYS_FILE } from '../../../daemon/plugins/market/releases/release-keys.ts'
 import { addPlugins, changeIndex, makeKey } from '../../../scripts/plugin-market.ts'
-import { startHttpsHosts } from '../../support/vendor-server/https-hosts.ts'
+import { startHttpsHosts } from '../../support/media/vendor-server/https-hosts.ts'
 import { writePlugin, type TestPlugin } from '../plugin-folders.ts'
 
 const GITHUB_HOSTS = ['github.com', 'api.github.com', 'codeload.github.com', 'avatars.githubusercontent.com']

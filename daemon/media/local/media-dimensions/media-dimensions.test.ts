@@ -2,7 +2,7 @@ import { readFile, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { ffmpeg, solidImage } from '../../../../tests/support/sample-media.ts'
+import { ffmpeg, solidImage } from '../../../../tests/support/media/sample-media.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { dimensionsOfBytes, readMediaDimensions } from './index.ts'
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { CLOUD_SESSION, startCloudServer } from '../../../../tests/support/cloud-server.ts'
+import { CLOUD_SESSION, startCloudServer } from '../../../../tests/support/media/cloud-server.ts'
 import { MAX_MODEL_BYTES } from '../model3d.ts'
 import { CloudModelsClient } from './index.ts'
 

@@ -3,7 +3,13 @@ import { ALL_EXTENSIONS, EXTMeshoptCompression, KHRDracoMeshCompression } from '
 import draco from 'draco3dgltf'
 import { MeshoptEncoder } from 'meshoptimizer'
 import { expect, test } from 'vitest'
-import { glbErrors, glbJson, makeGlb, triangleDocument, withGlbJson } from '../../../../tests/support/glb.ts'
+import {
+  glbErrors,
+  glbJson,
+  makeGlb,
+  triangleDocument,
+  withGlbJson,
+} from '../../../../tests/support/media/glb.ts'
 import { inspectModel3D, mergeAnimationClips, modelFacingPositiveZ } from './index.ts'
 
 const primitiveOf = (document: Document) => document.getRoot().listMeshes()[0]!.listPrimitives()[0]!

@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest'
 import type { AudioRequest } from '#shared/media/audio.ts'
-import { brokenOff, jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media-providers.ts'
-import { failureOf, startVendorClients } from '../../../../tests/support/vendor-clients.ts'
-import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/vendor-server/index.ts'
+import {
+  brokenOff,
+  jsonAnswer,
+  redirectTo,
+  type Answer,
+} from '../../../../tests/support/media/media-providers.ts'
+import { failureOf, startVendorClients } from '../../../../tests/support/media/vendor-clients.ts'
+import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendor-server/index.ts'
 import { DoubaoSpeechProvider } from './doubao-speech-provider.ts'
 import { parseChunkedResponse } from './speech-stream.ts'
 

@@ -2,9 +2,9 @@ import type { ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
 import type { AudioRequest } from '#shared/media/audio.ts'
-import { jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media-providers.ts'
-import { failureOf, startVendorClients } from '../../../../tests/support/vendor-clients.ts'
-import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/vendor-server/index.ts'
+import { jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media/media-providers.ts'
+import { failureOf, startVendorClients } from '../../../../tests/support/media/vendor-clients.ts'
+import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendor-server/index.ts'
 import type { ElevenLabsAudioProvider } from './elevenlabs-provider.ts'
 
 async function setUp() {

@@ -1,11 +1,16 @@
 import type { ServerResponse } from 'node:http'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { MODEL_3D_PRESETS, type Native3DProvider } from '#shared/media/model3d-presets.ts'
-import { glbErrors, glbJson } from '../../../../tests/support/glb.ts'
-import { brokenOff, jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media-providers.ts'
+import { glbErrors, glbJson } from '../../../../tests/support/media/glb.ts'
+import {
+  brokenOff,
+  jsonAnswer,
+  redirectTo,
+  type Answer,
+} from '../../../../tests/support/media/media-providers.ts'
+import { failureOf, NAMES_TASK, startVendorClients } from '../../../../tests/support/media/vendor-clients.ts'
+import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendor-server/index.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
-import { failureOf, NAMES_TASK, startVendorClients } from '../../../../tests/support/vendor-clients.ts'
-import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/vendor-server/index.ts'
 import { model3DJournal } from '../../jobs/model3d-journal.ts'
 import type { Model3DAnimationInput, Model3DGenerationInput } from '../../model3d/model3d.ts'
 import { MAX_WAIT_MS } from './client-frame.ts'

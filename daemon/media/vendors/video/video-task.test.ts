@@ -1,10 +1,15 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { brokenOff, jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media-providers.ts'
+import {
+  brokenOff,
+  jsonAnswer,
+  redirectTo,
+  type Answer,
+} from '../../../../tests/support/media/media-providers.ts'
+import { failureOf, NAMES_TASK, startVendorClients } from '../../../../tests/support/media/vendor-clients.ts'
+import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendor-server/index.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
-import { failureOf, NAMES_TASK, startVendorClients } from '../../../../tests/support/vendor-clients.ts'
-import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/vendor-server/index.ts'
 import type { VideoReferenceFile, VideoRequest } from '../../video/video-generation.ts'
 import { SEEDANCE, seedanceModels } from './seedance.ts'
 import { runVideoTask } from './video-task.ts'

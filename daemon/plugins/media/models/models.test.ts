@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { PROVIDER, startMediaPlugin } from '../../../../tests/support/media-plugin.ts'
+import { PROVIDER, startMediaPlugin } from '../../../../tests/support/media/media-plugin.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../../core/http/http-server.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startMediaPlugin } from '../../../../tests/support/media-plugin.ts'
+import { startMediaPlugin } from '../../../../tests/support/media/media-plugin.ts'
 import type { HostFetchRequest } from '../sandbox/index.ts'
 import { audioResponseEncoding, readEncodedAudio } from './audio-response.ts'
 import { allowedUrl, AdapterNetwork } from './index.ts'

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { openCanvasWindow } from '../../support/canvas-window.ts'
+import { node, nodeRef } from '../../support/canvas/canvas-boards.ts'
+import { canvasFolder } from '../../support/canvas/canvas-store.ts'
+import { startMediaProviders, testPicture } from '../../support/media/media-providers.ts'
+
+const app = sharedInterface()
+const at = (x: number, y = 0) => ({ position: { x, y } })
+const HEADER = { position: { x: 8, y: 14 } }
+
+test('a node is connected, renamed and set up through its own controls, whose keys never reach the board', async () => {
+  const providers = await startMediaProviders()
+  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    nodes: [node('words', 'text', { text: 'A fox' }, at(0)), node('picture', 'image', {}, at(460))],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  const picture = nodeOf('picture')
+  const saved = async () => (await savedNodes())[1]
+  await nodeOf('words')
+    .getByRole('button', { name: 'Use this node to create' })
+    .dragTo(picture.getByRole('button', { name: 'Add context' }))
+
+  await picture.click(HEADER)
+  await picture.getByRole('button', { name: 'Rename Image' }).click()
+  await picture.getByRole('textbox', { name: 'Rename Image' }).fill('Hero')
+  await page.keyboard.press('Enter')
+  await picture.getByRole('button', { name: /^Aspect ratio/ }).click()
+  for (const key of ['ArrowDown', 'Delete', 'Enter', 'ArrowRight', 'Backspace'])
+    await page.keyboard.press(key)
+  await expect.poll(saved).toMatchObject({
+    title: 'Hero',
+    ...at(460),
+    data: { promptSource: nodeRef('words'), params: { aspectRatio: expect.not.stringMatching(/^1:1$/) } },
+  })
+  expect(await accessibilityProblems(page, '.react-flow__nodes')).toEqual([])
+
+  // Enter that chooses a candidate of an input method must not start a paid generation.
+  const prompt = picture.getByRole('textbox', { name: 'Image prompt' })
+  const devtools = await page.context().newCDPSession(page)
+  await prompt.click()
+  await devtools.send('Input.imeSetComposition', { text: 'hu', selectionStart: 2, selectionEnd: 2 })
+  await prompt.dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  await devtools.send('Input.insertText', { text: '狐' })
+  await expect.poll(saved).toMatchObject({ data: { prompt: '狐' } })
+  expect(providers.paid()).toEqual([])
+
+  await page.keyboard.press('Enter')
+  await picture.getByRole('img', { name: 'Generated image' }).waitFor()
+  expect(providers.paid()).toHaveLength(1)
+})
+
+test('a picture is fetched when it comes into sight, and a damaged one says so', async () => {
+  const picture = await testPicture()
+  const files = { near: picture, far: picture, damaged: picture.subarray(0, 40) }
+  const { page, nodeOf, surface } = await openCanvasWindow(app, {
+    prepare: async ({ url, token }, { id, workspacePath }) => {
+      const nodes = []
+      for (const [name, bytes] of Object.entries(files)) {
+        const answer = await fetch(
+          `${url}/projects/${id}/canvas/assets?name=${name}.png&mediaType=image/png`,
+          {
+            method: 'POST',
+            headers: { authorization: `Bearer ${token}`, 'content-type': 'application/octet-stream' },
+            body: new Uint8Array(bytes),
+          },
+        )
+        const { id: assetId } = (await answer.json()) as { id: string }
+        nodes.push(node(name, 'asset', { assetId }, name === 'far' ? at(0, 30_000) : at(nodes.length * 200)))
+      }
+      await canvasFolder(workspacePath).writeBoard(nodes)
+    },
+  })
+  // A turn of the wheel moves the board by only a part of its distance.
+  const panTo = async (id: string) => {
+    await surface.hover()
+    const turnWheel = async () => {
+      const distance = (await nodeOf(id).boundingBox())!.y - 300
+      await page.mouse.wheel(0, distance)
+      return Math.abs(distance)
+    }
+    await expect.poll(turnWheel, { timeout: 20_000 }).toBeLessThan(100)
+  }
+  await panTo('near')
+  await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
+  await nodeOf('damaged').getByText('The file is damaged').waitFor()
+  // Chromium lists a request once it has ended.
+  const fetched = () =>
+    page.evaluate(() => {
+      const addresses = performance.getEntriesByType('resource').map(({ name }) => name)
+      return addresses.filter((address) => /near\.png|far\.png/.test(address))
+    })
+  await expect.poll(fetched).toEqual([expect.stringContaining('near.png')])
+
+  await panTo('far')
+  await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()
+})

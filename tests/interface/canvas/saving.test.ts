@@ -1,0 +1,173 @@
+import { rm } from 'node:fs/promises'
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { sharedInterface } from '../../support/browser.ts'
+import { openCanvasWindow } from '../../support/canvas-window.ts'
+import { boardFile, node } from '../../support/canvas/canvas-boards.ts'
+import { startTestService } from '../../support/test-service.ts'
+
+const app = sharedInterface()
+
+const note = (id: string, text: string, x = 0) => node(id, 'text', { text }, { position: { x, y: 0 } })
+const textOf = (nodes: { data: object }[]) => nodes.map(({ data }) => (data as { text?: string }).text)
+const BOARD_ROUTE = /\/canvas\/boards\/main(\?|$)/
+
+async function startTyping(note: Locator) {
+  await note.locator('.canvas-node-label').click()
+  const field = note.getByRole('textbox').first()
+  await field.click()
+  await field.press('Control+End')
+  return field
+}
+
+function drafts(page: Page) {
+  return page.evaluate<string[]>(
+    `Object.keys(localStorage).filter((key) => /^canvas-(board|unsaved):/.test(key))`,
+  )
+}
+
+test('the person, the agent and an outside editor write at the same time, and all three changes are on disk', async () => {
+  const { page, nodeOf, savedNodes, askAgent, read, write } = await openCanvasWindow(app, {
+    nodes: [
+      note('mine', 'The fox'),
+      note('theirs', 'The owl', 400),
+      node('rules', 'document', { documentId: 'rules' }, { position: { x: 800, y: 0 } }),
+    ],
+    documents: { rules: 'One\nTwo\nThree\n' },
+  })
+  // The person's saves hang until the others have written.
+  const { promise: othersWrote, resolve } = Promise.withResolvers<void>()
+  await page.route(BOARD_ROUTE, (route) => othersWrote.then(() => route.fallback()))
+  await askAgent({ op: 'update', id: 'theirs', data: { text: 'The owl sleeps' } })
+  await (await startTyping(nodeOf('mine'))).pressSequentially(' jumps')
+  await write('documents/rules.md', 'One\nTwo\nThree lives\n')
+  await page.getByText('Edited.').waitFor()
+  resolve()
+  await page.keyboard.type(' twice')
+
+  await expect
+    .poll(async () => textOf(await savedNodes()))
+    .toEqual(['The fox jumps twice', 'The owl sleeps', undefined])
+  await expect.poll(() => nodeOf('theirs').getByRole('textbox').inputValue()).toBe('The owl sleeps')
+  await nodeOf('rules').getByText('Three lives').last().waitFor()
+  expect(await read('documents/rules.md')).toBe('One\nTwo\nThree lives\n')
+  await expect.poll(() => drafts(page)).toEqual([])
+})
+
+test('a field that has the focus shows an outside change, so that the next key keeps it', async () => {
+  const { page, nodeOf, savedNodes, writeBoard } = await openCanvasWindow(app, {
+    nodes: [note('mine', 'The fox')],
+  })
+  const field = await startTyping(nodeOf('mine'))
+  await writeBoard([note('mine', 'The owl')])
+  await expect.poll(() => field.inputValue()).toBe('The owl')
+  await page.keyboard.type(' sleeps')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The owl sleeps'])
+})
+
+test('showing and panning the agent’s new board changes no byte; its turn is undone and reapplied with the canvas open', async () => {
+  const { page, surface, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
+  await askAgent(
+    { op: 'add', type: 'image', id: 'hero', data: { prompt: 'A fox', params: { aspectRatio: '16:9' } } },
+    { op: 'add', type: 'video', id: 'intro' },
+  )
+  await page.getByText('Edited.').waitFor()
+  const boardPath = `boards/${JSON.parse(await read('index.json')).boards[0].id}.json`
+  const written = await read(boardPath)
+
+  await page.getByRole('tab', { name: 'Canvas' }).click()
+  await surface.waitFor()
+  await nodeOf('hero').locator('.canvas-node-label').click()
+  const viewSaved = page.waitForResponse(/\/view$/)
+  await surface.hover({ position: { x: 20, y: 300 } })
+  await page.mouse.wheel(60, 40)
+  await viewSaved
+  expect(await read(boardPath)).toBe(written)
+
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('This board is empty').waitFor()
+  await page.getByRole('button', { name: 'Reapply' }).click()
+  await nodeOf('hero').waitFor()
+  expect(await read(boardPath)).toBe(written)
+  expect(await page.locator('.retry-notice').count()).toBe(0)
+})
+
+test('the service is killed and the page reloaded in mid-sentence, and the text comes back', async () => {
+  const doomed = await startTestService()
+  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    nodes: [note('a', 'The')],
+    service: doomed,
+  })
+
+  // One save lands, but its answer is lost: the page must not take it for someone else's change.
+  const { promise: landed, resolve } = Promise.withResolvers<void>()
+  await page.route(BOARD_ROUTE, async (route) => {
+    if (route.request().method() !== 'PUT') return route.fallback()
+    const path = new URL(route.request().url()).pathname.replace('/api', '')
+    await doomed.ask(path, route.request().postDataJSON(), 'PUT').then(
+      () => resolve(),
+      () => route.abort(),
+    )
+  })
+  await (await startTyping(nodeOf('a'))).pressSequentially(' fox')
+  await landed
+  await doomed.kill()
+  const { url, token } = await startTestService({ dataDirectory: doomed.dataDirectory })
+  await page.keyboard.type(' jumps ov')
+
+  await page.route('**/api/**', (route) => {
+    const { pathname, search } = new URL(route.request().url())
+    const headers = { ...route.request().headers(), authorization: `Bearer ${token}` }
+    return route.continue({ url: url + pathname.replace('/api', '') + search, headers })
+  })
+  await page.reload()
+  expect(await nodeOf('a').getByRole('textbox').inputValue()).toBe('The fox jumps ov')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox jumps ov'])
+})
+
+test.for([
+  { answer: 'Keep mine', kept: 'The fox runs' },
+  { answer: 'Use saved version', kept: 'The owl' },
+])('the same field changed on both sides asks, and “$answer” holds', async ({ answer, kept }) => {
+  const { page, nodeOf, savedNodes, write } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
+  const { promise: otherWrote, resolve } = Promise.withResolvers<void>()
+  await page.route(BOARD_ROUTE, (route) => otherWrote.then(() => route.fallback()))
+  await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
+  await write('boards/main.json', boardFile([note('a', 'The owl')]))
+  resolve()
+
+  await page.getByText('finished generations included').waitFor()
+  await page.reload() // the question outlives the page
+  await page.getByRole('button', { name: answer }).click()
+  await expect.poll(() => drafts(page)).toEqual([])
+  expect(textOf(await savedNodes())).toEqual([kept])
+  await expect.poll(() => nodeOf('a').getByRole('textbox').inputValue()).toBe(kept)
+})
+
+test('unsaved work that can’t be restored is kept until it is copied or discarded', async () => {
+  const { page, project, nodeOf, write, path } = await openCanvasWindow(app, {
+    nodes: [note('a', 'The fox')],
+  })
+  await page.route(BOARD_ROUTE, (route) =>
+    route.request().method() === 'PUT' ? route.abort() : route.fallback(),
+  )
+  await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
+  await page.getByText('The board isn’t saved.').waitFor()
+
+  await write('boards/other.json', { ...boardFile([]), id: 'other' })
+  await write('index.json', { version: 1, boards: [{ id: 'other', name: 'Other' }], documents: [] })
+  await rm(path('boards/main.json'))
+  await page.getByText('because it has been deleted').waitFor()
+  await page.getByRole('button', { name: 'Copy content' }).click()
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toContain('The fox runs')
+  await page.getByRole('button', { name: 'Discard' }).click()
+
+  await page.evaluate(`
+    localStorage['canvas-board:${project.id}:other'] = '{"base":{},"local":{"nodes":"beyond a limit"}}'
+    localStorage['canvas-board:${project.id}:other:older-version'] = '{}'
+  `)
+  await page.reload()
+  await page.getByText('but can’t be restored').waitFor()
+  await page.getByText('before the project’s files were restored').waitFor()
+  expect(await drafts(page)).toHaveLength(2)
+})

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { writeDocumentCanvas } from '../../support/canvas/canvas-files.ts'
+import { openProjectWindow } from '../../support/project-window.ts'
+
+const app = sharedInterface()
+
+test('messages wait for the running turn, or for their time, and can be taken back', async () => {
+  const finish = Promise.withResolvers<void>()
+  const { page, errors, prompt, model } = await openProjectWindow(app, {
+    steps: [{ text: 'Digging…', until: finish.promise }, { text: 'Fog it is.' }],
+  })
+  const send = async (text: string) => {
+    await prompt.fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await send('Dig a cave')
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await send('Add fog')
+  await send('/later 30m check the build')
+  const queue = page.getByRole('list', { name: 'Waiting messages' })
+  const later = page.getByRole('list', { name: 'Scheduled messages' })
+  await queue.getByText('Add fog').waitFor()
+  await later.getByText('check the build').waitFor()
+  expect(await accessibilityProblems(page, '.composer')).toEqual([])
+
+  await later.getByRole('button', { name: 'Edit' }).click()
+  await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
+  await later.waitFor({ state: 'detached' })
+  await prompt.fill('Half a thought') // what a waiting message replaces isn't lost
+  await queue.getByRole('button', { name: 'Edit' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('Add fog')
+  await queue.waitFor({ state: 'detached' })
+  await page.keyboard.type(' at dawn')
+  await page.keyboard.press('Enter')
+  await queue.getByText('Add fog at dawn').waitFor()
+
+  finish.resolve()
+  await page.getByText('Fog it is.').waitFor()
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Add fog at dawn')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => prompt.textContent()).toBe('Add fog at dawn')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+  expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // a new project has no cover
+})
+
+test('typed commands do what they say, and a draft stays with its conversation', async () => {
+  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Done.' }] })
+  await prompt.fill('/later soon')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Write when to send it').waitFor()
+  await prompt.fill('/plan')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Leave plan mode' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('')
+
+  await prompt.fill('Half a thought')
+  await page.getByRole('button', { name: 'New conversation' }).click()
+  await expect.poll(() => prompt.textContent()).toBe('')
+  await page.getByRole('button', { name: 'Conversations' }).click()
+  await page.locator('.conversation-entry').last().click()
+  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+})
+
+test('the design document goes along with a message', async () => {
+  const { page, prompt, workspacePath, model } = await openProjectWindow(app, {
+    steps: [{ text: 'Read it.' }],
+  })
+  const attach = async () => {
+    await page.getByRole('button', { name: 'Add files and more' }).click()
+    await page.getByRole('menuitem', { name: 'Design document' }).click()
+  }
+  await attach()
+  await page.getByRole('alert').getByText('no design document').waitFor()
+
+  await writeDocumentCanvas(workspacePath, '# Leap')
+  await attach()
+  await page.getByRole('group', { name: 'Referenced design' }).getByText('Plan').waitFor()
+  await page.keyboard.type('Build it')
+  await page.keyboard.press('Enter')
+  await page.getByText('Read it.').waitFor()
+  expect(await prompt.textContent()).toBe('')
+  expect(JSON.stringify(model.requests.map(({ body }) => body))).toContain('canvas/documents/plan.md')
+})
+
+test('the chat goes along when its panel is closed', async () => {
+  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Gladly.' }] })
+  await prompt.fill('Make it rain')
+  await page.getByRole('tab').first().hover()
+  await page.locator('.dock-tab-close').first().click()
+  const chat = page.getByRole('region', { name: 'Chat', exact: true })
+  await expect.poll(() => chat.getByRole('textbox').textContent()).toBe('Make it rain')
+  await chat.getByRole('textbox').press('Enter')
+  await chat.getByText('Gladly.').waitFor()
+  await chat.getByRole('button', { name: 'Fold' }).click()
+  await chat.getByRole('button', { name: 'Ask the agent' }).click()
+  await chat.getByRole('button', { name: 'Show the chat panel' }).click()
+  await page.locator('.agent-body').getByRole('textbox', { name: 'Prompt' }).waitFor()
+})

@@ -1,0 +1,183 @@
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { startLongConversation } from '../../support/long-conversation.ts'
+import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { startTestService } from '../../support/test-service.ts'
+
+const app = sharedInterface()
+
+/** A new game's window, and the model that answers in it. */
+async function openGame() {
+  const model = await startScriptedModelServer({
+    aside: 'Lighthouse',
+  })
+  onTestFinished(() => model.close())
+  const service = await startTestService()
+  await service.request('/settings/models/providers/custom', { body: model.provider })
+  const answer = await service.request('/projects', { body: { name: 'Tidekeeper', type: 'web-game' } })
+  const { id } = (await answer.json()) as { id: string }
+  const line = await startLine(service.url)
+  const { page } = await app.openPage(`#/projects/${id}`, {
+    service: { url: line.url, token: service.token },
+  })
+  page.setDefaultTimeout(10_000)
+  const say = async (text: string) => {
+    await page.locator('.chat-input').getByRole('textbox').click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  return { model, page, say, line }
+}
+
+/** Passes connections on to the service, until it is cut. */
+async function startLine(service: string) {
+  const open = new Set<Socket>()
+  const server = createServer((client) => {
+    const there = connect(Number(new URL(service).port), '127.0.0.1')
+    for (const end of [client, there]) {
+      open.add(end)
+      end.on('close', () => open.delete(end)).on('error', () => {}) // it was cut
+    }
+    client.pipe(there).pipe(client)
+  })
+  const listen = (port: number) =>
+    new Promise<void>((resolve) => server.listen(port, '127.0.0.1', () => resolve()))
+  await listen(0)
+  const { port } = server.address() as AddressInfo
+  const cut = () => {
+    server.close()
+    for (const end of open) end.destroy()
+  }
+  onTestFinished(cut)
+  return { url: `http://127.0.0.1:${port}`, cut, mend: () => listen(port) }
+}
+
+const game = (title: string) => ({
+  calls: [{ name: 'write', args: { path: 'index.html', content: `<h1>${title}</h1>` } }],
+})
+const lastTurn = (page: Page) => page.locator('.turn').last()
+const playing = (page: Page, title: string) =>
+  page.frameLocator('.preview-frame').getByRole('heading', { name: title }).waitFor()
+
+test('a turn writes a game that can be played, undone, reapplied and told anew', async () => {
+  const { model, page, say } = await openGame()
+  await page.getByText('Describe your game.').waitFor()
+  model.reply(game('Striped lighthouse'), { text: 'A lighthouse at **dusk**.' })
+  await say('Make a lighthouse game')
+  await lastTurn(page).getByText('A lighthouse at dusk.').waitFor()
+  await playing(page, 'Striped lighthouse')
+
+  const changes = page.locator('.turn-changes')
+  await changes.getByRole('button', { name: 'Undo' }).click()
+  await changes.getByText('1 file was put back.').waitFor()
+  await changes.getByRole('button', { name: 'Reapply' }).click()
+  await changes.getByText('1 file was changed again.').waitFor()
+  await playing(page, 'Striped lighthouse')
+  await changes.getByRole('button', { name: '1 file changed' }).click()
+  await changes.getByRole('button', { name: 'index.html' }).click()
+  await changes.getByText('<h1>Striped lighthouse</h1>').waitFor()
+  expect(await accessibilityProblems(page, '.agent-pane')).toEqual([])
+
+  model.reply(game('Stone lighthouse'), { text: 'Now of stone.' })
+  await page.locator('.user-input').hover()
+  await page.getByRole('button', { name: 'Edit message' }).click()
+  await page.keyboard.type(', of stone')
+  await page.keyboard.press('Enter')
+  await lastTurn(page).getByText('Now of stone.').waitFor()
+  await playing(page, 'Stone lighthouse')
+  expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Make a lighthouse game, of stone'])
+})
+
+test('questions, waiting messages and a lost connection lose nothing', async () => {
+  const { model, page, say, line } = await openGame()
+  const options = ['Striped', 'Stone'].map((label) => ({ value: label, label }))
+  const question = { id: 'look', prompt: 'How shall it look?', options }
+  const writing = Promise.withResolvers<void>()
+  model.reply(
+    { calls: [{ name: 'questionnaire', args: { questions: [question] } }] },
+    { text: 'Stone it is, and the sea', until: writing.promise },
+    { text: 'Fog rolls in.' },
+  )
+  await say('Make a lighthouse game')
+  const card = page.getByRole('region', { name: 'Questions' })
+  await page.locator('.questionnaire:focus').waitFor() // in the place of the composer, which had it
+  await card.getByRole('button', { name: 'Stone' }).press('Enter')
+  await card.getByRole('button', { name: 'Submit' }).press('Enter')
+  await page.locator('.chat-input [role=textbox]:focus').waitFor()
+  await lastTurn(page).getByText('Stone it is, and the sea').waitFor()
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Stone')
+
+  // The text shows in the composer before the service has it, and a cut would then end the request.
+  await Promise.all([page.waitForResponse(/\/turns\?/), say('Then some fog')])
+  await page.locator('.message-queue-text').getByText('Then some fog').waitFor()
+  line.cut()
+  await page.getByText('Connection lost. Reconnecting…').waitFor()
+  writing.resolve()
+  await line.mend()
+  await lastTurn(page).getByText('Fog rolls in.').waitFor()
+  expect(await page.locator('.user-message').allInnerTexts()).toEqual([
+    'Make a lighthouse game',
+    'Then some fog',
+  ])
+})
+
+test('the chat stays at its end while long answers and questions come in', async () => {
+  const { model, page, say } = await openGame()
+  const question = { id: 'look', prompt: 'How shall it look?', options: [] }
+  const wish = Array.from({ length: 40 }, (_, at) => `Wish ${at}`).join('\n\n')
+  model.reply(
+    { text: wish },
+    { text: wish, calls: [{ name: 'questionnaire', args: { questions: [question] } }] },
+  )
+  await say('What do you wish for?')
+  await lastTurn(page).getByText('Wish 39').waitFor()
+  await page.locator('.agent-body').evaluate((chat) => chat.scrollTo({ top: 0 }))
+  await page.getByRole('button', { name: 'Latest messages' }).waitFor()
+  await say('And what else?')
+  await page.getByRole('region', { name: 'Questions' }).waitFor()
+  await expect
+    .poll(() =>
+      page.locator('.agent-body').evaluate((chat) => chat.scrollHeight - chat.scrollTop - chat.clientHeight),
+    )
+    .toBeLessThan(2)
+})
+
+test('a failed turn says why, and can be tried again', async () => {
+  const { model, page, say } = await openGame()
+  model.reply({ status: 401, error: 'Bad key' })
+  await say('Make a lighthouse game')
+  const error = page.locator('.agent-error')
+  await error.getByRole('button', { name: 'Details' }).click()
+  await error.getByText('Bad key').waitFor()
+  expect(await accessibilityProblems(page, '.agent-error')).toEqual([])
+  model.reply({ text: 'There it is.' })
+  await error.getByRole('button', { name: 'Retry' }).click()
+  await lastTurn(page).getByText('There it is.').waitFor()
+  expect(await page.locator('.turn').count()).toBe(1)
+})
+
+test('older turns come in above without moving what is read', async () => {
+  const service = await startLongConversation()
+  onTestFinished(() => service[Symbol.asyncDispose]())
+  const { page } = await app.openPage('#/projects/game/conversations/long', { service })
+  await page.locator('[data-turn=turn-499]').getByText('The fog').waitFor()
+  expect(await page.locator('.turn').count()).toBe(40)
+
+  const first = page.locator('[data-turn=turn-460]')
+  const place = async () => (await first.boundingBox())!.y
+  await expect.poll(place).toBeLessThan(0) // the chat has gone to its end
+  // Measured in the same task: nearing the top brings the older turns by itself.
+  const before = await first.evaluate((turn) => {
+    turn.scrollIntoView({ block: 'center', behavior: 'instant' })
+    return turn.getBoundingClientRect().y
+  })
+  await page.locator('[data-turn=turn-420]').waitFor({ state: 'attached' })
+  await page.getByRole('button', { name: 'Show earlier messages' }).dispatchEvent('click') // without scrolling to it
+  await page.locator('[data-turn=turn-380]').waitFor({ state: 'attached' })
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3)
+
+  await page.getByRole('button', { name: 'Latest messages' }).click()
+  await page.locator('[data-turn=turn-499]').getByText('The fog').waitFor()
+})

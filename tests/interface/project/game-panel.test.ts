@@ -1,0 +1,127 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { openProjectWindow } from '../../support/project-window.ts'
+
+const app = sharedInterface()
+
+const GAME = `<h1>Level 1</h1><a href="two.html">Next</a><output></output><script>
+  window.__BRIVALTO_TUNING__ = { set: (id, value) => (document.querySelector('output').textContent = id + ' ' + value) }
+</script>`
+
+async function playGame(files: Record<string, string> = {}, options = {}) {
+  const opened = await openProjectWindow(app, {
+    files: { 'index.html': GAME, 'two.html': '<h1>Level 2</h1>', ...files },
+    page: options,
+  })
+  await opened.page.getByRole('button', { name: 'Start the game' }).click()
+  const game = opened.page.frameLocator('.preview-frame')
+  await game.getByText('Level 1').waitFor()
+  return { ...opened, game }
+}
+
+test('the person plays, goes from page to page, and points at what they mean', async () => {
+  const { page, game } = await playGame()
+  await game.getByText('Next').click()
+  const location = page.locator('.preview-location')
+  await expect.poll(() => location.textContent()).toBe('/two.html')
+  await location.press('Enter')
+  await page.keyboard.type('index.html')
+  await page.keyboard.press('Enter')
+  await game.getByText('Level 1').waitFor()
+
+  await page.getByRole('button', { name: 'More actions' }).click()
+  expect(await accessibilityProblems(page, '.ui-popover')).toEqual([])
+  await page.getByRole('menuitemradio', { name: 'Phone', exact: true }).click()
+  const frame = (await page.locator('.preview-frame').boundingBox())!
+  expect(frame.width / frame.height).toBeCloseTo(375 / 667, 1)
+
+  const pick = page.getByRole('button', { name: 'Pick an element' })
+  await pick.click()
+  await page.keyboard.press('Escape')
+  await pick.click()
+  await game.getByText('Next').click()
+  await page.getByRole('group', { name: 'Sent with the message' }).getByText('<a> "Next"').waitFor()
+  await pick.waitFor() // once an element is picked, the game can be played again
+  expect(await accessibilityProblems(page, '.dock-area-center')).toEqual([])
+})
+
+test('values change while the game runs, and are saved when the person says so', async () => {
+  const values = [{ id: 'jump', label: 'Jump', value: 4, min: 0, max: 10, step: 1 }]
+  const tuning = JSON.stringify({ schemaVersion: 1, values })
+  const { page, game, workspacePath } = await playGame({ 'tuning.json': tuning })
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Tune the game' }).click()
+  const panel = page.getByRole('complementary', { name: 'Tune the game' })
+  await panel.getByText('Connected to the running game').waitFor()
+  await panel.getByRole('slider', { name: 'Jump' }).press('ArrowRight')
+  await game.getByText('jump 5').waitFor()
+  const saved = async () =>
+    JSON.parse(await readFile(join(workspacePath, 'tuning.json'), 'utf8')).values[0].value
+  expect(await saved()).toBe(4)
+  expect(await accessibilityProblems(page, '.game-tuning')).toEqual([])
+  await panel.getByRole('button', { name: 'Save', exact: true }).click()
+  await panel.getByText('Saved to tuning.json').waitFor()
+  expect(await saved()).toBe(5)
+})
+
+test('an error in the game goes to the agent, and its source is plain', async () => {
+  const { page, game, prompt, workspacePath } = await playGame()
+  await writeFile(join(workspacePath, 'index.html'), `${GAME}<script>lantern.light()</script>`)
+  const problem = page.getByRole('alert').filter({ hasText: 'The game ran into an error' })
+  await problem.waitFor()
+  await game.getByText('Level 1').waitFor()
+  await problem.getByRole('button', { name: 'Ask the agent to fix it' }).click()
+  await expect.poll(() => prompt.textContent()).toContain('lantern is not defined')
+})
+
+test('the game plays in a window of its own, and comes back on the same page', async () => {
+  const { page, game } = await playGame()
+  const [popup] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.getByRole('button', { name: 'Play in a window' }).click(),
+  ])
+  await popup.getByText('Next').click()
+  await popup.getByText('Level 2').waitFor()
+  await page.getByText('The game is in its own window').waitFor()
+  await expect.poll(() => page.locator('.preview-location').textContent()).toBe('/two.html')
+  await popup.close()
+  await game.getByText('Level 2').waitFor()
+})
+
+test('the shell’s view of the game gives way to what opens over it', async () => {
+  const { page } = await openProjectWindow(app, {
+    files: { 'index.html': GAME },
+  })
+  await page.addInitScript(() => {
+    const layouts: unknown[] = []
+    const closed = async (projectId: string) => ({ projectId, open: false })
+    Object.assign(globalThis, {
+      layouts,
+      brivaltoDesktop: {
+        runtime: { daemonUrl: `${location.origin}/api`, token: '' },
+        webGamePlayer: {
+          state: closed,
+          onState: () => () => {},
+          refresh: async () => {},
+          preview: {
+            attach: async () => {},
+            detach: async () => {},
+            capture: async () => new Uint8Array(),
+            layout: async (_project: string, _view: string, layout: { visible: boolean }) =>
+              layouts.push(layout.visible),
+          },
+        },
+      },
+    })
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  const last = () => page.evaluate(() => (globalThis as { layouts?: boolean[] }).layouts?.at(-1))
+  await expect.poll(last).toBe(true)
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await expect.poll(last).toBe(false)
+  await page.keyboard.press('Escape')
+  await expect.poll(last).toBe(true)
+})
