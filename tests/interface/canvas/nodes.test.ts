@@ -71,6 +71,12 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
       await canvasFolder(workspacePath).writeBoard(nodes)
     },
   })
+  const fetched: string[] = []
+  page.on('request', (request) => {
+    const [picture] = /(?:near|far)\.png/.exec(request.url()) ?? []
+    if (picture) fetched.push(picture)
+  })
+  await page.reload()
   // A turn of the wheel moves the board by only a part of its distance.
   const panTo = async (id: string) => {
     await surface.hover()
@@ -84,13 +90,7 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
   await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
   await nodeOf('damaged').getByText('The file is damaged').waitFor()
-  // Chromium lists a request once it has ended.
-  const fetched = () =>
-    page.evaluate(() => {
-      const addresses = performance.getEntriesByType('resource').map(({ name }) => name)
-      return addresses.filter((address) => /near\.png|far\.png/.test(address))
-    })
-  await expect.poll(fetched).toEqual([expect.stringContaining('near.png')])
+  expect(fetched).toEqual(['near.png'])
 
   await panTo('far')
   await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()
