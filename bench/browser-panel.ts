@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core'
 import { browseTo, openNewProject, startSite } from '../tests/support/browser-panel.ts'
 import { startApplication, startDisplay } from '../tests/support/desktop.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const SECONDS = 4
 const CLICKS = 21
@@ -75,7 +76,7 @@ async function clickToPicture(window: Page) {
     await delay(600) // longer than a double click
     times.push(await window.evaluate<number>('drawn[0] - pressed'))
   }
-  return times.sort((one, other) => one - other)[CLICKS >> 1]!
+  return median(times)
 }
 
 /** Hundredths of a second that the panel's browser has used, in all its processes. */

@@ -3,6 +3,7 @@ import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { longChainBoard } from '../tests/support/canvas/canvas-boards.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const RUNS = 31
 const FRAME = 16
@@ -45,5 +46,5 @@ function medianTime(givesRightResult: () => boolean) {
     if (!givesRightResult()) throw new Error('The measured function gave a wrong result.')
     return performance.now() - start
   })
-  return times.toSorted((a, b) => a - b)[RUNS >> 1]!
+  return median(times)
 }

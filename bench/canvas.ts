@@ -9,6 +9,7 @@ import { formatCanvasJson } from '../daemon/projects/canvas-files.ts'
 import { longChainBoard } from '../tests/support/canvas/canvas-boards.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
+import { median } from './support/timing.ts'
 
 const RUNS = 21
 /** Longer than a batch of the watch, so that each edit is measured alone. */
@@ -63,8 +64,4 @@ async function time(times: number[], work: () => Promise<unknown>) {
   const start = performance.now()
   await work()
   times.push(performance.now() - start)
-}
-
-function median(times: number[]) {
-  return times.toSorted((a, b) => a - b)[times.length >> 1]!
 }

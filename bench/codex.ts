@@ -6,6 +6,7 @@ import { readEventStream } from '../renderer/client/event-stream.ts'
 import { installFakeCodex, type FakeCodex } from '../tests/outside-agents/codex/fake-codex.ts'
 import type { Measurement } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
+import { median } from './support/timing.ts'
 
 const CONVERSATIONS = 20
 const RUNS = 5
@@ -41,7 +42,7 @@ export default async function bench(): Promise<Measurement[]> {
     },
     {
       what: `The slowest piece while ${CONVERSATIONS} Codex conversations run`,
-      ours: slowest.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!, // machine load can delay any single run
+      ours: median(slowest), // machine load can delay any single run
       limit: 50,
     },
     { what: 'Five Codex conversations use', ours: processes, unit: 'processes', limit: 1 },

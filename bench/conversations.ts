@@ -7,6 +7,7 @@ import { ConversationImageStore } from '../daemon/agent/conversations/conversati
 import { conversationItems } from '../daemon/agent/conversations/conversation-items.ts'
 import { ConversationManager } from '../daemon/agent/conversations/index.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const TURNS = 2500
 const RUNS = 7
@@ -82,10 +83,6 @@ async function time(work: () => Promise<unknown>) {
   const start = performance.now()
   await work()
   return performance.now() - start
-}
-
-function median(values: number[]) {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }
 
 /** Turns in which the agent edits a file and runs the tests. */

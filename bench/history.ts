@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { CheckpointStore } from '../daemon/history/checkpoint-store/index.ts'
 import type { Bench } from './run.ts'
+import { median, timed } from './support/timing.ts'
 
 const FILES = 20_000
 const FILES_PER_FOLDER = 20
@@ -34,11 +35,11 @@ const bench: Bench = async () => {
     for (let index = 0; index < FIRST_RUNS; index++) {
       await rm(join(workspacePath, '.git'), { recursive: true, force: true })
       await git('init', '--quiet')
-      first.git.push(await time(() => git('add', '-A')))
+      first.git.push(await timed(() => git('add', '-A')))
       const storagePath = join(folder, `first ${index}`)
       await mkdir(storagePath)
       loop.enable()
-      first.ours.push(await time(() => new CheckpointStore().snapshot({ workspacePath, storagePath })))
+      first.ours.push(await timed(() => new CheckpointStore().snapshot({ workspacePath, storagePath })))
       loop.disable()
       await rm(storagePath, { recursive: true })
     }
@@ -52,12 +53,12 @@ const bench: Bench = async () => {
     for (let index = 0; index < RUNS; index++) {
       await delay(BETWEEN_TURNS)
       for (let file = 0; file < 10; file++) await appendFile(files[(file * 1999 + index) % FILES]!, 'changed')
-      changed.ours.push(await time(snapshot))
-      changed.git.push(await time(() => git('add', '-A').then(() => git('write-tree'))))
+      changed.ours.push(await timed(snapshot))
+      changed.git.push(await timed(() => git('add', '-A').then(() => git('write-tree'))))
       await delay(BETWEEN_TURNS)
       await snapshot()
-      unchanged.ours.push(await time(snapshot))
-      unchanged.git.push(await time(() => git('status', '--short')))
+      unchanged.ours.push(await timed(snapshot))
+      unchanged.git.push(await timed(() => git('status', '--short')))
     }
     return [
       {
@@ -122,14 +123,4 @@ function source(seed: number): string {
     text += `${words[value % words.length]} `
   }
   return text
-}
-
-async function time(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }

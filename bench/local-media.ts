@@ -7,6 +7,7 @@ import { readMediaDimensions } from '../daemon/media/local/media-dimensions/inde
 import { createMediaTools } from '../daemon/media/local/media-tools.ts'
 import { ffmpeg, writeSampleVideo } from '../tests/support/media/sample-media.ts'
 import type { Bench, Measurement } from './run.ts'
+import { median, timed } from './support/timing.ts'
 
 const RUNS = 5
 const PICTURES = 1000
@@ -123,15 +124,8 @@ async function compare(ours: Work, reference: Work, prepare?: Work) {
   const times = { ours: [] as number[], reference: [] as number[] }
   for (let run = 0; run < RUNS; run++) {
     await prepare?.()
-    times.ours.push(await time(ours))
-    times.reference.push(await time(reference))
+    times.ours.push(await timed(ours))
+    times.reference.push(await timed(reference))
   }
-  const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!
   return { ours: median(times.ours), reference: median(times.reference) }
-}
-
-async function time(work: Work) {
-  const started = performance.now()
-  await work()
-  return performance.now() - started
 }

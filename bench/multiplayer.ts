@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws'
 import { LocalMultiplayerRuntime } from '../daemon/publish/multiplayer/local-multiplayer.ts'
 import { createMultiplayerClient, init } from '../packages/game-sdk/src/client.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const PLAYERS = 8
 const TICK = 50
@@ -79,8 +80,4 @@ async function joinRelay(stack: AsyncDisposableStack, heard: (move: Move) => voi
     return (move: Move) => socket.send(JSON.stringify(move))
   }
   return Promise.all(Array.from({ length: PLAYERS }, join))
-}
-
-function median(values: number[]) {
-  return values.toSorted((a, b) => a - b)[values.length >> 1]!
 }

@@ -13,6 +13,7 @@ import { findBrowser } from '../desktop/platform/chromium/find-program.ts'
 import { ChromiumPartitions } from '../desktop/platform/chromium/partitions.ts'
 import { startDisplay } from '../tests/support/desktop.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const ROUNDS = 11
 const SESSIONS = 100
@@ -146,8 +147,4 @@ async function timed<Result>(times: number[], work: () => Promise<Result>) {
   const result = await work()
   times.push(performance.now() - start)
   return result
-}
-
-function median(times: number[]) {
-  return times.toSorted((one, other) => one - other)[times.length >> 1]!
 }

@@ -6,7 +6,7 @@ import { sampleListing } from '../tests/interface/plugins/sample-listing.ts'
 import { writePlugin } from '../tests/plugins/plugin-folders.ts'
 import type { Bench, Measurement } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
-import { openBuiltInterface } from './support/built-interface.ts'
+import { loadedKilobytes, openBuiltInterface } from './support/built-interface.ts'
 import { taskDurations, traceMainThread } from './support/page-work.ts'
 
 const LISTED = 2000
@@ -30,7 +30,12 @@ const bench: Bench = async () => {
   let hanging = 0
   await page.route(PICTURES, () => hanging++)
 
-  const rows = [await measureFirstLoad(page), await measureShelves(page), await measureTyping(page)]
+  const atHome = await loadedKilobytes(page, /discover-rail|plugin-capabilities/)
+  const rows: Measurement[] = [
+    { what: 'Plugins page code in the first load', ours: atHome, unit: 'kB', limit: 0 },
+    await measureShelves(page),
+    await measureTyping(page),
+  ]
   await page.reload()
   hanging = 0
   await page.locator('.plugin-card').first().waitFor()
@@ -46,14 +51,6 @@ const bench: Bench = async () => {
   return [...rows, await measureInstalled(page)]
 }
 export default bench
-
-async function measureFirstLoad(page: Page): Promise<Measurement> {
-  const ours = await page.evaluate<number>(`
-    Promise.all(performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js'))
-      .map(async ({ name }) => (await fetch(name)).text()))
-      .then((scripts) => scripts.filter((script) => /discover-rail|plugin-capabilities/.test(script)).join('').length / 1000)`)
-  return { what: 'Plugins page code in the first load', ours, unit: 'kB', limit: 0 }
-}
 
 /** From the start of the listing's request to the first frame with cards. */
 async function measureShelves(page: Page): Promise<Measurement> {

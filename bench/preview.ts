@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const FILES = 500
 const CONNECTIONS = 8
@@ -110,7 +111,7 @@ async function loadAll(url: string, paths: string[]) {
 async function delay(url: string, paths: string[]) {
   const times: number[] = []
   for (const path of paths) times.push(await load(url, path))
-  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
+  return median(times)
 }
 
 function load(url: string, path: string): Promise<number> {

@@ -9,6 +9,7 @@ import { exportProjectArchive } from '../daemon/projects/project-archive/export.
 import { listWorkspaceFiles } from '../daemon/projects/workspace/listing.ts'
 import { projectManager } from '../tests/support/project-manager.ts'
 import type { Bench, Measurement } from './run.ts'
+import { median, timed } from './support/timing.ts'
 
 const PROJECTS = 500
 const FOLDERS = 200
@@ -39,13 +40,13 @@ export default bench
 async function listProjects(dataDirectory: string): Promise<Measurement> {
   const projects = projectManager(dataDirectory)
   await mapConcurrent(Array.from({ length: PROJECTS }), 16, () => projects.create())
-  const ours = await median(async () => JSON.stringify(projects.list()))
+  const ours = await medianTime(async () => JSON.stringify(projects.list()))
   return { what: `Listing ${PROJECTS} projects`, ours, limit: 100 }
 }
 
 async function listFiles(workspace: string): Promise<Measurement> {
   await listWorkspaceFiles(workspace)
-  const ours = await median(async () => JSON.stringify(await listWorkspaceFiles(workspace)))
+  const ours = await medianTime(async () => JSON.stringify(await listWorkspaceFiles(workspace)))
   const what = `Listing a workspace of ${FOLDERS * FILES_IN_FOLDER} files`
   return { what, ours, limit: 100 }
 }
@@ -55,8 +56,8 @@ async function exportFiles(project: ProjectRecord, archive: string): Promise<Mea
     await rm(archive, { force: true })
     await promisify(execFile)('zip', ['-qr6', archive, '.'], { cwd: project.workspacePath })
   }
-  const ours = await median(async () => void (await exportProjectArchive(project)).destroy())
-  return { what: 'Exporting it', ours, reference: await median(zip), referenceName: 'zip -6', limit: 1.5 }
+  const ours = await medianTime(async () => void (await exportProjectArchive(project)).destroy())
+  return { what: 'Exporting it', ours, reference: await medianTime(zip), referenceName: 'zip -6', limit: 1.5 }
 }
 
 async function exportLargeFile(workspacePath: string): Promise<Measurement> {
@@ -104,12 +105,8 @@ function recordOf(workspacePath: string) {
   return { name: 'Game', type: 'web-game', workspacePath, workspaceAvailable: true } as ProjectRecord
 }
 
-async function median(work: () => Promise<unknown>) {
+async function medianTime(work: () => Promise<unknown>) {
   const times: number[] = []
-  for (let run = 0; run < RUNS; run++) {
-    const start = performance.now()
-    await work()
-    times.push(performance.now() - start)
-  }
-  return times.toSorted((a, b) => a - b)[Math.floor(RUNS / 2)]!
+  for (let run = 0; run < RUNS; run++) times.push(await timed(work))
+  return median(times)
 }

@@ -11,6 +11,7 @@ import { createHttpServer } from '../daemon/core/http/http-server.ts'
 import { RuntimeEventBus } from '../shared/core/events.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Measurement } from './run.ts'
+import { median } from './support/timing.ts'
 
 const ENTRY = fileURLToPath(new URL('../daemon/main.mjs', import.meta.url))
 const BAREST_SERVER = `require('node:http').createServer((_, response) => response.end('{}')).listen(PORT, '127.0.0.1')`
@@ -131,8 +132,4 @@ async function measureFanOut(): Promise<Measurement> {
     ours: median(times),
     limit: 5,
   }
-}
-
-function median(values: number[]) {
-  return values.toSorted((left, right) => left - right)[Math.floor(values.length / 2)]!
 }

@@ -3,7 +3,7 @@ import { localDate, summarizeUsage } from '#shared/models/usage-stats.ts'
 import { goToSettings, sampleUsage } from '../tests/interface/settings/settings-window.ts'
 import type { Bench, Measurement } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
-import { openBuiltInterface } from './support/built-interface.ts'
+import { loadedKilobytes, openBuiltInterface } from './support/built-interface.ts'
 import { taskDurations, traceMainThread } from './support/page-work.ts'
 
 const USAGE_ROWS = 50_000
@@ -30,17 +30,6 @@ const bench: Bench = async () => {
   ]
 }
 export default bench
-
-/** The size of the scripts loaded so far that contain `marker`: a class name or text key of the code in question. */
-async function loadedKilobytes(page: Page, marker: RegExp) {
-  const urls = await page.evaluate<string[]>(
-    `performance.getEntriesByType('resource').map(({ name }) => name)`,
-  )
-  const scripts = await Promise.all(
-    urls.filter((url) => url.endsWith('.js')).map(async (url) => (await fetch(url)).text()),
-  )
-  return scripts.filter((script) => marker.test(script)).join('').length / 1000
-}
 
 async function measureRangeChange(page: Page): Promise<Measurement> {
   const report = sampleUsage(USAGE_ROWS)

@@ -13,6 +13,7 @@ import { ChromiumWindows } from '../desktop/platform/chromium/windows.ts'
 import { startApplication, startDisplay, type Display } from '../tests/support/desktop.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench, Measurement } from './run.ts'
+import { timed } from './support/timing.ts'
 
 const MEGABYTE = 1024 * 1024
 const STARTS = 3
@@ -159,10 +160,4 @@ async function measureIdle(pid: number): Promise<Measurement[]> {
     { what: 'Memory of the idle shell', ours: kilobytes / 1024, unit: 'MB', limit: 80 },
     { what: 'Load of the idle shell', ours: (100 * busy) / IDLE_SECONDS, unit: '%', limit: 1 },
   ]
-}
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }

@@ -12,6 +12,7 @@ import { largeGlb } from '../tests/support/media/glb.ts'
 import { solidImage } from '../tests/support/media/sample-media.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
+import { median } from './support/timing.ts'
 
 const TOKEN = 'bench'
 const CONVERSATIONS = 20
@@ -112,11 +113,6 @@ async function slowestBesideModel(model: ChildProcess, url: string, talking: str
     if (saved.length > 0) return slowest
   }
   throw new Error('The 3D model was not saved')
-}
-
-/** Machine load can delay any single delta, so a row is the median of several runs. */
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }
 
 async function post<Answer = { id: string }>(url: string, body: object, method = 'POST'): Promise<Answer> {

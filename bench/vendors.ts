@@ -16,6 +16,7 @@ import {
 import { FILES, speechStream } from '../tests/support/media/vendor-server/protocols.ts'
 import { startRunnerProcess } from '../tests/support/media/vendor-server/runner-process.ts'
 import type { Bench, Measurement } from './run.ts'
+import { timed } from './support/timing.ts'
 
 const MIB = 2 ** 20
 const RUNS = 5
@@ -143,10 +144,4 @@ async function sideBySide(ours: () => Promise<number>, reference: () => Promise<
     best.reference = Math.min(best.reference, await reference())
   }
   return best
-}
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }

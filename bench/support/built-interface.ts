@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { openInterface } from '../../tests/support/browser.ts'
 import serveInterface from '../../tests/support/vitest/interface-server.ts'
 
@@ -17,4 +18,15 @@ export async function openBuiltInterface() {
       await close()
     },
   }
+}
+
+/** The size of the scripts loaded so far that contain `marker`: a class name or text key of the code in question. */
+export async function loadedKilobytes(page: Page, marker: RegExp) {
+  const urls = await page.evaluate<string[]>(
+    `performance.getEntriesByType('resource').map(({ name }) => name)`,
+  )
+  const scripts = await Promise.all(
+    urls.filter((url) => url.endsWith('.js')).map(async (url) => (await fetch(url)).text()),
+  )
+  return scripts.filter((script) => marker.test(script)).join('').length / 1000
 }
