@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { folderWith } from '../../tests/outside-agents/files.ts'
+import { folderWith } from '../../tests/support/temporary-folder.ts'
 import { AgentRuntimeSettingsStore } from './settings.ts'
 
 const PLUGIN_AGENT = 'agent.acme.tools.coder'

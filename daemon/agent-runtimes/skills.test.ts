@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { folderWith } from '../../tests/outside-agents/files.ts'
+import { folderWith } from '../../tests/support/temporary-folder.ts'
 import { loadProjectSkills, stageSkills } from './skills.ts'
 
 const skill = (fields: string) => `---\n${fields}\n---\nBody`

@@ -1,7 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { temporaryFolder } from '../support/temporary-folder.ts'
+import { startTestService } from '../support/test-service.ts'
 
 const PROGRAM = fileURLToPath(new URL('fake-cli.mjs', import.meta.url))
 
@@ -41,4 +43,20 @@ export async function installFakeCli(path: string, behaviour: CliBehaviour = {})
       return lines.map((line) => JSON.parse(line) as CliCall).filter(({ call }) => !name || call === name)
     },
   }
+}
+
+/** The real service on a computer that has a signed-in Codex. */
+export async function startWithCodex() {
+  const home = await temporaryFolder()
+  const codex = await installFakeCli(join(home, 'bin/codex'), {
+    status: 'Logged in using ChatGPT',
+    answers: {
+      'account/read': { account: { email: 'jo@example.test' } },
+      'account/login/start': { authUrl: 'https://example.test/login' },
+    },
+  })
+  const service = await startTestService({
+    environment: { HOME: home, BRIVALTO_AGENT_PATH: join(home, 'bin') },
+  })
+  return { service, codex, home }
 }

@@ -1,27 +1,10 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../support/temporary-folder.ts'
-import { startTestService } from '../support/test-service.ts'
-import { installFakeCli } from './fake-cli.ts'
+import { startWithCodex } from './fake-cli.ts'
 
 const runtimeId = 'codex-cli'
 const PROFILES = '/agent-runtimes/codex-cli/profiles'
-
-async function startWithCodex() {
-  const home = await temporaryFolder()
-  const codex = await installFakeCli(join(home, 'bin/codex'), {
-    status: 'Logged in using ChatGPT',
-    answers: {
-      'account/read': { account: { email: 'jo@example.test' } },
-      'account/login/start': { authUrl: 'https://example.test/login' },
-    },
-  })
-  const service = await startTestService({
-    environment: { HOME: home, BRIVALTO_AGENT_PATH: join(home, 'bin') },
-  })
-  return { service, codex, home }
-}
 
 test('a person turns Codex on, adds an account, and new conversations begin on both', async () => {
   const { service, codex } = await startWithCodex()

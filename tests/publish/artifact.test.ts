@@ -24,9 +24,9 @@ import { stripPublishJpegMetadata } from '../../daemon/publish/artifact/jpeg-met
 import { compressPublishPng } from '../../daemon/publish/artifact/png-compression.ts'
 import { clearAbandonedFolders } from '../../daemon/publish/temporary-folders.ts'
 import { solidImage } from '../support/media/sample-media.ts'
-import { temporaryFolder } from '../support/temporary-folder.ts'
+import { folderWith, temporaryFolder, type Files } from '../support/temporary-folder.ts'
 import { testEnvironment } from '../support/test-service.ts'
-import { builtBy, entryNames, folderWith, PAGE, unzip, type Files } from './games.ts'
+import { builtBy, entryNames, PAGE, unzip } from './games.ts'
 
 const ISSUER = { issuer: 'https://accounts.example' }
 const GAME_SERVICE = 'https://rooms.example/'

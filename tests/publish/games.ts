@@ -1,26 +1,11 @@
 import { execFile } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { LOCAL_DEBUG_ACCESS_TOKEN } from '#shared/core/local-debug.ts'
 import { solidImage } from '../support/media/sample-media.ts'
-import { temporaryFolder } from '../support/temporary-folder.ts'
+import { folderWith, type Files } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
-/** Contents by path. An object is written as JSON. */
-export type Files = Record<string, string | Uint8Array | object>
-
 export const PAGE = '<!doctype html><title>Leap</title><h1>Leap</h1>'
-
-export async function folderWith(files: Files): Promise<string> {
-  const folder = await temporaryFolder()
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, path)), { recursive: true })
-    const isRaw = typeof content === 'string' || content instanceof Uint8Array
-    await writeFile(join(folder, path), isRaw ? content : JSON.stringify(content))
-  }
-  return folder
-}
 
 /** A game whose build runs `script`, a CommonJS module with `fs` in scope. */
 export function builtBy(script: string): Files {

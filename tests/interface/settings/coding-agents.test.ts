@@ -2,27 +2,15 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { installFakeCli } from '../../outside-agents/fake-cli.ts'
+import { installFakeCli, startWithCodex } from '../../outside-agents/fake-cli.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { temporaryFolder } from '../../support/temporary-folder.ts'
-import { startTestService } from '../../support/test-service.ts'
 import { enterDesktop, openSettings } from './settings-window.ts'
 
 const app = sharedInterface()
 const params = { runtimeId: 'codex-cli' } as const
 
 async function openWithCodex(path: string) {
-  const home = await temporaryFolder()
-  await installFakeCli(join(home, 'bin/codex'), {
-    status: 'Logged in using ChatGPT',
-    answers: {
-      'account/read': { account: { email: 'jo@example.test' } },
-      'account/login/start': { authUrl: 'https://example.test/login' },
-    },
-  })
-  const service = await startTestService({
-    environment: { HOME: home, BRIVALTO_AGENT_PATH: join(home, 'bin') },
-  })
+  const { service, home } = await startWithCodex()
   const codex = async () => (await service.call('GET /agent-runtimes'))[1]!
   return { ...(await openSettings(app, path, { service })), service, home, codex }
 }

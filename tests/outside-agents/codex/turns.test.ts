@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { NativeSessionExpiredError } from '../../../daemon/agent-runtimes/session/driver.ts'
-import { folderWith } from '../files.ts'
+import { folderWith } from '../../support/temporary-folder.ts'
 import { heard, recordingSink, startRig } from './driver-rig.ts'
 import { fakeTurn, NEVER } from './fake-codex.ts'
 

@@ -8,8 +8,8 @@ import {
   NativeSessionExpiredError,
   type DriverContext,
 } from '../../../daemon/agent-runtimes/session/driver.ts'
+import { folderWith } from '../../support/temporary-folder.ts'
 import { recordingSink } from '../codex/driver-rig.ts'
-import { folderWith } from '../files.ts'
 import { IMAGE, JUNK, puppetRig, TOOL_RESULT, type Json, type Puppet } from './puppet.ts'
 
 const AGENT = { name: 'Otter', args: ['acp'], loginCommand: 'otter login' }

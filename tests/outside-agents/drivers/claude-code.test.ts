@@ -9,8 +9,8 @@ import {
   type DriverContext,
   type NativeTurnInput,
 } from '../../../daemon/agent-runtimes/session/driver.ts'
+import { folderWith } from '../../support/temporary-folder.ts'
 import { recordingSink } from '../codex/driver-rig.ts'
-import { folderWith } from '../files.ts'
 import { IMAGE, JUNK, puppetRig, TOOL_RESULT, type Puppet } from './puppet.ts'
 
 const SUCCESS = { type: 'result', subtype: 'success' }
