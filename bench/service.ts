@@ -44,8 +44,9 @@ export default async function measureService(): Promise<Measurement[]> {
         ours: ours.start,
         reference: barest.start,
         referenceName: 'barest server',
+        limit: 3,
       },
-      { what: 'Memory when idle', ours: ours.memory, limit: 150, unit: 'MB' },
+      { what: 'Memory when idle', ours: ours.memory, limit: 130, unit: 'MB' },
       {
         what: 'Memory when idle',
         ours: ours.memory,

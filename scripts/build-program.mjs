@@ -56,11 +56,12 @@ async function build(program, entry) {
     cwd: root,
     input: join(root, PROGRAMS[program].input),
     platform: 'node',
-    // Packages stay external, except those made of many small modules.
-    external: (id) =>
+    // Packages stay external, except those that every start loads and that are made of many small modules.
+    external: (id, importer = '') =>
       /^[^./#]/.test(id) &&
       !/^(?:typebox|@fastify\/type-provider-typebox|fastify|yaml)(?:\/|$)/.test(id) &&
-      !id.startsWith(root),
+      !id.startsWith(root) &&
+      !importer.includes('node_modules'),
     plugins: [bundleEntries, keepSourceAddresses(folder)],
     logLevel: 'silent',
   })
