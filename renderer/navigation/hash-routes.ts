@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import type { ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
@@ -207,15 +208,6 @@ function projectFilters(query?: string): ProjectFilters {
   })
 }
 
-/** `undefined` for a text that isn't valid percent-encoding. */
-function decode(text: string | undefined) {
-  try {
-    return text === undefined ? undefined : decodeURIComponent(text)
-  } catch {
-    return undefined
-  }
-}
-
 function given<Fields extends object>(
   fields: Fields,
 ): { [Name in keyof Fields]?: NonNullable<Fields[Name]> } {
@@ -300,4 +292,8 @@ function conversationPart(conversationId?: string) {
 /** The view in which a project opens that was just made. */
 export function defaultProjectView(type: string): ProjectView | undefined {
   return type === 'general' ? 'design' : undefined
+}
+
+function decode(part: string | undefined) {
+  return part && decodePercent(part)
 }

@@ -1,8 +1,8 @@
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import { definedOnly } from '#shared/core/record.ts'
+import { isSameModel } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import type { CatalogModel } from '../../widgets/models/catalog-model.ts'
-import { isSameModel } from '../../widgets/models/recent-models.ts'
 import type { TextEffort } from '../model/editor-node.ts'
 import type { TextModels } from '../model/node-views.ts'
 

@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 import { urlRoutePattern } from './route-patterns.ts'
 
 type Properties = Record<string, unknown>
@@ -27,7 +28,7 @@ export class AnalyticsEventScrubber {
 
   /** With the path of the page itself. */
   constructor(pagePath: string) {
-    this.#localPaths = [pagePath, decoded(pagePath)]
+    this.#localPaths = [pagePath, decodePercent(pagePath) ?? pagePath]
   }
 
   /** Mutates the event. */
@@ -68,12 +69,4 @@ export class AnalyticsEventScrubber {
 /** Dates and the like stay as they are. */
 function isPlainObject(value: unknown): value is Properties {
   return typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
-}
-
-function decoded(path: string) {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
 }

@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 import { isWebUrl } from './web-address.ts'
 import { DRIVE_PATH_PATTERN, resolveWorkspaceFilePath } from './workspace-path.ts'
 
@@ -31,11 +32,7 @@ export function isMailLink(url: string): boolean {
 
 export function mailtoAddress(url: string): string {
   const address = url.slice('mailto:'.length).replace(/\?.*$/s, '')
-  try {
-    return decodeURIComponent(address)
-  } catch {
-    return address
-  }
+  return decodePercent(address) ?? address
 }
 
 /** Relative addresses and the schemes that can do no harm pass; anything else becomes empty. */

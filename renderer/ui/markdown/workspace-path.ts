@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
 
 /** Of a file link or a viewer: which icon and which preview a file gets. */
@@ -35,7 +36,7 @@ export function resolveWorkspaceFilePath(
   baseFolder: string | undefined,
 ): string | undefined {
   const address = hrefPath(href)
-  const decoded = address && decode(address.replace(/[?#].*$/s, ''))
+  const decoded = address && decodePercent(address.replace(/[?#].*$/s, ''))
   if (!decoded) return undefined
 
   let path = decoded
@@ -72,14 +73,6 @@ function hrefPath(href: string) {
   if (href.startsWith('#')) return undefined
   if (/^file:/i.test(href)) return URL.parse(href)?.pathname
   return /^[a-z][a-z\d+.-]*:/i.test(href) && !DRIVE_PATH_PATTERN.test(href) ? undefined : href
-}
-
-function decode(text: string) {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return undefined
-  }
 }
 
 function isInsideFolder(path: string, folder: string) {

@@ -1,10 +1,10 @@
 import { findAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import { clampReasoningLevel } from '#shared/models/reasoning.ts'
 import type { CatalogModel } from './catalog-model.ts'
-import { isSameModel, type RecentModel } from './recent-models.ts'
+import type { RecentModel } from './recent-models.ts'
 
 const RECENT_MODEL_ROWS = 3
 

@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { isSameModel } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { ArrowLeftIcon, SearchIcon, SettingsIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
@@ -19,7 +20,7 @@ import {
 import { chooseModel, currentAsRecent, recentRows, type CurrentModel } from './model-choice.ts'
 import { ModelRows, RecentRows } from './model-rows.tsx'
 import type { ModelSelectorProps } from './model-selector.tsx'
-import { isSameModel, readRecentModels, rememberRecentModels, type RecentModel } from './recent-models.ts'
+import { readRecentModels, rememberRecentModels, type RecentModel } from './recent-models.ts'
 import './texts.ts'
 import '../../navigation/texts.ts'
 

@@ -1,5 +1,5 @@
 import { type ReactNode } from 'react'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArrowRightIcon, CheckIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
 import { useActiveOptionInView } from '../../ui/kit/arrow-keys.ts'
@@ -7,7 +7,6 @@ import { classes } from '../../ui/kit/classes.ts'
 import { ProviderMark } from '../providers/provider-mark.tsx'
 import { modelLabel, reasoningLevelLabel, type CatalogModel, type ModelGroup } from './catalog-model.ts'
 import type { RecentRow } from './model-choice.ts'
-import { isSameModel } from './recent-models.ts'
 import './texts.ts'
 
 interface RowsProps {

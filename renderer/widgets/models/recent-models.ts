@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/core/record.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 
 /** A model with how it was last used. */
@@ -25,10 +25,6 @@ export function readRecentModels(): RecentModel[] {
 export function rememberRecentModels(entries: readonly RecentModel[]) {
   const recent = entries.reduce((list, entry) => [entry, ...list.filter(isOther(entry))], readRecentModels())
   writeStored(RECENT_MODELS_KEY, JSON.stringify(recent.slice(0, RECENT_MODELS_MAX)))
-}
-
-export function isSameModel(one: ModelRef | undefined, other: ModelRef | undefined): boolean {
-  return one?.provider === other?.provider && one?.id === other?.id
 }
 
 function isOther(entry: RecentModel) {

@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 import { preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { isSameModel } from '#shared/models/model-ref.ts'
 import { toModelRef } from '../../client/requests/models.ts'
 import {
   getModelCatalog,
@@ -9,7 +10,6 @@ import {
   type CatalogOptions,
   type ModelCatalogSnapshot,
 } from './model-catalog-store.ts'
-import { isSameModel } from './recent-models.ts'
 
 interface Options extends Partial<CatalogOptions> {
   /** While it is off nothing is asked. */

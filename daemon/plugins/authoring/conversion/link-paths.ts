@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }
 const REFERENCE = /&(?:(amp|lt|gt|quot|apos|nbsp)|#(\d{1,7})|#x([\da-f]{1,6}));/gi
 const ESCAPED = /\\([!-/:-@[-`{-~])/g
@@ -13,16 +14,10 @@ export function linkedPath(destination: string): string | undefined {
   })
   if (NOT_RELATIVE.test(address)) return undefined
   const [path = ''] = address.split('#', 1)
-  const decoded = path.replace(ESCAPED, '$1').replace(/(?:%[\da-f]{2})+/gi, decodePercent)
+  const decoded = path
+    .replace(ESCAPED, '$1')
+    .replace(/(?:%[\da-f]{2})+/gi, (run) => decodePercent(run) ?? run)
   return decoded.includes('\0') ? undefined : decoded
-}
-
-function decodePercent(run: string) {
-  try {
-    return decodeURIComponent(run)
-  } catch {
-    return run
-  }
 }
 
 /** A destination that names `path` and keeps the anchor of the one before. */

@@ -2,6 +2,7 @@ import { PLUGIN_CATEGORIES } from '#shared/plugins/manifest/index.ts'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { BRIVALTO_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_PROJECT_KINDS } from '#shared/projects/project-runtime.ts'
+import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { isBuiltInProjectType, projectTypeLabel } from '../../../widgets/project-list/project-types.ts'
@@ -35,4 +36,10 @@ export function appliesToLabels(appliesTo: readonly string[] = []): string[] {
   return [...new Set(appliesTo.map(builtIn))].map((type) =>
     isBuiltInProjectType(type) ? projectTypeLabel(type) : plainText(type.slice(type.indexOf(':') + 1)),
   )
+}
+
+export function formatDay(time = ''): string | undefined {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) return undefined
+  return date.toLocaleDateString(currentLanguage, { day: 'numeric', month: 'short', year: 'numeric' })
 }

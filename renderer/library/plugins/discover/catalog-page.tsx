@@ -18,7 +18,12 @@ import {
   PublisherLabel,
   RepositoryLink,
 } from '../catalog/page-parts.tsx'
-import { appliesToLabels, knownPluginCategories, pluginCategoryLabel } from '../catalog/plugin-facts.ts'
+import {
+  appliesToLabels,
+  formatDay,
+  knownPluginCategories,
+  pluginCategoryLabel,
+} from '../catalog/plugin-facts.ts'
 import '../catalog/texts.ts'
 import './discover.css'
 import './texts.ts'
@@ -127,10 +132,4 @@ function ListedFacts({ plugin, onSearch }: Pick<PluginCatalogPageProps, 'plugin'
       </PluginFact>
     </dl>
   )
-}
-
-function formatDay(time = '') {
-  const date = new Date(time)
-  if (Number.isNaN(date.getTime())) return undefined
-  return date.toLocaleDateString(currentLanguage, { day: 'numeric', month: 'short', year: 'numeric' })
 }

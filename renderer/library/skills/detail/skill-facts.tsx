@@ -1,9 +1,8 @@
 import type { InstalledSkill, SkillSource } from '#shared/skills/api.ts'
-import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { formatFileSize } from '../../../widgets/media/assets/asset.ts'
 import { PluginFact, PluginSection } from '../../plugins/catalog/page-parts.tsx'
-import { appliesToLabels } from '../../plugins/catalog/plugin-facts.ts'
+import { appliesToLabels, formatDay } from '../../plugins/catalog/plugin-facts.ts'
 import { ExternalLink } from '../../plugins/installed/external-link.tsx'
 import { GITHUB_ADDRESS } from '../../plugins/installed/update-rules.ts'
 import '../../../widgets/skills/texts.ts'
@@ -66,12 +65,4 @@ export function skillSourceLabel(source: SkillSource): string {
     case 'market':
       return t('skills.sourceMarket')
   }
-}
-
-function formatDay(time: string) {
-  return new Date(time).toLocaleDateString(currentLanguage, {
-    year: 'numeric',
-    month: 'short',
-    day: 'numeric',
-  })
 }

@@ -1,3 +1,4 @@
+import { decodePercent } from '#shared/core/decode-percent.ts'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { InstalledSkill, SkillFileEntry } from '#shared/skills/api.ts'
 
@@ -8,7 +9,7 @@ import type { InstalledSkill, SkillFileEntry } from '#shared/skills/api.ts'
 export function resolveSkillPath(base: string, link: string | undefined): string | undefined {
   const target = link?.replace(/[?#].*$/s, '')
   if (!target || /^(?:[a-z][a-z\d+.-]*:|[/\\])/i.test(target)) return undefined
-  const path = decoded(target)
+  const path = decodePercent(target)
   if (path === undefined) return undefined
 
   const segments = base ? base.split('/') : []
@@ -19,14 +20,6 @@ export function resolveSkillPath(base: string, link: string | undefined): string
   }
   if (segments.length === 0 || segments.some((segment) => segment.startsWith('.'))) return undefined
   return segments.join('/')
-}
-
-function decoded(text: string) {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** What a Skill's About tab shows. */

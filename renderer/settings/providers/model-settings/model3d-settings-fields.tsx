@@ -1,15 +1,18 @@
 import { protocolOperations } from '#shared/media/model3d-operations.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'
-import { Checkbox } from '../../../ui/kit/choices.tsx'
 import { optionsOf, SelectField } from '../form-parts.tsx'
+import {
+  GenerationDefaultFields,
+  PolycountRangeFields,
+  supportedDefaults,
+  SupportedMaterials,
+} from './model3d-fields.tsx'
 import {
   BaseUrlOverrideField,
   CheckboxGroupField,
-  CheckboxRow,
   FoldedFields,
   NumberField,
-  NumberListField,
   type Controlled,
 } from './setting-fields.tsx'
 import './texts.ts'
@@ -36,11 +39,10 @@ export function Model3DSettingsFields({
   lockProtocol = false,
   showEndpoint = true,
 }: Model3DSettingsFieldsProps) {
-  const { polycount, supportsTexture, supportsPbr } = value
-  const { texture, pbr } = supportedDefaults(value)
+  const supported = supportedMaterials(value)
   const change = (fields: Partial<Model3DUsageSettings>) => {
     const next = { ...value, ...fields }
-    onChange({ ...next, defaults: supportedDefaults(next) })
+    onChange({ ...next, defaults: supportedDefaults(supportedMaterials(next), next.defaults) })
   }
   return (
     <>
@@ -54,34 +56,12 @@ export function Model3DSettingsFields({
           }
         />
       )}
-      <div className="provider-field-pair">
-        <NumberField
-          label={t('modelUsage.defaultPolycount')}
-          min={polycount.min}
-          max={polycount.max}
-          value={polycount.default}
-          onChange={(faces) => change({ polycount: { ...polycount, default: faces } })}
-        />
-        <NumberListField
-          label={t('modelUsage.polycountPresets')}
-          value={polycount.presets}
-          onChange={(presets) => change({ polycount: { ...polycount, presets } })}
-        />
-      </div>
-      <CheckboxRow label={t('modelUsage.generationDefaults')}>
-        <Checkbox
-          label={t('modelUsage.texture')}
-          checked={texture}
-          disabled={!supportsTexture}
-          onChange={(on) => change({ defaults: { texture: on, pbr } })}
-        />
-        <Checkbox
-          label="PBR"
-          checked={pbr}
-          disabled={!texture || !supportsPbr}
-          onChange={(on) => change({ defaults: { texture, pbr: on } })}
-        />
-      </CheckboxRow>
+      <GenerationDefaultFields
+        polycount={value.polycount}
+        supported={supported}
+        defaults={supportedDefaults(supported, value.defaults)}
+        onChange={change}
+      />
       <FoldedFields summary={t('modelUsage.capabilities')}>
         <p className="settings-muted">
           {t(lockCapabilities ? 'modelUsage.officialFixed' : 'modelUsage.matchDocs')}
@@ -106,10 +86,8 @@ export function Model3DSettingsFields({
   )
 }
 
-/** The defaults, without what the model doesn't support. PBR needs a texture. */
-function supportedDefaults({ defaults, supportsTexture, supportsPbr }: Model3DUsageSettings) {
-  const texture = supportsTexture && (defaults?.texture ?? true)
-  return { texture, pbr: texture && supportsPbr && (defaults?.pbr ?? false) }
+function supportedMaterials({ supportsTexture, supportsPbr }: Model3DUsageSettings) {
+  return { texture: supportsTexture, pbr: supportsPbr }
 }
 
 interface PartProps {
@@ -118,7 +96,7 @@ interface PartProps {
 }
 
 function CapabilityFields({ value, change }: PartProps) {
-  const { protocol, polycount, supportsTexture, supportsPbr } = value
+  const { protocol, polycount } = value
   const { minFaces, maxFaces, views } = PROTOCOL_LIMITS[protocol]
   return (
     <>
@@ -136,35 +114,16 @@ function CapabilityFields({ value, change }: PartProps) {
         value={value.maxReferenceImages}
         onChange={(maxReferenceImages) => change({ maxReferenceImages })}
       />
-      <div className="provider-field-pair">
-        <NumberField
-          label={t('modelUsage.minPolycount')}
-          min={minFaces}
-          max={maxFaces}
-          value={polycount.min}
-          onChange={(min) => change({ polycount: { ...polycount, min } })}
-        />
-        <NumberField
-          label={t('modelUsage.maxPolycount')}
-          min={polycount.min}
-          max={maxFaces}
-          value={polycount.max}
-          onChange={(max) => change({ polycount: { ...polycount, max } })}
-        />
-      </div>
-      <div className="model-settings-checks">
-        <Checkbox
-          label={t('modelUsage.textureSupport')}
-          checked={supportsTexture}
-          onChange={(on) => change({ supportsTexture: on, supportsPbr: on && supportsPbr })}
-        />
-        <Checkbox
-          label={t('modelUsage.pbrSupport')}
-          checked={supportsPbr}
-          disabled={!supportsTexture}
-          onChange={(on) => change({ supportsPbr: on })}
-        />
-      </div>
+      <PolycountRangeFields
+        polycount={polycount}
+        minFaces={minFaces}
+        maxFaces={maxFaces}
+        onChange={(range) => change({ polycount: range })}
+      />
+      <SupportedMaterials
+        supported={supportedMaterials(value)}
+        onChange={({ texture, pbr }) => change({ supportsTexture: texture, supportsPbr: pbr })}
+      />
     </>
   )
 }

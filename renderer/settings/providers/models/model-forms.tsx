@@ -1,21 +1,13 @@
 import { useId, useState, type ReactNode } from 'react'
 import { CUSTOM_MODEL_APIS } from '#shared/core/contracts.ts'
-import {
-  MODEL_3D_PRESETS,
-  model3DPreset,
-  normalizeNativeModel3D,
-  type Native3DProvider,
-  type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
 import type { CustomProviderModel } from '#shared/models/custom-provider.ts'
 import type { ProviderModelsView } from '#shared/models/provider-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ChevronDownIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { USUAL_LANGUAGE_LIMITS } from '../custom-provider/model-rows.ts'
-import { focusOnMount, FormError, SelectField, submitWith, TextField } from '../form-parts.tsx'
+import { focusOnMount, SelectField, submitWith, TextField } from '../form-parts.tsx'
 import { LanguageLimitFields } from '../model-settings/language-settings-fields.tsx'
-import { Model3DSettingsFields } from '../model-settings/model3d-settings-fields.tsx'
 import './texts.ts'
 import '../custom-provider/texts.ts'
 import '../texts.ts'
@@ -104,108 +96,6 @@ export function AddProviderModelForm({
             {t('common.advanced')}
             <ChevronDownIcon size="sm" />
           </button>
-        </ModelFormFooter>
-      </fieldset>
-    </form>
-  )
-}
-
-interface Native3DModelFormProps {
-  protocol: Native3DProvider
-  /** The model to edit; without it one is added. */
-  initial?: NativeModel3D
-  busy: boolean
-  onSave: (model: NativeModel3D) => unknown
-  /** Restores an official model's settings. */
-  onReset?: () => unknown
-  onCancel: () => void
-}
-
-export function Native3DModelForm({
-  protocol,
-  initial,
-  busy,
-  onSave,
-  onReset,
-  onCancel,
-}: Native3DModelFormProps) {
-  const templates = MODEL_3D_PRESETS[protocol]
-  const [template, setTemplate] = useState(templates[0]!)
-  const [draft, setDraft] = useState(initial ?? { id: '', name: '', settings: template.settings })
-  const [error, setError] = useState<string>()
-  const isOfficial = initial !== undefined && model3DPreset(protocol, initial.id) !== undefined
-
-  const submit = () => {
-    try {
-      const model = normalizeNativeModel3D(protocol, draft)
-      setError(undefined)
-      onSave(model)
-    } catch (refusal) {
-      setError((refusal as Error).message)
-    }
-  }
-  const startFrom = (id: string) => {
-    const chosen = model3DPreset(protocol, id)!
-    setTemplate(chosen)
-    setDraft({ ...draft, settings: chosen.settings })
-  }
-  return (
-    // Without the browser's check, which can't point at a field that is folded away and would refuse in silence.
-    <form
-      noValidate
-      className="settings-fields"
-      aria-label={t(initial ? 'model3dForm.edit' : 'model3dForm.add')}
-      onSubmit={submitWith(submit)}
-    >
-      <fieldset className="provider-fields" disabled={busy}>
-        <div className="provider-field-pair">
-          <TextField
-            ref={initial ? undefined : focusOnMount}
-            label={t('models.modelId')}
-            placeholder={t('model3dForm.idPlaceholder')}
-            required
-            maxLength={200}
-            disabled={initial !== undefined}
-            value={draft.id}
-            onChange={(id) => setDraft({ ...draft, id })}
-          />
-          <TextField
-            ref={initial && focusOnMount}
-            label={t('models.displayName')}
-            placeholder={draft.id || t('customProvider.sameAsId')}
-            maxLength={200}
-            value={draft.name}
-            onChange={(name) => setDraft({ ...draft, name })}
-          />
-        </div>
-        {!initial && (
-          <SelectField
-            label={t('model3dForm.startFrom')}
-            hint={t('model3dForm.templateHint')}
-            value={template.id}
-            options={templates.map(({ id, name }) => ({ value: id, label: name }))}
-            onChange={startFrom}
-          />
-        )}
-        <Model3DSettingsFields
-          lockProtocol
-          lockCapabilities={isOfficial}
-          showEndpoint={false}
-          value={draft.settings}
-          onChange={(settings) => setDraft({ ...draft, settings })}
-        />
-        <FormError error={error} />
-        <ModelFormFooter
-          submit={t(initial ? 'common.save' : 'common.add')}
-          busy={busy}
-          canSubmit={draft.id.trim() !== ''}
-          onCancel={onCancel}
-        >
-          {isOfficial && onReset && (
-            <Button size="sm" className="is-apart" onClick={onReset}>
-              {t('model3dForm.restore')}
-            </Button>
-          )}
         </ModelFormFooter>
       </fieldset>
     </form>

@@ -4,17 +4,15 @@ import { pluginMediaModelProblem } from '#shared/plugins/manifest/media-models.t
 import type { PluginModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import type { MediaModelList, MediaModelListRow, Model3DEdit } from '#shared/plugins/media-models-api.ts'
 import { t } from '../../../i18n/translate.ts'
-import { Button } from '../../../ui/kit/button.tsx'
-import { Checkbox } from '../../../ui/kit/choices.tsx'
-import { focusOnMount, FormError, optionsOf, SelectField, submitWith, TextField } from '../form-parts.tsx'
+import { optionsOf, SelectField } from '../form-parts.tsx'
 import {
-  CheckboxGroupField,
-  CheckboxRow,
-  FoldedFields,
-  NumberField,
-  NumberListField,
-} from '../model-settings/setting-fields.tsx'
-import { ModelFormFooter } from './model-forms.tsx'
+  GenerationDefaultFields,
+  PolycountRangeFields,
+  supportedDefaults,
+  SupportedMaterials,
+} from '../model-settings/model3d-fields.tsx'
+import { CheckboxGroupField, FoldedFields, NumberField } from '../model-settings/setting-fields.tsx'
+import { Model3DForm } from './model3d-form.tsx'
 import './texts.ts'
 import '../../../widgets/media/texts.ts'
 import '../custom-provider/texts.ts'
@@ -70,59 +68,23 @@ export function Plugin3DDefinitionForm({
     setProblem(undefined)
   }
   return (
-    // Without the browser's check, which can't point at a field that is folded away and would refuse in silence.
-    <form
-      noValidate
-      className="settings-fields"
-      aria-label={t(initial ? 'model3dForm.edit' : 'model3dForm.add')}
-      onSubmit={submitWith(submit)}
+    <Model3DForm
+      isNew={!initial}
+      id={draft.id}
+      name={name}
+      onIdChange={(text) => setDraft({ ...draft, id: text })}
+      onNameChange={setName}
+      templates={templates.map((each) => ({ value: each.id, label: each.title ?? each.id }))}
+      template={template.id}
+      onTemplateChange={startFrom}
+      busy={busy}
+      error={problem ?? saveError}
+      onSubmit={submit}
+      onCancel={onCancel}
+      onReset={isFixed && initial.edited && initial.default && (() => onReset(initial.id))}
     >
-      <fieldset className="provider-fields" disabled={busy}>
-        <div className="provider-field-pair">
-          <TextField
-            ref={initial ? undefined : focusOnMount}
-            label={t('models.modelId')}
-            placeholder={t('model3dForm.idPlaceholder')}
-            required
-            maxLength={200}
-            disabled={initial !== undefined}
-            value={draft.id}
-            onChange={(text) => setDraft({ ...draft, id: text })}
-          />
-          <TextField
-            ref={initial && focusOnMount}
-            label={t('models.displayName')}
-            placeholder={draft.id || t('customProvider.sameAsId')}
-            maxLength={200}
-            value={name}
-            onChange={setName}
-          />
-        </div>
-        {!initial && (
-          <SelectField
-            label={t('model3dForm.startFrom')}
-            hint={t('model3dForm.templateHint')}
-            value={template.id}
-            options={templates.map((each) => ({ value: each.id, label: each.title ?? each.id }))}
-            onChange={startFrom}
-          />
-        )}
-        <DefinitionFields value={draft} isFixed={isFixed} onChange={setDraft} />
-        <FormError error={problem ?? saveError} />
-        <ModelFormFooter
-          submit={t(initial ? 'common.save' : 'common.add')}
-          busy={busy}
-          canSubmit={id !== ''}
-          onCancel={onCancel}
-        >
-          {isFixed && initial.edited && initial.default && (
-            <Button size="sm" className="is-apart" onClick={() => onReset(initial.id)}>
-              {t('model3dForm.restore')}
-            </Button>
-          )}
-        </ModelFormFooter>
-      </fieldset>
-    </form>
+      <DefinitionFields value={draft} isFixed={isFixed} onChange={setDraft} />
+    </Model3DForm>
   )
 }
 
@@ -134,42 +96,20 @@ interface DefinitionFieldsProps {
 }
 
 function DefinitionFields({ value, isFixed, onChange }: DefinitionFieldsProps) {
-  const { polycount, texture: hasTexture = false, pbr: hasPbr = false } = value
-  const { texture, pbr } = supportedDefaults(value)
+  const { polycount } = value
+  const supported = supportedMaterials(value)
   const change = (fields: Partial<PluginModel3D>) => {
     const next = { ...value, ...fields }
-    onChange({ ...next, defaults: supportedDefaults(next) })
+    onChange({ ...next, defaults: supportedDefaults(supportedMaterials(next), next.defaults) })
   }
   return (
     <>
-      <div className="provider-field-pair">
-        <NumberField
-          label={t('modelUsage.defaultPolycount')}
-          min={polycount.min}
-          max={polycount.max}
-          value={polycount.default}
-          onChange={(faces) => change({ polycount: { ...polycount, default: faces } })}
-        />
-        <NumberListField
-          label={t('modelUsage.polycountPresets')}
-          value={polycount.presets ?? [polycount.default]}
-          onChange={(presets) => change({ polycount: { ...polycount, presets } })}
-        />
-      </div>
-      <CheckboxRow label={t('modelUsage.generationDefaults')}>
-        <Checkbox
-          label={t('modelUsage.texture')}
-          checked={texture}
-          disabled={!hasTexture}
-          onChange={(on) => change({ defaults: { texture: on, pbr } })}
-        />
-        <Checkbox
-          label="PBR"
-          checked={pbr}
-          disabled={!texture || !hasPbr}
-          onChange={(on) => change({ defaults: { texture, pbr: on } })}
-        />
-      </CheckboxRow>
+      <GenerationDefaultFields
+        polycount={polycount}
+        supported={supported}
+        defaults={supportedDefaults(supported, value.defaults)}
+        onChange={change}
+      />
       <FoldedFields summary={t('modelUsage.capabilities')}>
         <p className="settings-muted">{t(isFixed ? 'modelUsage.officialFixed' : 'modelUsage.matchDocs')}</p>
         <fieldset className="provider-fields" disabled={isFixed}>
@@ -181,35 +121,13 @@ function DefinitionFields({ value, isFixed, onChange }: DefinitionFieldsProps) {
             onChange={(operations) => change({ operations })}
           />
           <ModeFields value={value} change={change} />
-          <div className="provider-field-pair">
-            <NumberField
-              label={t('modelUsage.minPolycount')}
-              min={MIN_FACES}
-              max={MAX_FACES}
-              value={polycount.min}
-              onChange={(min) => change({ polycount: { ...polycount, min } })}
-            />
-            <NumberField
-              label={t('modelUsage.maxPolycount')}
-              min={polycount.min}
-              max={MAX_FACES}
-              value={polycount.max}
-              onChange={(max) => change({ polycount: { ...polycount, max } })}
-            />
-          </div>
-          <div className="model-settings-checks">
-            <Checkbox
-              label={t('modelUsage.textureSupport')}
-              checked={hasTexture}
-              onChange={(on) => change({ texture: on, pbr: on && hasPbr })}
-            />
-            <Checkbox
-              label={t('modelUsage.pbrSupport')}
-              checked={hasPbr}
-              disabled={!hasTexture}
-              onChange={(on) => change({ pbr: on })}
-            />
-          </div>
+          <PolycountRangeFields
+            polycount={polycount}
+            minFaces={MIN_FACES}
+            maxFaces={MAX_FACES}
+            onChange={(range) => change({ polycount: range })}
+          />
+          <SupportedMaterials supported={supported} onChange={change} />
         </fieldset>
       </FoldedFields>
     </>
@@ -272,10 +190,8 @@ function ModeFields({
   )
 }
 
-/** The defaults, without what the model doesn't support. PBR needs a texture. */
-function supportedDefaults({ defaults, texture: hasTexture, pbr: hasPbr }: PluginModel3D) {
-  const texture = Boolean(hasTexture && (defaults?.texture ?? true))
-  return { texture, pbr: Boolean(texture && hasPbr && defaults?.pbr) }
+function supportedMaterials({ texture = false, pbr = false }: PluginModel3D) {
+  return { texture, pbr }
 }
 
 /** What an edit may name. The service keeps the rest of the definition. */

@@ -18,7 +18,7 @@ import { isHttpUrl } from '../../external-links.tsx'
 import { SettingsError, SettingsGroup, SettingsLoading } from '../../settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { EditButton, optionsOf, RefreshMark } from '../form-parts.tsx'
-import { AddProviderModelForm, Native3DModelForm } from './model-forms.tsx'
+import { AddProviderModelForm } from './model-forms.tsx'
 import {
   AddModelButton,
   defaultFirst,
@@ -28,6 +28,7 @@ import {
   useDefaultModel,
   usePinnedRows,
 } from './model-list.tsx'
+import { Native3DModelForm } from './native-3d-model-form.tsx'
 import { DeleteModelButton, ProviderModelRow } from './provider-model-row.tsx'
 import { useProviderModels, type ProviderModels } from './use-provider-models.ts'
 import './texts.ts'
