@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 import type { SettingsSection } from '../navigation/hash-routes.ts'
-import { lazyPart } from '../ui/kit/lazy-part.tsx'
+import { lazyPart } from '../ui/behavior/lazy-part.tsx'
 import { GeneralSection } from './general/general-section.tsx'
 import type { SectionProps } from './section-props.ts'
 

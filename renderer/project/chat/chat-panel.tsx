@@ -1,7 +1,7 @@
 import type { Ref } from 'react'
 import { PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
 import { t } from '../../i18n/translate.ts'
-import { ErrorBoundary } from '../../ui/kit/error-boundary.tsx'
+import { ErrorBoundary } from '../../ui/behavior/error-boundary.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import '../texts.ts'

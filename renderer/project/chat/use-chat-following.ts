@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState, type RefObject } from 'react'
+import { preferredScrollBehavior } from '../../ui/behavior/scroll-behavior.ts'
 import { moveDockNode } from '../../ui/dock/dock-nodes.ts'
-import { preferredScrollBehavior } from '../../ui/kit/scroll-behavior.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
 
 const NEAR_END = 80

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { canEnableWebPreview } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useReducer } from 'react'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
-import { useLastWhile } from '../../ui/kit/use-last-while.ts'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
+import { useLastWhile } from '../../ui/behavior/use-last-while.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { PanelPortals, type PanelContent, type WorkspacePanelsProps } from './panel-portals.tsx'

@@ -1,9 +1,9 @@
 import type { AgentError } from '#shared/agent/agent-error.ts'
 import { agentErrorDiagnosticRows, agentErrorReport } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
+import { useCopied } from '../../ui/behavior/use-copied.ts'
 import { CheckIcon, CopyIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
-import { useCopied } from '../../ui/kit/use-copied.ts'
 import './texts.ts'
 
 export function ConnectionDiagnostics({ error }: { error: AgentError }) {

@@ -1,7 +1,7 @@
 import { t } from '../../i18n/translate.ts'
 import { ExternalLinkIcon } from '../../ui/icons/icon-set.tsx'
-import { shortAddress } from '../build-links.ts'
-import { SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { shortAddress } from '../parts/build-links.ts'
+import { SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
 import { IconLink } from './icon-link.tsx'
 import './texts.ts'
 

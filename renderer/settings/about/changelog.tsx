@@ -1,8 +1,8 @@
 import { t } from '../../i18n/translate.ts'
 import { Collapsible } from '../../ui/kit/folding.tsx'
 import { MarkdownContent } from '../../ui/markdown/markdown-content.tsx'
-import { BUILD_LINKS } from '../build-links.ts'
-import { SettingsGroup } from '../settings-layout.tsx'
+import { BUILD_LINKS } from '../parts/build-links.ts'
+import { SettingsGroup } from '../parts/settings-layout.tsx'
 import { changelogEntries, type ChangelogEntry, type ChangelogSource } from './changelog-entries.ts'
 import './texts.ts'
 

@@ -11,8 +11,8 @@ import {
   setUsageDataConsent,
 } from '../../shell/usage-data/consent.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { SettingsError, SettingsGroup, SettingsNote, SettingsRow } from '../settings-layout.tsx'
-import { SwitchRow } from '../switch-row.tsx'
+import { SettingsError, SettingsGroup, SettingsNote, SettingsRow } from '../parts/settings-layout.tsx'
+import { SwitchRow } from '../parts/switch-row.tsx'
 import './texts.ts'
 
 export function DiagnosticsGroup() {

@@ -2,11 +2,11 @@ import type { DesktopUpdateStatus, UpdateFailure } from '#shared/desktop/update-
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { installingUpdateText } from '../../shell/sidebar/use-update-state.ts'
+import { useCopied } from '../../ui/behavior/use-copied.ts'
 import { CloudIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Disclosure } from '../../ui/kit/folding.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
-import { useCopied } from '../../ui/kit/use-copied.ts'
 import { ProgressBar, Spinner } from '../../ui/kit/waiting.tsx'
 import './texts.ts'
 

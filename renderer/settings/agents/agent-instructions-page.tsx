@@ -11,7 +11,12 @@ import { TextArea } from '../../ui/kit/fields.tsx'
 import { Tabs } from '../../ui/kit/tabs.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { projectTypeLabel } from '../../widgets/project-list/project-types.ts'
-import { SettingsDetailHeader, SettingsError, SettingsGroup, SettingsLoading } from '../settings-layout.tsx'
+import {
+  SettingsDetailHeader,
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+} from '../parts/settings-layout.tsx'
 import './agent-instructions-page.css'
 import './texts.ts'
 

@@ -11,7 +11,7 @@ import { Badge } from '../../ui/kit/marks.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
-import { SettingsError, SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
 import { CodingAgentList } from './coding-agents/coding-agent-list.tsx'
 import './texts.ts'
 

@@ -14,7 +14,7 @@ import { makeDefaultModel } from '../../widgets/models/make-default-model.ts'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { ProviderMark } from '../../widgets/providers/provider-mark.tsx'
-import { SettingsDetailHeader, SettingsError, SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { SettingsDetailHeader, SettingsError, SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
 import './texts.ts'
 
 type Model = ModelCatalogSnapshot['models'][number]

@@ -22,8 +22,8 @@ import { currentZoom, saveZoom, ZOOM_CHOICES } from '../../ui/appearance/zoom.ts
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Select } from '../../ui/kit/select.tsx'
-import { RadioButtons } from '../radio-buttons.tsx'
-import { SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { RadioButtons } from '../parts/radio-buttons.tsx'
+import { SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
 import './appearance-section.css'
 import './texts.ts'
 

@@ -6,7 +6,7 @@ import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { SettingControl, type SettingEdit } from '../../widgets/plugins/setting-control.tsx'
-import { SettingsError } from '../settings-layout.tsx'
+import { SettingsError } from '../parts/settings-layout.tsx'
 import '../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 

@@ -10,7 +10,7 @@ import {
   SettingsLoading,
   SettingsNote,
   SettingsRow,
-} from '../settings-layout.tsx'
+} from '../parts/settings-layout.tsx'
 import { AddConnectionDialog } from './add-connection-dialog.tsx'
 import { ConnectionItem } from './connection-item.tsx'
 import './connections.css'

@@ -7,7 +7,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
-import { SettingsNote, SettingsRow } from '../settings-layout.tsx'
+import { SettingsNote, SettingsRow } from '../parts/settings-layout.tsx'
 import { periodLabel, periodOptions, PERIODS } from './history-words.ts'
 import './texts.ts'
 

@@ -10,8 +10,8 @@ import {
   useNotificationPermission,
 } from '../../shell/notifications/desktop-notifications.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { SettingsError, SettingsNote, SettingsRow } from '../settings-layout.tsx'
-import { SwitchRow } from '../switch-row.tsx'
+import { SettingsError, SettingsNote, SettingsRow } from '../parts/settings-layout.tsx'
+import { SwitchRow } from '../parts/switch-row.tsx'
 import './texts.ts'
 
 type Bridge = Required<DesktopBridge>

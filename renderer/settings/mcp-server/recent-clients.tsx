@@ -2,7 +2,7 @@ import type { RecentClient } from '#shared/mcp/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { Badge } from '../../ui/kit/marks.tsx'
-import { SettingsGroup, SettingsRow } from '../settings-layout.tsx'
+import { SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
 import './texts.ts'
 
 const UNITS = [

@@ -19,14 +19,14 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
-import { FormFooter } from '../form-footer.tsx'
+import { FormFooter } from '../parts/form-footer.tsx'
 import {
   SettingsError,
   SettingsGroup,
   SettingsLoading,
   SettingsNote,
   SettingsRow,
-} from '../settings-layout.tsx'
+} from '../parts/settings-layout.tsx'
 import '../../widgets/providers/texts.ts'
 import '../texts.ts'
 import './texts.ts'

@@ -5,7 +5,7 @@ import { IconButton } from '../../ui/kit/button.tsx'
 import type { Option } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Select } from '../../ui/kit/select.tsx'
-import { SettingsRow } from '../settings-layout.tsx'
+import { SettingsRow } from '../parts/settings-layout.tsx'
 import './providers.css'
 import './texts.ts'
 

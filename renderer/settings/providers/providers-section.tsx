@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import type { SectionProps } from '../section-props.ts'
 import type { CatalogueFilter } from './catalogue/catalogue-view.ts'
 import { ProviderCatalogue } from './catalogue/provider-catalogue.tsx'

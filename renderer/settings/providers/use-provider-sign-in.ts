@@ -13,7 +13,7 @@ import {
   startProviderLogin,
 } from '../../client/requests/providers.ts'
 import { t } from '../../i18n/translate.ts'
-import { useOpenExternalLink } from '../external-links.tsx'
+import { useOpenExternalLink } from '../parts/external-links.tsx'
 import './texts.ts'
 
 interface SignInOptions {

@@ -1,6 +1,6 @@
 import { listPluginStarters } from '../../client/requests/plugins.ts'
 import { useRead } from '../../client/use-read.ts'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 
 // Most people have no starters, and their code would be part of every first load.
 const StarterButtons = lazyPart(async () => (await import('./starter-buttons.tsx')).StarterButtons)

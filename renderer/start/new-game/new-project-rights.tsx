@@ -1,5 +1,5 @@
 import { t } from '../../i18n/translate.ts'
-import { lazyPart } from '../../ui/kit/lazy-part.tsx'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import './new-game.css'
 import './texts.ts'
 

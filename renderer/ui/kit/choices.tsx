@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
+import { indexAfterKey } from '../behavior/arrow-keys.ts'
 import { CheckIcon } from '../icons/icon-set.tsx'
-import { indexAfterKey } from './arrow-keys.ts'
 import { classes } from './classes.ts'
 
 export interface Option<Value extends string = string> {

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { useCopied } from '../behavior/use-copied.ts'
 import { CheckIcon, CopyIcon } from '../icons/icon-set.tsx'
 import { IconButton } from './button.tsx'
 import { classes } from './classes.ts'
-import { useCopied } from './use-copied.ts'
 
 export function CodeBlock({ code, title }: { code: string; title?: ReactNode }) {
   return (

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { indexAfterKey } from './arrow-keys.ts'
+import { indexAfterKey } from '../behavior/arrow-keys.ts'
 import { classes } from './classes.ts'
 
 interface Tab<Value extends string> {

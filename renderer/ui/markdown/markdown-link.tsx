@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { preferredScrollBehavior } from '../behavior/scroll-behavior.ts'
 import { CopyIcon, ExternalLinkIcon, GlobeIcon } from '../icons/icon-set.tsx'
-import { preferredScrollBehavior } from '../kit/scroll-behavior.ts'
 import { ContextMenuArea, type MenuItem } from '../overlays/menu.tsx'
 import { copyText } from './copy-text.ts'
 import { useMarkdownOptions } from './markdown-context.ts'

@@ -1,7 +1,7 @@
 import { Fragment, useId, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { indexAfterKey, useActiveOptionInView } from '../behavior/arrow-keys.ts'
 import { SearchIcon } from '../icons/icon-set.tsx'
-import { indexAfterKey, useActiveOptionInView } from '../kit/arrow-keys.ts'
 import { classes } from '../kit/classes.ts'
 import { Kbd } from '../kit/marks.tsx'
 import { Modal } from './modal.tsx'

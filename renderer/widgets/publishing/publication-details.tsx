@@ -13,6 +13,7 @@ import { useRead } from '../../client/use-read.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { communityGameRoute } from '../../navigation/hash-routes.ts'
+import { useCopied } from '../../ui/behavior/use-copied.ts'
 import {
   CheckCircleIcon,
   CheckIcon,
@@ -25,7 +26,6 @@ import {
 import { useBlobUrl } from '../../ui/images/use-blob-url.ts'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { TextInput } from '../../ui/kit/fields.tsx'
-import { useCopied } from '../../ui/kit/use-copied.ts'
 import { safeGameUrl } from './game-url.ts'
 import { GamePageNameEditor } from './page-name-editor.tsx'
 import './texts.ts'

@@ -19,7 +19,7 @@ import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { pluginsTabRoute } from '../../../navigation/hash-routes.ts'
 import type { HostedView } from '../../../project/hosted-workspace.ts'
-import { useLastWhile } from '../../../ui/kit/use-last-while.ts'
+import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { groupPluginVersions, type PluginVersionGroup } from '../installed/installed-plugins.ts'
 import { sessionTitle } from './workspaces.ts'
 

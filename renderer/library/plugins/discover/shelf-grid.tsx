@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useState, type ReactNode } from 'react'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
-import { useElementSize } from '../../../ui/kit/use-element-size.ts'
+import { useElementSize } from '../../../ui/behavior/use-element-size.ts'
 import type { FilledSection } from './shelves.ts'
 
 const CARD_MIN_WIDTH = 220

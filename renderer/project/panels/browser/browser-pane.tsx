@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { BrowserBridge } from '#shared/desktop/bridge.ts'
-import { ErrorBoundary } from '../../../ui/kit/error-boundary.tsx'
-import { lazyPart } from '../../../ui/kit/lazy-part.tsx'
+import { ErrorBoundary } from '../../../ui/behavior/error-boundary.tsx'
+import { lazyPart } from '../../../ui/behavior/lazy-part.tsx'
 import { panelLabel } from '../../../widgets/panel-layout/panels.ts'
 import { useProjectWindow, useWindowState } from '../../window/use-project-window.ts'
 

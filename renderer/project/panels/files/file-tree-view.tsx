@@ -7,6 +7,7 @@ import {
   type TreeApi,
 } from 'react-arborist'
 import { t } from '../../../i18n/translate.ts'
+import { useElementSize } from '../../../ui/behavior/use-element-size.ts'
 import {
   BlankIcon,
   ChevronRightIcon,
@@ -20,7 +21,6 @@ import {
   MusicIcon,
 } from '../../../ui/icons/icon-set.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
-import { useElementSize } from '../../../ui/kit/use-element-size.ts'
 import { extensionOf } from './file-kinds.ts'
 import { buildFileTree, filterFiles, type FileNode } from './file-tree.ts'
 import './texts.ts'

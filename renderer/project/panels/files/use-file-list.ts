@@ -5,7 +5,7 @@ import { ifNotFound } from '../../../client/request.ts'
 import { listProjectFiles } from '../../../client/requests/project-files.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { useReadyGeneration } from '../../../client/use-runtime-state.ts'
-import { useLastWhile } from '../../../ui/kit/use-last-while.ts'
+import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { ancestorFolders } from './file-tree.ts'
 
 const NO_FILES: WorkspaceFile[] = []

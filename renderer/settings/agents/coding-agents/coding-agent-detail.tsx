@@ -11,15 +11,15 @@ import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { AgentUsageDetails } from '../../../widgets/agent-usage/agent-usage.tsx'
 import { AgentMark } from '../../../widgets/providers/agent-mark.tsx'
-import { CopyableCommand } from '../../copyable-command.tsx'
-import { OpenLinkFailedNotice, useOpenExternalLink } from '../../external-links.tsx'
+import { CopyableCommand } from '../../parts/copyable-command.tsx'
+import { OpenLinkFailedNotice, useOpenExternalLink } from '../../parts/external-links.tsx'
 import {
   SettingsDetailHeader,
   SettingsError,
   SettingsGroup,
   SettingsLoading,
   SettingsNote,
-} from '../../settings-layout.tsx'
+} from '../../parts/settings-layout.tsx'
 import { AgentAccountProfiles } from './account-profiles.tsx'
 import { AgentConfiguration } from './agent-configuration.tsx'
 import { AgentEnableSwitch } from './agent-enable-switch.tsx'

@@ -14,7 +14,7 @@ import { CatalogPluginTile } from '../../../widgets/plugins/catalog-plugin-tile.
 import { AgentMark } from '../../../widgets/providers/agent-mark.tsx'
 import { AgentEnableSwitch } from '../../agents/coding-agents/agent-enable-switch.tsx'
 import { agentStatusSummary } from '../../agents/coding-agents/agent-status.ts'
-import { SettingsGroup, SettingsRow } from '../../settings-layout.tsx'
+import { SettingsGroup, SettingsRow } from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { isLocalProviderPreset } from '../provider-groups.ts'
 import { isDeletableProvider } from '../provider-records.ts'

@@ -17,7 +17,7 @@ import { mediaUsageLabel, MEDIA_USAGE_OFF, modelKey } from '../../../widgets/med
 import '../../../widgets/media/defaults/media-defaults.css'
 import { ProviderMark } from '../../../widgets/providers/provider-mark.tsx'
 import '../../../widgets/media/defaults/texts.ts'
-import { SettingsGroup, SettingsNote, SettingsRow } from '../../settings-layout.tsx'
+import { SettingsGroup, SettingsNote, SettingsRow } from '../../parts/settings-layout.tsx'
 
 /** The default model for each kind of media, for all projects. Renders nothing while there is nothing to choose. */
 export function GlobalMediaDefaults() {

@@ -18,7 +18,7 @@ import {
   SettingsLoading,
   SettingsNote,
   SettingsRow,
-} from '../../settings-layout.tsx'
+} from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { CustomProviderModal } from '../custom-provider/custom-provider-dialog.tsx'
 import { isLocalProviderPreset, LOCAL_PROVIDER_PRESETS, type ProviderConnection } from '../provider-groups.ts'

@@ -6,7 +6,7 @@ import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { TextInput } from '../../../ui/kit/fields.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
-import { SettingsError, SettingsGroup, SettingsNote } from '../../settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsNote } from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import {
   rowsOf,

@@ -12,7 +12,7 @@ import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../../settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsLoading } from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { EditButton, RefreshMark } from '../form-parts.tsx'
 import {

@@ -10,7 +10,7 @@ import {
 } from '../../../client/requests/media-models.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../../settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsLoading } from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { ModelList, ModelRow } from './model-list.tsx'
 import './texts.ts'

@@ -17,7 +17,7 @@ import { Button } from '../../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../../ui/kit/fields.tsx'
 import { ChipSelect } from '../../../widgets/media/choices/chip-select.tsx'
 import { presetVoiceOptions } from '../../../widgets/media/choices/voice-options.ts'
-import { SettingsError, SettingsGroup, SettingsNote, SettingsRow } from '../../settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsNote, SettingsRow } from '../../parts/settings-layout.tsx'
 import { FormError, submitWith } from '../form-parts.tsx'
 import './texts.ts'
 

@@ -6,7 +6,7 @@ import { t } from '../../../i18n/translate.ts'
 import { TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
-import { SettingsDetailHeader } from '../../settings-layout.tsx'
+import { SettingsDetailHeader } from '../../parts/settings-layout.tsx'
 import { FormError } from '../form-parts.tsx'
 import {
   deleteProviderCredentials,

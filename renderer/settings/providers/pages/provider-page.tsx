@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { t } from '../../../i18n/translate.ts'
-import { SettingsGroup } from '../../settings-layout.tsx'
+import { SettingsGroup } from '../../parts/settings-layout.tsx'
 import { ProviderCredentialEntry } from '../provider-credential-entry.tsx'
 import { BuiltInProviderPage } from './built-in-provider-page.tsx'
 import { FreeCloudProviderPage, Hyper3DProviderPage } from './cloud-pages.tsx'

@@ -2,7 +2,7 @@ import { cacheHitPercent, rangeStart, totalTokens } from '#shared/models/usage-s
 import { t } from '../../../i18n/translate.ts'
 import { BrandLogo } from '../../../shell/sidebar/brand-logo.tsx'
 import { userInitials } from '../../../ui/kit/user-avatar.tsx'
-import { BUILD_LINKS, shortAddress } from '../../build-links.ts'
+import { BUILD_LINKS, shortAddress } from '../../parts/build-links.ts'
 import '../texts.ts'
 import { formatCompactTokens, formatUsageDate, formatUsageDuration, MEDIUM_DATE } from '../usage-format.ts'
 import type { UsagePeriod } from '../usage-heatmap-grid.tsx'

@@ -10,7 +10,7 @@ import {
 } from '../../../client/requests/agent-runtimes.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { useRead, FOLLOW_MODELS } from '../../../client/use-read.ts'
-import { useOpenExternalLink } from '../../../settings/external-links.tsx'
+import { useOpenExternalLink } from '../../../settings/parts/external-links.tsx'
 
 const NEEDS_RECHECK = ['runtime-incompatible', 'probe-failed', 'models-unavailable']
 

@@ -4,6 +4,7 @@ import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
+import { indexAfterKey } from '../../../ui/behavior/arrow-keys.ts'
 import {
   AddFileIcon,
   AtIcon,
@@ -12,7 +13,6 @@ import {
   PlanIcon,
   PlusIcon,
 } from '../../../ui/icons/icon-set.tsx'
-import { indexAfterKey } from '../../../ui/kit/arrow-keys.ts'
 import { PopoverMenu, type MenuItem } from '../../../ui/overlays/menu.tsx'
 import { toAttachmentDrafts, type AttachmentDraft } from '../attachments/attachment-drafts.ts'
 import type { PromptEditorHandle } from '../editor/prompt-editor.tsx'

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { t } from '../../../i18n/translate.ts'
+import { moveFocusByKey } from '../../../ui/behavior/arrow-keys.ts'
 import { CheckIcon, SearchIcon, SettingsIcon } from '../../../ui/icons/icon-set.tsx'
-import { moveFocusByKey } from '../../../ui/kit/arrow-keys.ts'
 import { useCloseOnMove } from '../../../ui/overlays/use-close-on-move.ts'
 import { CHIP_SELECT_SEARCH_THRESHOLD, groupChipOptions, type ChipGroup } from '../media-choices.ts'
 import type { ChipOption, ChipSelectProps } from './chip-select.tsx'

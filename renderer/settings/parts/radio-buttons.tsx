@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { moveFocusByKey } from '../ui/kit/arrow-keys.ts'
+import { moveFocusByKey } from '../../ui/behavior/arrow-keys.ts'
 
 interface RadioButtonsProps {
   label: string

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { Button } from './button.tsx'
+import { Button } from '../kit/button.tsx'
 
 const INCREMENTAL_LIST_STEP = 48
 const REACH = '160px'

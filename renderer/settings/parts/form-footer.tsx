@@ -1,5 +1,5 @@
-import { t } from '../i18n/translate.ts'
-import { Button } from '../ui/kit/button.tsx'
+import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
 import { SettingsError, SettingsNote } from './settings-layout.tsx'
 
 interface FormFooterProps {

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
-import { t } from '../i18n/translate.ts'
-import { ArrowLeftIcon } from '../ui/icons/icon-set.tsx'
-import { IconButton } from '../ui/kit/button.tsx'
-import { classes } from '../ui/kit/classes.ts'
-import { Spinner } from '../ui/kit/waiting.tsx'
-import { useContextMenu, type MenuItem } from '../ui/overlays/menu.tsx'
+import { t } from '../../i18n/translate.ts'
+import { ArrowLeftIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
+import { Spinner } from '../../ui/kit/waiting.tsx'
+import { useContextMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import './settings-layout.css'
 
 interface SettingsGroupProps {

@@ -1,9 +1,9 @@
-import { t } from '../i18n/translate.ts'
-import { CheckIcon, CopyIcon } from '../ui/icons/icon-set.tsx'
-import { IconButton } from '../ui/kit/button.tsx'
-import { useCopied } from '../ui/kit/use-copied.ts'
+import { t } from '../../i18n/translate.ts'
+import { useCopied } from '../../ui/behavior/use-copied.ts'
+import { CheckIcon, CopyIcon } from '../../ui/icons/icon-set.tsx'
+import { IconButton } from '../../ui/kit/button.tsx'
 import './copyable-command.css'
-import './texts.ts'
+import '../texts.ts'
 
 /** A command or an address with a copy button. */
 export function CopyableCommand({

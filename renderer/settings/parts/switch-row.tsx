@@ -1,4 +1,4 @@
-import { Switch } from '../ui/kit/choices.tsx'
+import { Switch } from '../../ui/kit/choices.tsx'
 import { SettingsRow } from './settings-layout.tsx'
 
 interface SwitchRowProps {

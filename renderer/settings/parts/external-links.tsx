@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { desktopBridge } from '../client/desktop-bridge.ts'
-import { t } from '../i18n/translate.ts'
+import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { t } from '../../i18n/translate.ts'
 import { CopyableCommand } from './copyable-command.tsx'
 import { SettingsNote } from './settings-layout.tsx'
 

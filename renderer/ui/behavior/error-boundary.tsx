@@ -1,9 +1,9 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { WarningIcon } from '../icons/icon-set.tsx'
-import { Button } from './button.tsx'
-import { EmptyState } from './messages.tsx'
-import './texts.ts'
+import { Button } from '../kit/button.tsx'
+import { EmptyState } from '../kit/messages.tsx'
+import '../kit/texts.ts'
 
 interface ErrorBoundaryProps {
   /** What failed, as the person knows it. */
