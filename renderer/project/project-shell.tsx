@@ -138,6 +138,7 @@ function ShellWindow({
   conversationId,
   view,
   onViewChange,
+  initialPrompt,
   initialDraft,
   onInitialDraftHandled,
   onOpenConversation,
@@ -242,7 +243,11 @@ function ShellWindow({
       {createPortal(<ChatToolbar />, nodes.chat.toolbar)}
       {createPortal(
         <Activity mode={chatVisible ? 'visible' : 'hidden'}>
-          <ChatPanel bodyRef={chat.bodyRef} placeholder={workspace?.placeholder} />
+          <ChatPanel
+            bodyRef={chat.bodyRef}
+            placeholder={workspace?.placeholder}
+            firstMessage={initialPrompt?.prompt}
+          />
         </Activity>,
         nodes.chat.body,
       )}

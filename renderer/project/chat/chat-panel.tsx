@@ -7,6 +7,7 @@ import { Skeleton } from '../../ui/kit/waiting.tsx'
 import '../texts.ts'
 import type { WindowState } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
+import { ThinkingIndicator } from '../work/activity-text.tsx'
 import './chat.css'
 import { ChatTimeline } from './chat-timeline.tsx'
 import '../../widgets/panel-layout/texts.ts'
@@ -15,19 +16,23 @@ interface ChatPanelProps {
   bodyRef: Ref<HTMLDivElement>
   /** Overrides the empty chat's text, for a page that hosts the window. */
   placeholder?: string
+  /** The text of the message that the project was made with, until the service has taken it. */
+  firstMessage?: string
 }
 
 /** The chat's scrolling part. The cards and the composer stand at its end, in an element of their own. */
-export function ChatPanel({ bodyRef, placeholder }: ChatPanelProps) {
+export function ChatPanel({ bodyRef, placeholder, firstMessage }: ChatPanelProps) {
   const isLoading = useWindowState(({ conversation }) => conversation.phase === 'loading')
   const isEmpty = useWindowState(isChatEmpty)
+  const isSending = firstMessage && (isLoading || isEmpty)
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   return (
     <section className="agent-pane" aria-label={t('workspace.agent')}>
       <div ref={bodyRef} className="agent-body">
         <div className="timeline" aria-live="polite">
-          {isLoading && <ChatSkeleton />}
-          {isEmpty && <ChatStart placeholder={placeholder} />}
+          {isSending && <SentMessage text={firstMessage} />}
+          {isLoading && !isSending && <ChatSkeleton />}
+          {isEmpty && !isSending && <ChatStart placeholder={placeholder} />}
           <ErrorBoundary label={t('errorBoundary.label.conversation')} resetKey={conversationId}>
             <ChatTimeline />
           </ErrorBoundary>
@@ -40,6 +45,18 @@ export function ChatPanel({ bodyRef, placeholder }: ChatPanelProps) {
 function isChatEmpty({ conversation }: WindowState) {
   const { project, phase, turns, pendingPrompts } = conversation
   return project !== undefined && phase !== 'loading' && turns.length + pendingPrompts.length === 0
+}
+
+/** Looks like the turn that will take its place. */
+function SentMessage({ text }: { text: string }) {
+  return (
+    <article className="turn">
+      <div className="user-input">
+        <p className="user-message">{text}</p>
+      </div>
+      <ThinkingIndicator />
+    </article>
+  )
 }
 
 function ChatSkeleton() {
