@@ -21,7 +21,12 @@ import { ProjectCountMenu } from './project-count-menu.tsx'
 import { SidebarProjectEntry, type CurrentConversations } from './project-entry.tsx'
 import './sidebar.css'
 import { SidebarItem } from './sidebar-item.tsx'
-import { refreshSidebarProjects, useSidebarProjects, visibleSidebarProjects } from './sidebar-projects.ts'
+import {
+  refreshSidebarProjects,
+  updateSidebarProjects,
+  useSidebarProjects,
+  visibleSidebarProjects,
+} from './sidebar-projects.ts'
 import './texts.ts'
 import { useErrorToast } from './use-error-toast.ts'
 import { useProjectReorder, type ReorderEntryProps } from './use-project-reorder.ts'
@@ -39,12 +44,14 @@ interface ProjectRailProps {
 /** The projects beside the open one. */
 export function ProjectRail({ projectId, project, conversations, menuItems, onNavigate }: ProjectRailProps) {
   const { projects, visible } = useSidebarProjects()
-  const activity = useProjectActivity(true)
+  const activity = useProjectActivity(true, updateSidebarProjects)
   const { actionsFor, dialogs, error } = useProjectActions(refreshSidebarProjects)
   useErrorToast(error)
 
-  const listed = visibleSidebarProjects(projects, visible)
   const current = project ?? projects.find(({ id }) => id === projectId)
+  const listed = visibleSidebarProjects(projects, visible).map((each) =>
+    each.id === current?.id ? current : each,
+  )
   const shown = !current || listed.some(({ id }) => id === projectId) ? listed : [...listed, current]
   const { listProps, line, entryProps } = useProjectReorder(shown.map(({ id }) => id))
   const open = (route: string) => runAfterPendingSave(() => (window.location.hash = route))

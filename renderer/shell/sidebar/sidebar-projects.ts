@@ -70,8 +70,14 @@ function arrange(projects: readonly ProjectRecord[], order: readonly string[]) {
 }
 
 export function updateSidebarProject(project: ProjectRecord) {
+  updateSidebarProjects((projects) => projects.map((each) => (each.id === project.id ? project : each)))
+}
+
+/** `update` returns the same list when nothing changes. */
+export function updateSidebarProjects(update: (projects: ProjectRecord[]) => ProjectRecord[]) {
   const { projects } = SidebarProjectsStore.getState()
-  change({ projects: projects.map((each) => (each.id === project.id ? project : each)) })
+  const updated = update(projects)
+  if (updated !== projects) change({ projects: updated })
 }
 
 export function setSidebarVisibleCount(visible: VisibleCount) {
