@@ -54,6 +54,7 @@ function followTooltips(show: (tooltip: ShownTooltip | undefined) => void): () =
 
   function reveal() {
     if (!current?.isConnected) return hide()
+    if (isReadable(current, tooltipText(current))) return // its title stays parked, or the browser would show it
     shown = true
     show({ text: tooltipText(current), anchor: current })
     check = setInterval(() => {
@@ -136,6 +137,12 @@ function tooltipTarget(target: EventTarget | null): HTMLElement | undefined {
 
 function tooltipText(element: HTMLElement): string {
   return (element.title || element.getAttribute(PARKED_TITLE) || element.dataset.tooltip || '').trim()
+}
+
+/** Many titles hold the full text of something that may be cut off. Where it isn't, they would only repeat it. */
+function isReadable(element: HTMLElement, text: string): boolean {
+  if (element.innerText?.trim() !== text) return false
+  return [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth)
 }
 
 function parkTitle(element: HTMLElement) {
