@@ -21,7 +21,14 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     await closeGuardRegistry.flush()
     const suffix = kind === 'web' ? ` (${t('workspace.webBuildSuffix')})` : ''
     const fileName = `${project.name}${suffix}.zip`
-    await saveServiceDownload(kind, project.id, fileName, kind === 'web' ? version : undefined)
+    const isSaved = await saveServiceDownload(
+      kind,
+      project.id,
+      fileName,
+      kind === 'web' ? version : undefined,
+    )
+    // The application's window shows no downloads of its own.
+    if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
   } catch (error) {
     projectWindow.report(error)
   } finally {

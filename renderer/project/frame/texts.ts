@@ -12,6 +12,7 @@ addTexts({
     openLinkTitle: ['Open this link?', '打开此链接？'],
   },
   workspace: {
+    exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
     exportWebBuild: ['Export web build', '导出网页版'],
     exportingWebBuild: ['Exporting web build…', '正在导出网页版…'],
     godotPublishing: ['A plugin is needed to publish Godot games', '发布 Godot 游戏需要安装插件'],
