@@ -1,11 +1,11 @@
-import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import { access, appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeCodex, type FakeTurn } from '../../outside-agents/codex/fake-codex.ts'
 import { EVERYTHING_SERVER } from '../../plugins/mcp-servers.ts'
 import { EXAMPLE_MEDIA_PLUGIN, skillText } from '../../plugins/plugin-folders.ts'
-import { entryNames, unzip } from '../../publish/games.ts'
 import { launchChromium } from '../../support/launch-chromium.ts'
+import { unzip } from '../../support/unzip.ts'
 import { beginDay, KEYS, keysIn, type Ada, type Day } from './day.ts'
 import { MAKE_NOTES_PANEL } from './notes-panel.ts'
 import { MAKE_A_ROOM_FOR_TWO, MAKE_STAR_CATCHER, USE_THE_BLUE_STAR } from './star-catcher.ts'
@@ -217,9 +217,11 @@ async function exportTheGame({ home }: Day, ada: Ada) {
   await ada.press('Publish')
   await ada.press('Export web build')
   await ada.sees('Exported “Star Catcher (web build).zip”')
-  const zip = join(home, 'Downloads', 'Star Catcher (web build).zip')
-  await expect.poll(() => entryNames(zip).catch(() => [])).toContain('star.png')
-  expect(keysIn(await unzip('-p', zip))).toEqual([])
+  const path = join(home, 'Downloads', 'Star Catcher (web build).zip')
+  await vi.waitFor(() => access(path), 10_000) // the browser moves it there when it is whole
+  const files = await unzip(await readFile(path))
+  expect(Object.keys(files)).toContain('star.png')
+  expect(keysIn(Buffer.concat(Object.values(files)))).toEqual([])
 }
 
 async function publish(day: Day) {
