@@ -87,15 +87,19 @@ async function change(
 ) {
   const conversationId = projectWindow.conversation.conversation?.id
   if (!conversationId || projectWindow.state.changingSettings || isBusy(projectWindow.state)) return
-  projectWindow.set({ changingSettings: true })
-  try {
-    const settings = await request(conversationId)
-    if (settings) projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
-  } catch (error) {
-    projectWindow.report(error)
-  } finally {
-    projectWindow.set({ changingSettings: false })
-  }
+  const changingSettings = request(conversationId).then(
+    (settings) => {
+      if (settings) projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
+      return true
+    },
+    (error) => {
+      projectWindow.report(error)
+      return false
+    },
+  )
+  projectWindow.set({ changingSettings })
+  await changingSettings
+  projectWindow.set({ changingSettings: undefined })
 }
 
 function ownLevel(level: string): Pick<ConversationSettings, 'reasoningLevel'> {

@@ -30,6 +30,8 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
   projectWindow.host.followLatest()
   projectWindow.notice()
   try {
+    // The message is for the model that the person has just chosen.
+    if ((await projectWindow.state.changingSettings) === false) return false
     await projectWindow.savePanel?.()
     notifyPromptSent()
     const { picks } = projectWindow.state

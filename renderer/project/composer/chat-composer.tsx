@@ -60,7 +60,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const stopping = useWindowState(isStopping)
   const canPublish = useWindowState(isFinishedGame)
   const hasDesign = useWindowState(hasDesignDocuments)
-  const isChangingSettings = useWindowState((state) => state.changingSettings)
+  const isChangingSettings = useWindowState((state) => state.changingSettings !== undefined)
   const capabilities = useWindowState((state) => state.capabilities)
   const { catalog, model, settings, accountProfileId } = useConversationModel()
 

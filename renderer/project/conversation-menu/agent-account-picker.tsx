@@ -44,7 +44,9 @@ export function AgentAccountPicker() {
 function RuntimeAccounts({ runtime }: { runtime: AccountRuntimeId }) {
   const projectWindow = useProjectWindow()
   const chosen = useWindowState(({ conversation }) => conversation.settings.accountProfiles?.[runtime])
-  const disabled = useWindowState((state) => isBusy(state) || state.changingSettings || !isConnected(state))
+  const disabled = useWindowState(
+    (state) => isBusy(state) || state.changingSettings !== undefined || !isConnected(state),
+  )
   // Accounts are also added elsewhere: in the settings, or in the agent's own program.
   const { data: profiles = [], set: setProfiles } = useRead(
     ['agent-accounts', runtime],

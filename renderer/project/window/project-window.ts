@@ -60,7 +60,8 @@ export interface WindowState {
 
   /** Only one of these actions runs at a time. */
   creatingConversation: boolean
-  changingSettings: boolean
+  /** The change of the conversation's model or account that is under way; false when it failed. */
+  changingSettings?: Promise<boolean>
   changingFiles: boolean
   sendingInitialPrompt: boolean
   publishing: boolean
@@ -130,7 +131,6 @@ export class ProjectWindow {
       browserRequests: [],
       unfinishedRestore: false,
       creatingConversation: false,
-      changingSettings: false,
       changingFiles: false,
       sendingInitialPrompt: false,
       publishing: false,

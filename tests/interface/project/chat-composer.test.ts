@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { writeDocumentCanvas } from '../../support/canvas/canvas-files.ts'
 import { openProjectWindow } from '../../support/project-window.ts'
+import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 
 const app = sharedInterface()
 
@@ -98,4 +99,23 @@ test('the chat goes along when its panel is closed', async () => {
   await chat.getByRole('button', { name: 'Ask the agent' }).click()
   await chat.getByRole('button', { name: 'Show the chat panel' }).click()
   await page.locator('.agent-body').getByRole('textbox', { name: 'Prompt' }).waitFor()
+})
+
+test('a message goes to the model that was chosen just before', async () => {
+  const other = await startScriptedModelServer({ steps: [{ text: 'The other one here.' }], aside: 'Leap' })
+  onTestFinished(() => other.close())
+  const { page, prompt, ask } = await openProjectWindow(app)
+  await ask('/settings/models/providers/custom', { ...other.provider, name: 'Other' })
+  await page.reload()
+  const sent = Promise.withResolvers<void>()
+  await page.route('**/model', (route) => sent.promise.then(() => route.fallback()))
+
+  await page.getByRole('button', { name: 'Model' }).click()
+  await page.getByRole('option', { name: 'All models' }).click()
+  await page.getByRole('group', { name: 'Other' }).getByRole('option').click()
+  await prompt.fill('Who is there?')
+  await prompt.press('Enter')
+  await page.evaluate(`fetch('/api/health')`) // a message that didn't wait would have gone out before this
+  sent.resolve()
+  await page.getByText('The other one here.').waitFor()
 })
