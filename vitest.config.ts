@@ -10,7 +10,11 @@ const common = {
 /** These encode video in real time and take several times as long without a spare core, so they run last and alone. */
 const RECORDING_TESTS = ['tests/game/agent-plays.test.ts']
 
-const SLOW_FILES = [/\/(tour|long-day)[./]/, /\/tests\/(faults\/|desktop\.test|browser-panel\.test)/, /\/tests\//]
+const SLOW_FILES = [
+  /\/(tour|long-day)[./]/,
+  /\/tests\/(faults\/|desktop\.test|browser-panel\.test)/,
+  /\/tests\//,
+]
 
 export default defineConfig({
   test: {
