@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core'
 
 type Name = string | RegExp
-export type Person = ReturnType<typeof personAt>
 
 const CONTROLS = [
   'link',
