@@ -1,5 +1,6 @@
 import { decodePercent } from '#shared/core/decode-percent.ts'
 import { ownEntry } from '#shared/core/record.ts'
+import type { ProviderKind } from '#shared/plugins/plugin-roles.ts'
 import type { ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
 
@@ -62,8 +63,7 @@ const SETTINGS_SECTIONS = [
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
 export const DEFAULT_SETTINGS_SECTION: SettingsSection = 'general'
 
-const PROVIDER_KINDS = ['language', 'image', 'video', '3d', 'audio'] as const
-export type ProviderKind = (typeof PROVIDER_KINDS)[number]
+const PROVIDER_KINDS: readonly ProviderKind[] = ['language', 'image', 'video', '3d', 'audio']
 
 export type PluginsTab = 'installed' | 'discover' | 'mine'
 export type SkillsTab = 'discover' | 'installed'

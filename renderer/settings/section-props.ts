@@ -1,5 +1,6 @@
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
-import type { ProviderKind, SettingsSection } from '../navigation/hash-routes.ts'
+import type { ProviderKind } from '#shared/plugins/plugin-roles.ts'
+import type { SettingsSection } from '../navigation/hash-routes.ts'
 
 /** The provider catalogue, or one provider's page. */
 export type ProvidersView = { page: 'providers' } | { page: 'provider'; provider: ProviderSummary }

@@ -1,8 +1,8 @@
+import type { Appearance } from '#shared/desktop/bridge.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 
-export const APPEARANCES = ['system', 'light', 'dark'] as const
-export type Appearance = (typeof APPEARANCES)[number]
+export const APPEARANCES: readonly Appearance[] = ['system', 'light', 'dark']
 export type ChatFont = 'sans' | 'serif'
 
 const APPEARANCE_KEY = 'brivalto:appearance'

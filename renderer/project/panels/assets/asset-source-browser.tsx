@@ -22,7 +22,7 @@ import { sourceCache, type SourceRequest } from './asset-source-cache.ts'
 import { AssetSearch, KindTabs } from './library-filters.tsx'
 import { AssetSourceThumb, SourceItemSheet } from './source-item-sheet.tsx'
 import './texts.ts'
-import { useAudioPreview, type PreviewState } from './use-audio-preview.ts'
+import { useAudioPreview, type SoundState } from './use-audio-preview.ts'
 import { useSourceResults, type SourceResults } from './use-source-results.ts'
 
 const PLACEHOLDERS = 8
@@ -181,7 +181,7 @@ interface ResultTileProps {
   item: LibraryItem
   isAdded: boolean
   selected: boolean
-  sound: PreviewState | undefined
+  sound: SoundState | undefined
   onToggleSound: (preview: string) => void
   onOpen: () => void
 }

@@ -6,12 +6,12 @@ interface Sound {
   preview: string
 }
 
-export type PreviewState = 'loading' | 'playing' | 'paused'
+export type SoundState = 'loading' | 'playing' | 'paused'
 
 /** Plays the preview of one result at a time. A sound that can't be played just stops. */
 export function useAudioPreview() {
   const [sound, setSound] = useState<Sound & { audio: HTMLAudioElement }>()
-  const [state, setState] = useState<PreviewState>('loading')
+  const [state, setState] = useState<SoundState>('loading')
   useEffect(() => {
     if (!sound) return
     const { audio, preview } = sound

@@ -30,7 +30,7 @@ import {
   ModelList,
   ModelRow,
   ModelSearch,
-  useDefaultModel,
+  useDefaultChatModel,
   usePinnedRows,
 } from './model-list.tsx'
 import './texts.ts'
@@ -47,7 +47,7 @@ interface CustomProviderModelListProps {
 export function CustomProviderModelList({ settings, disabled, onSaved }: CustomProviderModelListProps) {
   const { id: providerId, preset } = settings
   const action = useAction()
-  const defaultModel = useDefaultModel()
+  const defaultModel = useDefaultChatModel()
   const pinned = usePinnedRows()
   const [adding, setAdding] = useState(false)
   const [draft, setDraft] = useState<CustomProviderModel>()

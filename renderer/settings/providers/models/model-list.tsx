@@ -188,7 +188,7 @@ export function usePinnedRows() {
 }
 
 /** `undefined` also when it can't be read, which only costs a row its tag. */
-export function useDefaultModel() {
+export function useDefaultChatModel() {
   return (
     useRead(['default-chat-model'], async () => (await getModels()).defaultModel ?? null).data ?? undefined
   )

@@ -25,7 +25,7 @@ import {
   matchesSearch,
   ModelList,
   ModelSearch,
-  useDefaultModel,
+  useDefaultChatModel,
   usePinnedRows,
 } from './model-list.tsx'
 import { Native3DModelForm } from './native-3d-model-form.tsx'
@@ -56,7 +56,7 @@ export function ProviderModelList({
 }: ProviderModelListProps) {
   const store = useProviderModels(providerId, additionalProviderId)
   const { list, busy, error } = store
-  const defaultModel = useDefaultModel()
+  const defaultModel = useDefaultChatModel()
   const pinned = usePinnedRows()
   const [editing, setEditing] = useState(false)
   const [form, setForm] = useState<Form>()
