@@ -2,7 +2,7 @@ import type { Windows } from '../platform/index.ts'
 import type { Page, Size, Window } from '../platform/window.ts'
 import { GAME_SIGN_IN_WINDOW_OPTIONS, guardGameSignInWindow, isGameSignInRequest } from './game-sign-in.ts'
 
-/** Of the display's work area. */
+/** A game's window takes at most this share of the display's work area. */
 const LARGEST_SHARE = 0.85
 
 /** How much a game of this size must shrink to fit the display of `near`, or the one under the pointer. */

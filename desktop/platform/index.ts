@@ -39,7 +39,7 @@ export interface Platform {
 
 export interface Application extends EventEmitter<ApplicationEvents> {
   version: string
-  /** Of the platform itself, for diagnostics. */
+  /** Versions of the platform itself, for diagnostics. */
   versions: Record<string, string>
   args: string[]
   environment: Record<string, string | undefined>
@@ -101,7 +101,7 @@ export interface Windows {
   hasIntegratedTitleBar: boolean
   /** Starts what draws the windows, so that it comes up beside the service. */
   prepare(): void
-  /** Of the display that holds `near`, or else of the one nearest the pointer. */
+  /** The work area of the display that holds `near`, or else of the one nearest the pointer. */
   workArea(near?: Window): Promise<WindowArea>
   /** An empty window; load its page next. */
   create(options: WindowOptions): Promise<Window>

@@ -55,7 +55,7 @@ export interface WebTabEvents {
   navigated: [url: string]
   title: [title: string]
   icons: [urls: string[]]
-  /** Of the top frame. A cancelled navigation is no failure. */
+  /** The top frame failed to load. A cancelled navigation is no failure. */
   'load-failed': [failure: { description: string; code?: number; url?: string }]
   'process-gone': []
   'fullscreen-changed': [isFullscreen: boolean]

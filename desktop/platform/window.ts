@@ -97,7 +97,7 @@ export interface Navigation {
 
 export interface PermissionRequest {
   permission: string
-  /** Of the frame that asks. */
+  /** The address of the frame that asks. */
   url: string
   isMainFrame: boolean
 }
@@ -189,7 +189,7 @@ export interface View {
 
 export interface Surface {
   size: Size
-  /** Of the window's own page. */
+  /** The zoom of the window's own page. */
   zoomFactor: number
   /** Shown, and not minimised. */
   isOnScreen: boolean

@@ -41,7 +41,7 @@ export class DesktopUpdater {
   #isDownloadRequested = false
   #isTransferring = false
   #isInstalling = false
-  /** To the native updater of macOS, which installs what it has staged on every later quit. */
+  /** How far macOS's own updater has the release. Once staged, it is installed on every later quit. */
   #handOver: 'none' | 'staging' | 'staged' = 'none'
 
   constructor(options: DesktopUpdaterOptions) {

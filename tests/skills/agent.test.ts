@@ -8,7 +8,7 @@ import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const preinstalledPluginsDirectory = join(import.meta.dirname, '../../.runtime/preinstalled-plugins')
-/** Of those that come with the application. */
+/** The Skills for web games that come with the application. */
 const FOR_WEB_GAMES = ['game-ui-frontend', 'web-game-studio']
 
 test("the agent's next request has the Skills as they are now", async () => {

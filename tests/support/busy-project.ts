@@ -42,7 +42,7 @@ const RUN_SETTINGS = {
 interface BusyProjectOptions {
   /** Decides how long the model and the media provider think. */
   random?: () => number
-  /** Of every start of the service. */
+  /** What every start of the service gets. */
   options?: Partial<StartDaemonOptions>
 }
 

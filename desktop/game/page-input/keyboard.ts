@@ -12,7 +12,7 @@ export interface KeyEvent {
   location?: number
 }
 
-/** Of a US keyboard: code, key code, what the key types, and what it types with Shift. */
+/** The keys of a US keyboard: code, key code, what each types, and what it types with Shift. */
 const PUNCTUATION: [string, number, string, string][] = [
   ['Semicolon', 186, ';', ':'],
   ['Equal', 187, '=', '+'],

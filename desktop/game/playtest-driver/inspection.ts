@@ -15,7 +15,7 @@ import type { PlaytestSession } from './session.ts'
 
 const MAX_ELEMENTS = 100
 const MAX_TEXT = 4000
-/** Of a game state's JSON. A state travels through two processes and is stored with the conversation. */
+/** The longest game state, as JSON. It travels through two processes and is stored with the conversation. */
 const MAX_STATE_LENGTH = 1_000_000
 const STATE_PREVIEW_LENGTH = 15_000
 /** Captures are sent again with every later model request, so they must stay small. */

@@ -5,7 +5,7 @@ import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** Of a socket's path on macOS; Linux allows a few more. */
+/** In bytes. macOS allows a socket's path no more, Linux a few more. */
 const MAX_SOCKET_PATH = 100
 
 /**

@@ -12,9 +12,9 @@ interface FrameRecord {
   url: string
   startedWith?: string
   parentId?: string
-  /** Of a frame in another process. */
+  /** Only for a frame that runs in a process of its own. */
   session?: Session
-  /** Of its scripts, while it runs in the page's own process. */
+  /** The context of its scripts, while it runs in the page's process. */
   contextId?: number
 }
 

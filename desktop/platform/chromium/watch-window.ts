@@ -6,7 +6,7 @@ import type { HiddenPage, Windows } from '../index.ts'
 import type { Page, Size } from '../window.ts'
 
 const JPEG_QUALITY = 80
-/** Of the work area, so that four fit with their frames. */
+/** A window takes at most this share of the work area, so that four fit with their frames. */
 const LARGEST_SHARE = 0.45
 const PAGE = `<!doctype html><meta name="color-scheme" content="dark">
 <body style="margin: 0; background: #000"><canvas style="display: block; width: 100vw; height: 100vh; object-fit: contain"></canvas>

@@ -9,7 +9,7 @@ export const SANDBOXED = { contextIsolation: true, nodeIntegration: false, sandb
 const GAME_PERMISSIONS = ['fullscreen', 'pointerLock', 'keyboardLock', 'clipboard-sanitized-write']
 const pages = new WeakMap<WebContents, ElectronPage>()
 
-/** Of a window or of a view. */
+/** The page of a window or of a view. */
 export class ElectronPage extends EventEmitter<PageEvents> implements Page {
   readonly devtools: DevToolsSession
   allowsNavigation: Page['allowsNavigation'] = () => true

@@ -22,7 +22,7 @@ interface RecorderBridge {
 }
 
 interface RecordingSettings {
-  /** Of the picture, in bits per second. */
+  /** The picture's bits per second. */
   bitrate: number
   frameRate: number
   /** In pixels. */

@@ -7,7 +7,7 @@ export type DraftKind = 'board' | 'documents' | 'tables'
 export interface DraftPlace {
   kind: DraftKind
   projectId: string
-  /** Of kind "board". */
+  /** Only for a draft of kind "board". */
   boardId?: string
   /** The workspace version that the editor was made with. */
   version: string

@@ -208,7 +208,7 @@ interface Connection {
   sourceId: string
   targetId: string
   handle: ConnectionHandle
-  /** Of a plugin target: `pluginNodeInputIds`. Inputs that it no longer declares are dropped. */
+  /** For a plugin's node, its `pluginNodeInputIds`. Inputs that it no longer declares are dropped. */
   inputIds?: readonly string[]
 }
 

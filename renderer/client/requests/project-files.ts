@@ -3,7 +3,7 @@ import type { ModelThumbnailQuery } from '#shared/media/providers-api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { request, requestResponse } from '../request.ts'
 
-/** Of one folder, or of the whole workspace. */
+/** Lists one folder, or without one the whole workspace. */
 export function listProjectFiles(projectId: string, directory?: string) {
   return request('GET /projects/:projectId/files', { params: { projectId }, query: { directory } })
 }

@@ -96,7 +96,7 @@ function usePluginLists() {
   return {
     installed: installed.data ?? NONE,
     status,
-    /** Of the last read of the installed list. While `status` is "ready", the list before it still shows. */
+    /** Why the last read of the installed list failed. While `status` is "ready", the list before it still shows. */
     error: installed.error,
     /** `undefined` until the first answer. */
     market: market.data ?? (market.error ? NEVER_READ : undefined),

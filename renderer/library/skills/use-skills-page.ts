@@ -95,7 +95,7 @@ export function useSkillsPage(props: SkillsPageProps) {
   return {
     ...library.data,
     status: library.data ? ('ready' as const) : library.error ? ('error' as const) : ('loading' as const),
-    /** Of the last read of the library, or of the last change. */
+    /** Why the last read of the library, or else the last change, failed. */
     error: library.error ?? action.error,
     market,
     updates: updates.data ?? [],

@@ -4,7 +4,7 @@ import { createDockViewNodes, disposeDockViewNodes, type DockViewNodes } from '.
 const FIXED_PANELS = ['chat', 'game', 'design', 'code', 'assets', 'canvas', 'plugin', 'browser'] as const
 export type FixedPanel = (typeof FIXED_PANELS)[number]
 export interface PanelNodes extends Record<FixedPanel, DockViewNodes> {
-  /** Of any panel. A plugin panel's are created on first use. */
+  /** A panel's elements. Those of a plugin's panel are created on first use. */
   of: (panel: string) => DockViewNodes
 }
 

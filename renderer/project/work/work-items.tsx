@@ -11,7 +11,7 @@ import './texts.ts'
 
 interface WorkItemsProps {
   items: readonly WorkEntry[]
-  /** Of the person's message. */
+  /** The images of the person's message. */
   images?: PromptImage[]
   /** The turn's outcome, when it adds an error at the end. */
   failed?: boolean

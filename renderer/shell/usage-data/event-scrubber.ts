@@ -26,7 +26,7 @@ export class AnalyticsEventScrubber {
   #localPaths: string[]
   #previousView: string | undefined
 
-  /** With the path of the page itself. */
+  /** `pagePath` is the path of the page that the interface runs in. */
   constructor(pagePath: string) {
     this.#localPaths = [pagePath, decodePercent(pagePath) ?? pagePath]
   }

@@ -9,7 +9,7 @@ const PluginCapabilityList = lazyPart(
 )
 
 interface NewProjectRightsProps {
-  /** Of a plugin, or of its project type. */
+  /** The name of a plugin, or of its project type. */
   name: string
   /** What the plugin asks for and wasn't allowed yet. */
   asks: readonly string[]

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import { DOCK_AREAS, DOCK_SIDE_AREAS, type DockAreaName, type PanelLayout } from './panel-layout.ts'
 
-/** Of the columns at the sides, and of the rows above the bottom area. */
+/** The least width of a column at the side, and the least height of the rows above the bottom area. */
 export const DOCK_MIN_SIDE = 160
 const DOCK_MIN_CENTER = 320
 /** What the columns at the sides need before the areas are stacked. */

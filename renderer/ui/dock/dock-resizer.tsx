@@ -5,7 +5,7 @@ import type { DockAreaName } from './panel-layout.ts'
 import './texts.ts'
 
 const DOCK_MIN_RESIZE = 200
-/** Of the dock's width, or of its height for the bottom area. */
+/** An area takes at most this share of the dock's width, or of its height at the bottom. */
 const LARGEST_SHARE = 0.6
 const KEY_STEP = 16
 /** On the document's root while the pointer resizes: frames below it must not take the pointer. */

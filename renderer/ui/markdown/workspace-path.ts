@@ -1,7 +1,7 @@
 import { decodePercent } from '#shared/core/decode-percent.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
 
-/** Of a file link or a viewer: which icon and which preview a file gets. */
+/** Decides which icon and which preview a file gets. */
 type FileKind = 'code' | 'text' | 'image' | 'video' | 'audio' | 'model' | 'file'
 
 const FILE_KIND_EXTENSIONS = new Map(

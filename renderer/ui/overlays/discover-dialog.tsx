@@ -8,7 +8,7 @@ import './texts.ts'
 
 interface DiscoverDialogProps {
   label: string
-  /** Of the shown item in the list it came from; -1 when it is not in it. */
+  /** The shown item's place in the list that it came from; -1 when it isn't in it. */
   position: number
   total: number
   onStep: (step: -1 | 1) => void

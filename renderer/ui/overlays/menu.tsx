@@ -40,7 +40,7 @@ interface MenuListProps {
   label?: string
   /** False for a submenu that the pointer opened. */
   takesFocus?: boolean
-  /** Of a submenu: the item that opened it. */
+  /** The item that opened this submenu. */
   opener?: ElementRef
 }
 

@@ -53,7 +53,7 @@ export function useAgentNoticeStore(): AgentNoticeStore {
   return use(AgentNoticeContext)
 }
 
-/** Of a project, or of one conversation in it. */
+/** What a project, or one conversation in it, asks of the person. */
 export function useProjectAttention(projectId: string, conversationId?: string): Attention | undefined {
   const store = useAgentNoticeStore()
   const subscribe = useCallback((listener: () => void) => store.subscribe(listener), [store])

@@ -4,7 +4,7 @@ import { useAgentNoticeStore } from './attention-provider.tsx'
 interface ShownConversation {
   projectId: string
   conversationId: string | undefined
-  /** Of the project's events. */
+  /** The epoch of the project's events. */
   epoch: string | undefined
   /** The last event that the window has drawn. */
   eventId: number

@@ -11,9 +11,9 @@ const RECENT_MODEL_ROWS = 3
 /** What is chosen, as the caller keeps it. */
 export interface ModelSettings {
   value?: ModelRef | CatalogModel
-  /** Of the built-in agent. */
+  /** The level that the built-in agent gets. */
   reasoningLevel?: AgentReasoningLevel
-  /** Of an outside coding agent. */
+  /** The level that an outside coding agent gets. */
   nativeReasoningLevel?: string
   fastMode?: boolean
 }

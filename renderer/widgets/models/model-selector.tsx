@@ -14,7 +14,7 @@ import './texts.ts'
 
 export interface ModelSelectorProps extends ModelSettings {
   models: readonly CatalogModel[]
-  /** Of the catalog that the models come from. */
+  /** The state of the catalog that the models come from. */
   status?: ModelCatalogSnapshot['status']
   disabled?: boolean
   /** "canvas" is the small chip of canvas nodes. */

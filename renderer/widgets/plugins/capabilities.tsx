@@ -53,7 +53,7 @@ export interface CapabilityRow {
   icon: Icon
   label: string
   grants: string[]
-  /** Of a grouped row: each grant without its prefix. */
+  /** A grouped row's grants, each without the common prefix. */
   items?: string[]
 }
 

@@ -17,7 +17,7 @@ import type { ProjectAgentStatus } from './use-project-activity.ts'
 import './project-card.css'
 import './texts.ts'
 
-/** Of a page on which several projects can be selected. */
+/** How a card takes part where several projects can be selected. */
 export interface ProjectSelection {
   /** Whether any project is selected: a press then selects instead of opening. */
   selecting: boolean

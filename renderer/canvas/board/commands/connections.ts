@@ -14,7 +14,7 @@ const PANEL_HEIGHT = 160
 interface Link {
   source: string
   target: string
-  /** Of a plugin node, the input that the person chose. */
+  /** The input that the person chose, if the target is a plugin's node. */
   targetHandle?: string | null
 }
 

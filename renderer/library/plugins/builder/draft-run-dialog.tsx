@@ -140,7 +140,7 @@ function parseInput(text: string): unknown {
   }
 }
 
-/** Also of a run that failed, whose outcome doesn't name its change. */
+/** Finds a run's change by time, since the outcome of a failed run doesn't name it. */
 async function changeSince({ projectId, sessionId }: Builder, started: number) {
   const changes = await listPluginChanges(projectId!)
   return changes.find(({ plugin, at }) => plugin === draftPlugin(sessionId) && Date.parse(at) >= started)

@@ -16,7 +16,7 @@ const BUILDER_RAIL_SESSIONS = 8
 
 interface BuilderWorkspaceRailProps {
   sessionId: string
-  /** Of the open workspace, once its project window shows. */
+  /** The open workspace's conversations, once its project window shows. */
   conversations?: CurrentConversations
   onNavigate: (page: PageName) => void
 }

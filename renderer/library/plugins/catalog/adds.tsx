@@ -29,7 +29,7 @@ export function pluginHookLabel(hook: string): string {
   return key ? t(key) : hook
 }
 
-/** Of an installed or reviewed package, whose titles are known. */
+/** What an installed or reviewed package adds, with its titles. */
 export function pluginAddsRows(adds: PluginAdds): AddsRow[] {
   const rows = (key: string, titles: readonly string[]) =>
     titles.map((title) => ({ id: `${t(key)}:${title}`, kind: t(key), title }))
@@ -67,7 +67,7 @@ const CATALOG_ADDS = {
   inputMaps: 'pluginCatalog.adds.inputMaps',
 }
 
-/** Of a listed plugin: the market only has counts. */
+/** What a listed plugin adds: the market only has counts. */
 export function catalogAddsRows(adds: Readonly<Record<string, number>>): AddsRow[] {
   return Object.entries(CATALOG_ADDS)
     .filter(([kind]) => adds[kind])

@@ -117,14 +117,14 @@ export function useInstalled(page: PluginsPageState) {
     updatable: groups.map(({ plugin }) => plugin).filter(({ id }) => targets.get(id)),
     updating,
     busy,
-    /** Of the last switch, uninstall or opened folder. */
+    /** Why the last switch, uninstall or opening of a folder failed. */
     actionError: action.error,
     setEveryProject,
     showLog: setLogOf,
     askToUninstall: setToUninstall,
     showExport: setToExport,
     showPublish: setToPublish,
-    /** Of the Plugin Builder. */
+    /** The workspaces of the Plugin Builder. */
     workspaces,
     askToDeleteWorkspace: setToDelete,
     moreActions,

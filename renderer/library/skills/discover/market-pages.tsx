@@ -83,7 +83,7 @@ interface MarketSkillViewProps extends MarketPageProps {
   skill: MarketSkill
   /** Shows the Skill's own cover. */
   hero?: boolean
-  /** To the collection from which it was opened. */
+  /** Leads back to the collection from which it was opened. */
   back?: { label: string; onBack: () => void }
   onOpenCollection?: (id: string) => void
   onOpenSkill: (name: string) => void
