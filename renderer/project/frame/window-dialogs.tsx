@@ -36,7 +36,7 @@ interface WindowDialogsProps {
   onNavigate: (page: PageName) => void
   /** Where the run settings are drawn while the settings dialog is open. */
   onWorkspaceElement: (element: HTMLElement | null) => void
-  /** They are being saved. */
+  /** The run settings are being saved. */
   settingsBusy: boolean
 }
 
