@@ -3,7 +3,7 @@
 // for 300 ms. For traces that name source files, set NODE_OPTIONS=--enable-source-maps.
 import { enableCompileCache } from 'node:module'
 import { builtProgram } from '../scripts/build-program.mjs'
-import { preparePreinstalledSkills } from '../scripts/prepared-skills.mjs'
+import { preparePreinstalledSkills } from '../scripts/preinstalled-skills.mjs'
 
 enableCompileCache()
 preparePreinstalledSkills()

@@ -6,7 +6,7 @@ import { build } from 'rolldown'
 import { checkoutSdk } from '../daemon/plugins/pages/server/sdk-folder.ts'
 import { multiplayerSdkResources } from '../daemon/publish/multiplayer/multiplayer-sdk.ts'
 import { builtProgram } from './build-program.mjs'
-import { preparePreinstalledSkills } from './prepared-skills.mjs'
+import { preparePreinstalledSkills } from './preinstalled-skills.mjs'
 
 const root = dirname(import.meta.dirname)
 const args = process.argv.slice(2)

@@ -9,7 +9,7 @@ import {
 } from '../daemon/skills/preinstalled/prepared-skills.ts'
 import { packSkill, signSkill } from './skill-releases.ts'
 
-// Run by `prepared-skills.mjs` with the sources' folder, the prepared one and the sources' state.
+// Run by `preinstalled-skills.mjs` with the sources' folder, the prepared one and the sources' state.
 
 const KEY = 'prepared'
 /** Nothing is downloaded from here; a release record always names an address. */
