@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { ToolId } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { ToolRequest } from '../../daemon/tools/runner/tool-request.ts'
+import { startStudioVendor, STUDIO_KEY } from '../support/media/studio-vendor.ts'
 import { startRunnerProcess } from '../support/media/vendor-server/runner-process.ts'
-import { startStudioVendor, STUDIO_KEY } from '../support/studio-vendor.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 const model = (id: string) => ({ provider: 'plugin.example.studio.main', id })

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { glbJson, glbErrors } from '../support/media/glb.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
 import { probeAudio, probeVideo, solidImage } from '../support/media/sample-media.ts'
-import { startStudioService, startStudioVendor, STUDIO_KEY } from '../support/studio-vendor.ts'
+import { startStudioService, startStudioVendor, STUDIO_KEY } from '../support/media/studio-vendor.ts'
 
 const STUDIO = 'plugin.example.studio.main'
 

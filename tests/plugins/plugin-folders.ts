@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
 
-/** "example/studio", which brings a media vendor. `tests/support/studio-vendor.ts` answers for it. */
+/** "example/studio", which brings a media vendor. `tests/support/media/studio-vendor.ts` answers for it. */
 export const EXAMPLE_MEDIA_PLUGIN = fileURLToPath(new URL('../../docs/example-media-plugin', import.meta.url))
 
 /** "example/level-kit", the package that the authors' page shows. Copy it before changing it. */
