@@ -2,8 +2,9 @@ import { dirname, join } from 'node:path'
 import { isAccountRuntimeId, isBuiltInAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { AgentSession, AgentSkill } from '../agent/agent-manager/agent-session.ts'
+import type { AgentSession } from '../agent/agent-manager/agent-session.ts'
 import type { AgentManager } from '../agent/agent-manager/index.ts'
 import { appendSystemPromptForProject } from '../agent/agent-prompts/index.ts'
 import {
@@ -42,7 +43,7 @@ interface SessionTarget {
 }
 
 interface NativeSkills {
-  catalog: AgentSkill[]
+  catalog: ComposerSkill[]
   /** Those of the catalog that the agent finds by itself in the project's folder. */
   projectSkills: ProjectSkill[]
 }

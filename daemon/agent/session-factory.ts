@@ -1,9 +1,10 @@
 import type { ExtensionFactory, ModelRuntime, ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { AgentInstructionsStore } from './agent-instructions.ts'
-import type { AgentSession, AgentSkill } from './agent-manager/agent-session.ts'
+import type { AgentSession } from './agent-manager/agent-session.ts'
 import type { ProjectInstructions } from './agent-prompts/index.ts'
 import type { AgentFolder } from './built-in-session/agent-folder.ts'
 import { createPiSession, type BuiltInSessionSetup } from './built-in-session/index.ts'
@@ -54,7 +55,7 @@ export interface OutsideSessions {
     conversation: StoredConversation,
     model: ModelRef,
   ): Promise<AgentSession>
-  skills(sources: SessionSources, project: ProjectRecord, runtime: string): Promise<AgentSkill[]>
+  skills(sources: SessionSources, project: ProjectRecord, runtime: string): Promise<ComposerSkill[]>
   agentName: (runtime: string) => string | undefined
 }
 
@@ -79,7 +80,7 @@ export async function conversationSkills(
   services: SessionFactoryServices,
   project: ProjectRecord,
   conversation: StoredConversation,
-): Promise<AgentSkill[]> {
+): Promise<ComposerSkill[]> {
   const { conversations, agentFolder, plugins, outsideSessions } = services
   const provider = (await conversations.model(project, conversation))?.provider
   if (isAgentRuntimeId(provider)) return outsideSessions.skills(services, project, provider)

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
 import { open, readFile, rm, writeFile } from 'node:fs/promises'
 import { replaceFile } from '../core/files/atomic-file.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
+import { READ_NO_LINK } from '../core/files/read-no-link.ts'
 
 // Reads and writes our small files in folders that the person owns, where anything may edit, link or remove them at any
 // time.
@@ -12,8 +12,7 @@ import { ifMissing } from '../core/files/if-missing.ts'
  * when it is missing.
  */
 export async function readPlainFile(path: string): Promise<string | undefined> {
-  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
-  const file = await open(path, flags).catch(ifMissing(undefined))
+  const file = await open(path, READ_NO_LINK).catch(ifMissing(undefined))
   if (!file) return undefined
   try {
     const status = await file.stat()

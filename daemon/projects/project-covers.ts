@@ -9,8 +9,6 @@ import { ifMissing } from '../core/files/if-missing.ts'
 import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
 import { KeyedQueue } from '../core/keyed-queue.ts'
 
-/** The largest cover that is taken in; also the limit of every WebP upload. */
-export const MAX_PROJECT_COVER_BYTES = 5 * 1024 * 1024
 export const MAX_PROJECT_LOGO_BYTES = 1024 * 1024
 
 const CUSTOM_COVER = 'cover.webp'

@@ -1,6 +1,7 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeFolder } from '../core/files/remove-folder.ts'
 
 const PREFIXES = ['brivalto-publish-build-', 'brivalto-publish-media-', 'brivalto-local-publish-'] as const
 const FOLDER_NAME = new RegExp(`^(?:${PREFIXES.join('|')})(\\d+)-[a-zA-Z0-9]{6}$`)
@@ -8,10 +9,6 @@ const FOLDER_NAME = new RegExp(`^(?:${PREFIXES.join('|')})(\\d+)-[a-zA-Z0-9]{6}$
 /** A new folder in the system's temporary folder. Its name has this process's id, for `clearAbandonedFolders`. */
 export function makeTemporaryFolder(prefix: (typeof PREFIXES)[number]): Promise<string> {
   return mkdtemp(join(tmpdir(), `${prefix}${process.pid}-`))
-}
-
-export function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
 /** Removes the temporary folders of services that were killed. Those of a running service stay. */

@@ -1,7 +1,6 @@
 import { MODEL_3D_MIN_POLYCOUNT } from '#shared/core/contracts.ts'
-import { isRecord } from '#shared/core/record.ts'
 import { model3DModel } from '#shared/models/custom-models/index.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isModelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { BUILTIN_CLOUD_CATALOG, cloudModelId } from './cloud-models.ts'
 import type { Model3DCatalogEntry } from './model3d-catalog.ts'
 import {
@@ -64,7 +63,7 @@ export function resolveModel3D(
   models: readonly Model3DCatalogEntry[] = MODEL_3D_MODELS,
 ): Model3DCatalogEntry | undefined {
   if (reference === undefined) return models[0]
-  if (!isReference(reference)) return undefined
+  if (!isModelRef(reference)) return undefined
   const { provider, id } = reference
   return find(models, provider, id) ?? find(models, provider, cloudModelId(provider, id))
 }
@@ -75,7 +74,7 @@ export function resolveModel3DConnection(
   models: readonly Model3DCatalogEntry[],
 ): Model3DCatalogEntry | undefined {
   if (reference === undefined) return models[0]
-  if (!isReference(reference)) return undefined
+  if (!isModelRef(reference)) return undefined
   const { provider, id } = reference
   return (
     find(models, provider, id) ??
@@ -116,10 +115,6 @@ function polycountRange(
   if (entry) return remeshPolycountFor(entry)
   const isConnection = model?.id === MODEL3D_CONNECTION_ID && isNative3DProvider(model.provider)
   return isConnection ? remeshPolycount(model.provider) : OPEN_POLYCOUNT
-}
-
-function isReference(value: unknown): value is ModelRef {
-  return isRecord(value) && typeof value.provider === 'string' && typeof value.id === 'string'
 }
 
 function find(models: readonly Model3DCatalogEntry[], provider: string, id: string) {

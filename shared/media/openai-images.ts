@@ -1,3 +1,4 @@
+import type { IMAGE_OUTPUT_FORMATS } from '#shared/core/contracts.ts'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
@@ -8,7 +9,6 @@ export const OPENAI_DEFAULT_BASE_URL = 'https://api.openai.com/v1'
 export const OPENAI_IMAGE_MODES = ['connection', 'separate', 'disabled'] as const
 export type OpenAIImageMode = (typeof OPENAI_IMAGE_MODES)[number]
 
-export const IMAGE_OUTPUT_FORMATS = ['webp', 'endpoint'] as const
 export const OPENAI_IMAGE_TEMPLATES = ['gpt-image-1', 'gpt-image-2'] as const
 const MAX_TEXT_LENGTH = 200
 

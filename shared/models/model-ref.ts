@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import { isRecord } from '#shared/core/record.ts'
 import { MAX_MODEL_ID_LENGTH } from './model-id.ts'
 
 /** A model as requests, settings and conversations name it. */
@@ -18,4 +19,9 @@ export function modelRef({ provider, id }: ModelRef): ModelRef {
 
 export function isSameModel(one: ModelRef, other: ModelRef | undefined): boolean {
   return one.provider === other?.provider && one.id === other.id
+}
+
+/** Whether a value from outside names a model. Its lengths are not checked. */
+export function isModelRef(value: unknown): value is ModelRef {
+  return isRecord(value) && typeof value.provider === 'string' && typeof value.id === 'string'
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 
@@ -13,4 +14,14 @@ export function parsePluginJson(text: string): Record<string, unknown> {
   if (value === undefined) throw new Error('Enter a valid JSON object')
   if (!isRecord(value)) throw new Error('Enter a JSON object, not an array or a scalar')
   return value
+}
+
+/** The sentence with which `parsePluginJson` refuses a text; `undefined` when it accepts it. */
+export function pluginJsonProblem(text: string): string | undefined {
+  try {
+    parsePluginJson(text)
+    return undefined
+  } catch (error) {
+    return errorMessage(error)
+  }
 }

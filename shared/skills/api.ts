@@ -4,7 +4,7 @@ import type { Bytes } from '#shared/core/route-content.ts'
 import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from './skill-files.ts'
 
 const closed = { additionalProperties: false }
-const SkillName = Type.String({ pattern: SKILL_NAME_PATTERN, maxLength: SKILL_NAME_MAX_LENGTH })
+export const SkillName = Type.String({ pattern: SKILL_NAME_PATTERN, maxLength: SKILL_NAME_MAX_LENGTH })
 const SkillNames = Type.Array(SkillName, { maxItems: 200 })
 const ProjectId = Type.String({ minLength: 1, maxLength: 200 })
 

@@ -1,5 +1,5 @@
 import type { RpcId } from '../processes/json-rpc-process.ts'
-import { PLANNING_DENIAL, type DriverContext } from '../session/driver.ts'
+import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import type { BridgeOutcome } from '../session/tool-bridge.ts'
 import {
@@ -15,7 +15,6 @@ import type { CodexTasks, Subagent } from './tasks.ts'
 import type { CodexTurn } from './turn.ts'
 
 const TOOL_METHOD = 'item/tool/call'
-const SEALED_DENIAL = 'Only the tools Brivalto provides are available here.'
 const NO_TURN_FOR_TOOL =
   'No turn of this conversation is running. Brivalto tools work only while one runs; report what you need in your answer instead.'
 

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import { signalProcessTree } from '../../core/processes/process-lifecycle.ts'
 import { daemonIdentity, isProcessId, ownerLookups, processIdentity } from './process-identity.ts'
 
@@ -116,11 +117,6 @@ export async function privateFolder(root: string, name: string): Promise<Private
       await removeFolder(path)
     },
   }
-}
-
-/** Retries, since Windows keeps a folder locked for a moment after its process has ended. */
-export function removeFolder(path: string): Promise<void> {
-  return rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
 }
 
 async function readRecord(path: string) {

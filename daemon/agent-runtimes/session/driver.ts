@@ -14,6 +14,9 @@ import type { BridgeCall, BridgeOutcome, ToolBridge } from './tool-bridge.ts'
 export const PLANNING_DENIAL =
   'This is a planning turn: do not change anything. Read files and run only commands that need no approval.'
 
+/** What a sealed turn, which works with our tools alone, answers when the agent would use one of its own. */
+export const SEALED_DENIAL = 'Only the tools Brivalto provides are available here.'
+
 /**
  * Runs one outside agent for one session. Creating it starts nothing; the agent starts with the first `warm`,
  * `runTurn` or `compact`. Callers never overlap `runTurn`, `runAgentTurn` and `compact`.

@@ -4,10 +4,10 @@ import type { ContextUsage, SessionEntry, SessionManager } from '@earendil-works
 import { AGENT_TURN_ENTRY } from '#shared/agent/native-entries.ts'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type {
   AgentContextUsage,
   AgentSession,
-  AgentSkill,
   StartAgentTurn,
 } from '../../agent/agent-manager/agent-session.ts'
 import { AgentRefusal } from '../../agent/agent-manager/refusal.ts'
@@ -59,7 +59,7 @@ export interface NativeSessionOptions {
   setActiveTools: (names: string[]) => void
   onLimits: (limits: UsageLimitWindow[]) => void
   accountLimits: () => UsageLimitWindow[] | undefined
-  skills: () => AgentSkill[]
+  skills: () => ComposerSkill[]
   projectSkills: readonly ProjectSkill[]
   /** Called once the agent's process has stopped, since it uses the generated files until then. */
   dispose: () => Promise<void> | void
@@ -200,7 +200,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     return Array.from(new Set([...OWN_TOOLS, ...this.#options.toolNames]), (name) => ({ name }))
   }
 
-  getSkills(): AgentSkill[] {
+  getSkills(): ComposerSkill[] {
     return this.#options.skills()
   }
 

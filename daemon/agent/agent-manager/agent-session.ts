@@ -5,6 +5,7 @@ import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 
 /** A conversation's agent, built in or outside. Callers refuse a request for an optional operation that it lacks. */
 export interface AgentSession {
@@ -30,7 +31,7 @@ export interface AgentSession {
   setActiveToolsByName?(names: string[]): void
   getAllTools?(): { name: string }[]
   getContextUsage?(): AgentContextUsage | undefined
-  getSkills?(): AgentSkill[]
+  getSkills?(): ComposerSkill[]
   nativeActivity?(): NativeActivity | undefined
   cancelNativeTask?(taskId: string): Promise<void>
   /** Returns whether the agent accepted the answer to one of its background approvals. */
@@ -65,14 +66,4 @@ export type StartAgentTurn = () => boolean
 export interface AgentContextUsage extends ContextUsage {
   /** Usage-limit windows that an outside agent's account reported. */
   limits?: UsageLimit[]
-}
-
-export interface AgentSkill {
-  name: string
-  displayName?: string
-  description: string
-  pluginDisplayName?: string
-  marketplaceDisplayName?: string
-  /** An outside agent finds it by itself in the project's folder. */
-  fromProject?: boolean
 }

@@ -8,13 +8,14 @@ import type {
 } from '#shared/agent/requests.ts'
 import type { ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import { LiveItems } from '../live-items/index.ts'
 import { promptContextLabels } from '../messages/prompt-context.ts'
 import type { AnswerEntry } from '../messages/questionnaire.ts'
-import type { AgentContextUsage, AgentSession, AgentSkill } from './agent-session.ts'
+import type { AgentContextUsage, AgentSession } from './agent-session.ts'
 import { AgentTurns, isAgentTurnStart } from './agent-turns.ts'
 import { Approvals } from './approvals.ts'
 import { LiveState } from './live-state.ts'
@@ -220,7 +221,7 @@ export class AgentManager {
     return session?.getContextUsage?.()
   }
 
-  async skills(project: ProjectRecord, conversation: StoredConversation): Promise<AgentSkill[]> {
+  async skills(project: ProjectRecord, conversation: StoredConversation): Promise<ComposerSkill[]> {
     const session = this.#loaded(project.id, conversation.summary.id)
     return session ? (session.getSkills?.() ?? []) : this.#options.loadSkills(project, conversation)
   }

@@ -1,9 +1,10 @@
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { TurnChange } from '#shared/agent/turns.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { TurnMode } from './active-turn.ts'
-import type { AgentSession, AgentSkill } from './agent-session.ts'
+import type { AgentSession } from './agent-session.ts'
 
 export type RunOutcome = 'completed' | 'cancelled'
 
@@ -14,7 +15,7 @@ export interface AgentManagerOptions {
   /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
   openFile: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
   /** Skills of a conversation that has no session loaded. */
-  loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSkill[]>
+  loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<ComposerSkill[]>
   /** The tools that a run may use. */
   activeToolNames: (mode: TurnMode, session: AgentSession) => string[]
   checkpoints: {

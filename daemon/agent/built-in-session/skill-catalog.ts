@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import type { AgentSkill } from '../agent-manager/agent-session.ts'
+import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 
@@ -18,7 +18,7 @@ export async function loadPiSkills(
   workspace: string,
   agentFolder: AgentFolder,
   resolvePluginSkills: ResolveSkills,
-): Promise<AgentSkill[]> {
+): Promise<ComposerSkill[]> {
   const { resourceLoader, pluginSkills } = await createPiResourceLoader(workspace, agentFolder, {
     resolvePluginSkills,
   })
@@ -48,7 +48,7 @@ async function loadCatalog(
   agentFolder: AgentFolder,
   resolvePluginSkills: ResolveSkills,
   includeDefaults: boolean,
-): Promise<AgentSkill[]> {
+): Promise<ComposerSkill[]> {
   const { loadSkills } = await import('@earendil-works/pi-coding-agent')
   await agentFolder.prepare()
   const registrations = await resolvePluginSkills()
@@ -68,7 +68,7 @@ async function loadCatalog(
 export function skillCatalog(
   skills: readonly { name: string; description: string; filePath: string }[],
   registrations: readonly SkillRegistration[],
-): AgentSkill[] {
+): ComposerSkill[] {
   const byPath = new Map(registrations.map((registration) => [resolve(registration.path), registration]))
   return skills.map(({ name, description, filePath }) => {
     const { pluginDisplayName, marketplaceDisplayName } = byPath.get(resolve(filePath)) ?? {}

@@ -15,6 +15,7 @@ import type { AgentManager } from '../agent-manager/index.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { ConversationManager, StoredConversation } from '../conversations/index.ts'
 import type { ConversationModels } from './conversation-models.ts'
+import { NO_LEVEL } from './new-conversation.ts'
 import type { OutsideAgentModel, OutsideAgents } from './outside-agents.ts'
 
 type AccountProfiles = Partial<Record<AccountRuntimeId, string>>
@@ -29,8 +30,6 @@ interface SettingsServices {
   events: Pick<RuntimeEventBus, 'publish'>
   outsideAgents: OutsideAgents
 }
-
-const NO_LEVEL = 'Reasoning level is not available for this model'
 
 /** Changes a conversation's model, reasoning level and account, one change at a time. */
 export class ConversationSettingsService {

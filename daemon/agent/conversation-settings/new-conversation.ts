@@ -12,7 +12,7 @@ import type { OutsideAgents } from './outside-agents.ts'
 import type { StartingModels } from './starting-model.ts'
 
 const checkRequest = jsonCheck(NewConversation)
-const NO_LEVEL = 'Reasoning level is not available for this model'
+export const NO_LEVEL = 'Reasoning level is not available for this model'
 
 interface NewConversationServices {
   conversations: ConversationManager

@@ -1,6 +1,7 @@
-import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
+import { closeSync, openSync, readSync, writeSync } from 'node:fs'
 import { constants as zlib, crc32, deflateRawSync } from 'node:zlib'
 import { freeBuffer } from './free-buffer.ts'
+import { READ_NO_LINK } from './read-no-link.ts'
 
 export interface ZipEntry {
   /** With "/" between folders. */
@@ -47,10 +48,7 @@ export class ZipWriter {
 
   /** Adds a file that must still be a regular file of this size; a link in its place is not followed. */
   addFile(entry: ZipEntry, path: string, size: number) {
-    const file = openSync(
-      path,
-      constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
-    )
+    const file = openSync(path, READ_NO_LINK)
     try {
       this.#add(entry, size, (target, offset) => readSync(file, target, 0, target.length, offset))
     } finally {

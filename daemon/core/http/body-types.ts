@@ -1,4 +1,5 @@
 import { Readable } from 'node:stream'
+import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { PLUGIN_ARCHIVE_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE, PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import { SKILL_ARCHIVE_MAX_BYTES } from '#shared/skills/skill-files.ts'
@@ -6,8 +7,8 @@ import { RequestError } from './error-reply.ts'
 import type { HttpServer } from './http-server.ts'
 
 const MIB = 1024 * 1024
+/** The largest cover that is taken in; also the limit of every WebP upload. */
 export const MAX_PROJECT_COVER_BYTES = 5 * MIB
-export const LIBRARY_UPLOAD_MAX_BYTES = 200 * MIB
 export const MAX_AGENT_ATTACHMENT_BYTES = 500 * MIB
 
 /** Bodies other than JSON: small ones come as bytes, large ones as a stream. */

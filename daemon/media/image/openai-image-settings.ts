@@ -1,11 +1,11 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { IMAGE_OUTPUT_FORMATS } from '#shared/core/contracts.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import {
   OPENAI_DEFAULT_BASE_URL,
-  IMAGE_OUTPUT_FORMATS,
   normalizeOpenAIImageModel,
   OPENAI_IMAGE_MODES,
   type OpenAIImageInput,

@@ -1,7 +1,8 @@
-import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { mkdtemp, readdir, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { MAX_MEDIA_OUTPUT_BYTES } from '#shared/media/media-tools.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import { MediaLimitError } from './media-limits.ts'
 
 /** Runs an operation in a new temporary folder, which is removed whatever the outcome. */
@@ -13,8 +14,7 @@ export async function withWorkFolder<Result>(
   try {
     return await operation(folder)
   } finally {
-    // Windows keeps a file locked for a moment after its process has ended.
-    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+    await removeFolder(folder)
   }
 }
 

@@ -16,6 +16,7 @@ import {
   type MoveNeeds,
   type PluginValue,
   type SettingsPlan,
+  blocked,
 } from './settings-plan.ts'
 import { MODEL_PREFERENCES, PLUGIN_CONFIGURATION, type Snapshot } from './settings-transaction.ts'
 
@@ -84,10 +85,6 @@ async function readKeys(
   const { keyFiles, readKeys } = MEDIA_VENDORS[id]
   for (const file of keyFiles) if (await hasLockedKey(before.get(file), keyProtection)) return undefined
   return readKeys({ dataDirectory, keyProtection }).catch(() => undefined) // its failure could quote the file
-}
-
-function blocked(blockers: string[]): SettingsPlan {
-  return { blockers, hasKey: false, changes: async () => new Map() }
 }
 
 function visibilityAction(provider: MovedProvider, preferences: ProviderModelSettingsStore) {

@@ -39,8 +39,9 @@ import {
   type MoveNeeds,
   type PluginValue,
   type SettingsPlan,
+  blocked,
 } from './settings-plan.ts'
-import { MODEL_PREFERENCES, PLUGIN_CONFIGURATION, type Snapshot } from './settings-transaction.ts'
+import { MODEL_PREFERENCES, PLUGIN_CONFIGURATION, type Snapshot, sameBytes } from './settings-transaction.ts'
 
 export const MODEL_CHOICES = 'plugin-media-models.json'
 /** Free requests on the account, which share their switch with the person's own key until the vendor has moved. */
@@ -152,10 +153,6 @@ async function planOnCopy(copy: string, move: Move): Promise<SettingsPlan> {
     [referenceFile(provider)]: stored ? undefined : references,
   })
   return { blockers, hasKey: isKeyPresent(action), changes: async () => changes }
-}
-
-function blocked(blockers: string[]): SettingsPlan {
-  return { blockers, hasKey: false, changes: async () => new Map() }
 }
 
 /** '' without a key; `undefined` when the file can't be read. */
@@ -321,8 +318,4 @@ function withMovedSwitches(preferences: Preferences, { provider, target, isOff, 
   if (!isOff) return preferences
   const free = provider === 'hyper3d' ? withDisabled(preferences, CLOUD_HYPER3D) : preferences
   return isCopied ? withDisabled(free, target) : free
-}
-
-function sameBytes(one: Buffer | undefined, other: Buffer | undefined) {
-  return one && other ? one.equals(other) : one === other
 }

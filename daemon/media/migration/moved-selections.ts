@@ -15,7 +15,7 @@ import {
   SEEDANCE_RETIRED_RETRY,
 } from '#shared/media/media-migration-errors.ts'
 import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import { isModelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { MEDIA_VENDORS, serves, type MediaVendorId } from './media-vendors.ts'
 import type { Model3DMigration } from './model3d-references.ts'
 
@@ -71,7 +71,7 @@ export function createMediaMigrations({ media, model3D: migrations }: MovedVendo
 
   function migratedAudioSelection<Model>(model: Model, kind: AudioKind | undefined): Model | ModelRef {
     // It comes from requests and files that are checked only afterwards.
-    if (!isSelection(model) || (kind !== undefined && !isOneOf(AUDIO_KINDS, kind))) return model
+    if (!isModelRef(model) || (kind !== undefined && !isOneOf(AUDIO_KINDS, kind))) return model
     return migratedMediaModel(model, kind ?? 'audio')
   }
 
@@ -90,7 +90,7 @@ export function createMediaMigrations({ media, model3D: migrations }: MovedVendo
 
   /** Animation without a named model used to run on Meshy, so it gets the connection of Meshy's plugin. */
   function migratedModel3DSelection<Model>(model: Model, operation: Model3DOperation): Model | ModelRef {
-    if (model !== undefined) return isSelection(model) ? reference3D(model, operation) : model
+    if (model !== undefined) return isModelRef(model) ? reference3D(model, operation) : model
     const meshy = operation === 'animate' && model3D.find(({ source }) => source === 'meshy')
     return meshy && meshy.processing?.operations.includes('animate')
       ? { provider: meshy.target, id: meshy.processing.id }
@@ -121,7 +121,7 @@ export function createMediaMigrations({ media, model3D: migrations }: MovedVendo
   function migratedNodeModel(type: unknown, { model, operation = 'image' }: Record<string, unknown>) {
     if (type === 'animate-3d') return migratedModel3DSelection(model, 'animate')
     if (type === 'model-3d') return migratedModel3DSelection(model, operation as Model3DOperation)
-    return (type === 'image' || type === 'video') && isSelection(model)
+    return (type === 'image' || type === 'video') && isModelRef(model)
       ? migratedMediaModel(model, type)
       : model
   }
@@ -159,8 +159,4 @@ export function createMediaMigrations({ media, model3D: migrations }: MovedVendo
       return vendor && MESSAGES[vendor].provider
     },
   }
-}
-
-function isSelection(value: unknown): value is ModelRef {
-  return isRecord(value) && typeof value.provider === 'string' && typeof value.id === 'string'
 }

@@ -24,6 +24,11 @@ export interface SettingsPlan {
   changes: () => Promise<Changes>
 }
 
+/** The plan of a vendor that stays where it is. */
+export function blocked(blockers: string[]): SettingsPlan {
+  return { blockers, hasKey: false, changes: async () => new Map() }
+}
+
 export interface MoveNeeds {
   /** The data folder's real path. */
   directory: string

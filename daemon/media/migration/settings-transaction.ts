@@ -61,7 +61,7 @@ export function createSettingsTransaction(directory: string, group: SettingsGrou
     }
     for (const [file, bytes] of target) {
       const found = await checked(journal) // before every write: another program may edit them meanwhile
-      if (isEqual(found.get(file), bytes)) continue
+      if (sameBytes(found.get(file), bytes)) continue
       await (bytes ? writeFileAtomic(join(directory, file), bytes) : rm(join(directory, file)))
     }
     if (!isSame(await current(), target)) throw new Error('Settings changed during migration')
@@ -73,7 +73,7 @@ export function createSettingsTransaction(directory: string, group: SettingsGrou
     const found = await current()
     const [before, after] = [sideOf(journal, 'before'), sideOf(journal, 'after')]
     for (const [file, bytes] of found)
-      if (!isEqual(bytes, before.get(file)) && !isEqual(bytes, after.get(file)))
+      if (!sameBytes(bytes, before.get(file)) && !sameBytes(bytes, after.get(file)))
         throw new Error('Settings conflict with migration journal')
     return found
   }
@@ -247,9 +247,9 @@ function sideOf({ files }: Journal, side: 'before' | 'after'): Snapshot {
 }
 
 function isSame(one: Snapshot, other: Snapshot) {
-  return one.size === other.size && [...one].every(([file, bytes]) => isEqual(bytes, other.get(file)))
+  return one.size === other.size && [...one].every(([file, bytes]) => sameBytes(bytes, other.get(file)))
 }
 
-function isEqual(one: Buffer | undefined, other: Buffer | undefined) {
+export function sameBytes(one: Buffer | undefined, other: Buffer | undefined): boolean {
   return one && other ? one.equals(other) : one === other
 }

@@ -14,9 +14,10 @@ import { pluginPublishingFiles } from '#shared/plugins/template/publishing-files
 import { isInside } from '../../core/files/contained-path.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { indexPluginPackage } from '../packages/index.ts'
-import { copyPackage, firstIssues, removeFolder } from '../runtime/store/package-folders.ts'
+import { copyPackage, firstIssues } from '../runtime/store/package-folders.ts'
 
 const README = 'README.md'
 /** `package.json` needn't name these. */

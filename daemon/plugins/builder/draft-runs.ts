@@ -5,11 +5,11 @@ import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
 import type { DraftRunOutcome } from '#shared/plugins/builder/draft.ts'
 import { DRAFT_PLAYGROUND, draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
-import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { indexPluginPackage } from '../packages/index.ts'
+import type { RunningDraft } from '../pages/page-lookup.ts'
 import { runDraft as callDraftCode } from '../runtime/contributions/calls.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { publisherOf } from '../runtime/store/installation.ts'
@@ -23,18 +23,6 @@ const DRAFT_RUNTIME_REUSE_MS = 1000
 /** The newest entries of a log that an answer carries. */
 export const LOG_ENTRIES_FOR_AGENT = 50
 
-/** A draft as it runs in its workspace now. */
-export interface DraftRuntime {
-  setupId: string
-  /** The id under which it runs; its own may be an installed plugin's. */
-  plugin: string
-  entry: PluginIndexEntry
-  /** The folder that its pages and code get as their project. */
-  playground: string
-  /** The person allowed its native code, asking for what it asks for now. */
-  runAllowed: boolean
-}
-
 interface Needs {
   plugins: PluginServices
   workspaces: PluginSetupManager
@@ -45,7 +33,7 @@ interface Needs {
 /** Runs the drafts, each apart from the projects and from its own files. */
 export class DraftRuns {
   #needs: Needs
-  #recent = new WeakMap<PluginSetupState, { at: number; runtime: Promise<DraftRuntime | undefined> }>()
+  #recent = new WeakMap<PluginSetupState, { at: number; runtime: Promise<RunningDraft | undefined> }>()
   /** The package digest that each workspace's host has loaded. */
   #loaded = new WeakMap<PluginSetupState, string>()
   #queue = new KeyedQueue()
@@ -55,19 +43,19 @@ export class DraftRuns {
   }
 
   /** `undefined` for a workspace that doesn't exist, and for a draft that doesn't pass: its view says why. */
-  async draftRuntimeOf(id: string): Promise<DraftRuntime | undefined> {
+  async draftRuntimeOf(id: string): Promise<RunningDraft | undefined> {
     const state = await this.#needs.workspaces.load(id).catch(() => undefined)
     return state && this.runtime(state)
   }
 
   /** The draft of the workspace that a project is. `fresh` reads it again even if that was done just now. */
-  async draftRuntime(projectId: string, { fresh = false } = {}): Promise<DraftRuntime | undefined> {
+  async draftRuntime(projectId: string, { fresh = false } = {}): Promise<RunningDraft | undefined> {
     const state = await this.#needs.workspaces.ofProject(projectId)
     if (state && fresh) this.forget(state)
     return state && this.runtime(state)
   }
 
-  runtime(state: PluginSetupState): Promise<DraftRuntime | undefined> {
+  runtime(state: PluginSetupState): Promise<RunningDraft | undefined> {
     const recent = this.#recent.get(state)
     if (recent && performance.now() - recent.at < DRAFT_RUNTIME_REUSE_MS) return recent.runtime
     const runtime = this.#read(state).catch(() => undefined)
@@ -163,7 +151,7 @@ export class DraftRuns {
     return this.runtime(state)
   }
 
-  async #read(state: PluginSetupState): Promise<DraftRuntime | undefined> {
+  async #read(state: PluginSetupState): Promise<RunningDraft | undefined> {
     const { id, draftPath, pluginId, runAllowed } = state
     if (draftPath === undefined) return undefined
     const workspace = this.#needs.workspaces.workspace(id)
@@ -186,7 +174,7 @@ export class DraftRuns {
   }
 }
 
-function refusalOf(runtime: DraftRuntime | undefined): string | undefined {
+function refusalOf(runtime: RunningDraft | undefined): string | undefined {
   if (!runtime) return 'Prepare a valid draft first'
   if (!hasNativeCode(runtime)) return 'The draft has no native code to run'
   return runtime.runAllowed
@@ -194,6 +182,6 @@ function refusalOf(runtime: DraftRuntime | undefined): string | undefined {
     : "The person hasn't allowed this draft's code to run, as it asks now. They can allow it under Try its code in the Overview"
 }
 
-function hasNativeCode({ entry }: DraftRuntime) {
+function hasNativeCode({ entry }: RunningDraft) {
   return entry.manifest.entrypoints?.native !== undefined
 }

@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto'
-import { closeSync, constants, fstatSync, opendirSync, openSync, readSync } from 'node:fs'
+import { closeSync, fstatSync, opendirSync, openSync, readSync } from 'node:fs'
 import { PLUGIN_ARCHIVE_MAX_BYTES, PLUGIN_ARCHIVE_MAX_ENTRIES } from '#shared/plugins/plugin-package.ts'
+import { READ_NO_LINK } from '../../core/files/read-no-link.ts'
 
 /** How deep the folders of an installed package nest. */
 export const MAX_PACKAGE_DEPTH = 20
 const NOT_A_FILE = 'packages can only contain files and folders'
-/** A link or a pipe that takes a file's place after the listing can neither redirect nor hang the read. */
-const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 /** By file name: "./" and the path from the root, with "/" on every platform. */
 export type PackageFiles = ReadonlyMap<string, Buffer>
@@ -77,7 +76,7 @@ export function folderIssue(files: PackageFiles, folder: string): string | undef
 
 function openFile(root: string, name: string) {
   try {
-    return openSync(root + name.slice(1), OPEN_FLAGS)
+    return openSync(root + name.slice(1), READ_NO_LINK)
   } catch {
     throw new PluginPackageError(name, 'could not be read as a file')
   }

@@ -28,20 +28,22 @@ export interface PluginPage {
 }
 
 /** The draft of a Plugin Builder workspace, as it runs now. */
-export interface PageDraft {
+export interface RunningDraft {
   setupId: string
-  /** The id under which it runs. */
+  /** The id under which it runs; its own may be an installed plugin's. */
   plugin: string
   entry: PluginIndexEntry
+  /** The folder that its pages and code get as their project. */
   playground: string
+  /** The person allowed its native code, asking for what it asks for now. */
   runAllowed: boolean
 }
 
 export interface PageDrafts {
   /** By the workspace's id. */
-  draft(setupId: string): Promise<PageDraft | undefined>
+  draft(setupId: string): Promise<RunningDraft | undefined>
   /** `fresh` reads the draft again even if that was done just now. */
-  ofProject(projectId: string, options?: { fresh: boolean }): Promise<PageDraft | undefined>
+  ofProject(projectId: string, options?: { fresh: boolean }): Promise<RunningDraft | undefined>
 }
 
 interface Needs {
@@ -80,7 +82,7 @@ export class PageLookup {
   }
 
   /** Only a project that is a Plugin Builder workspace has a draft. */
-  async draft(project: ProjectRecord, options?: { fresh: boolean }): Promise<PageDraft | undefined> {
+  async draft(project: ProjectRecord, options?: { fresh: boolean }): Promise<RunningDraft | undefined> {
     return project.type === 'plugin' ? this.#needs.drafts.ofProject(project.id, options) : undefined
   }
 

@@ -6,7 +6,7 @@ import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import { entryCommands, entryPanels } from '../runtime/contributions/views.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { ownedFolders } from './files/owned-folders.ts'
-import type { PageDraft, PageDrafts, PageLookup } from './page-lookup.ts'
+import type { RunningDraft, PageDrafts, PageLookup } from './page-lookup.ts'
 import { startPluginUiServer, type PluginUiServer, type PluginUiServerOptions } from './server/index.ts'
 
 export type PageServerSettings = Pick<PluginUiServerOptions, 'sdkDirectory' | 'frameAncestors' | 'port'>
@@ -56,7 +56,7 @@ export class PanelList {
     await server?.close()
   }
 
-  #draftPanels(server: PluginUiServer, projectId: string, draft: PageDraft, locale: InterfaceLocale) {
+  #draftPanels(server: PluginUiServer, projectId: string, draft: RunningDraft, locale: InterfaceLocale) {
     const { setupId, plugin, entry, runAllowed } = draft
     // Once its code may run, a page that was refused before loads again.
     const revision = entry.digest.slice(0, 16) + (runAllowed ? '-run' : '')

@@ -6,6 +6,7 @@ import { isRecord } from '#shared/core/record.ts'
 import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import {
   packageManagerCommand,
@@ -83,7 +84,7 @@ async function installProjectDependencies({
 
   await step(() => writeFile(pending, 'Dependency installation has not completed.\n'))
   // An install that was cut off can leave packages that look whole.
-  await step(() => rm(join(folder, 'node_modules'), { recursive: true, force: true, maxRetries: 5 }))
+  await step(() => removeFolder(join(folder, 'node_modules')))
   await step(() => run(packageManagerCommand(manager), packageManagerInstallArguments(manager)))
   await step(() => mkdir(join(folder, 'node_modules'), { recursive: true }))
   // The install may have written a lock file.

@@ -5,19 +5,13 @@ import { LocationUpdate } from '#shared/projects/api.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
-import { ExampleError, type ExampleStore } from '../examples/index.ts'
-import type { ProjectManager } from '../project-manager/index.ts'
-import { availableProjectTypes, type PluginProjectTypes } from '../project-types/index.ts'
+import { ExampleError } from '../examples/index.ts'
+import { availableProjectTypes } from '../project-types/index.ts'
+import type { NewProjectServices } from '../requests/new-project.ts'
 import { sendWebp } from './image-routes.ts'
 
-interface Services {
-  projects: ProjectManager
-  examples: ExampleStore
-  pluginTypes: PluginProjectTypes
-}
-
 /** What a new project can start from, and where it goes. */
-export function catalogRoutes(server: HttpServer, { projects, examples, pluginTypes }: Services) {
+export function catalogRoutes(server: HttpServer, { projects, examples, pluginTypes }: NewProjectServices) {
   const location = () => ({
     ...(projects.location !== undefined && { location: projects.location }),
     storage: projects.storage,

@@ -5,9 +5,10 @@ import {
   type GameAccountConfig,
   type MultiplayerManifestConfig,
 } from '../../../packages/game-sdk/src/manifest.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import type { DependencyInstalls } from '../../preview/project-dependencies/index.ts'
 import { PublishError } from '../errors.ts'
-import { makeTemporaryFolder, removeFolder } from '../temporary-folders.ts'
+import { makeTemporaryFolder } from '../temporary-folders.ts'
 import { copyGameFiles, createGameArchive, type GameArchive } from './archive.ts'
 import {
   checkDeployment,
@@ -17,7 +18,7 @@ import {
   type NamedDeployments,
 } from './deployments.ts'
 import { assertBuildable, GameBuilds, sourceFolder, type GameProject } from './game-build.ts'
-import { isOnThisComputer, readGameFile, replaceManifest, type ManifestEntries } from './game-manifest.ts'
+import { isOnThisComputer, readGameJson, replaceManifest, type ManifestEntries } from './game-manifest.ts'
 import { PublishMediaOptimizer } from './media-optimizer.ts'
 
 interface ArtifactBuilderOptions {
@@ -155,9 +156,9 @@ export class ArtifactBuilder {
     { purpose, multiplayer: requested }: BuildRequest,
   ): Promise<CheckedBuild> {
     const source = await sourceFolder(project)
-    const declared = (await readGameFile(source, 'multiplayer.json'))?.multiplayer
+    const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source)
-    const manifest = await readGameFile(output, 'manifest.json')
+    const manifest = await readGameJson(output, 'manifest.json')
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
     return { output, manifest, usesSdk: purpose !== 'local' && manifest !== undefined, requested, local }
   }

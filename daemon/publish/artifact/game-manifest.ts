@@ -10,7 +10,7 @@ import { PublishError } from '../errors.ts'
 export type ManifestEntries = Record<string, unknown>
 
 /** `undefined` when the file is missing or a link. A link could name any JSON file of the person's, such as their keys. */
-export async function readGameFile(
+export async function readGameJson(
   folder: string,
   name: 'manifest.json' | 'multiplayer.json',
 ): Promise<ManifestEntries | undefined> {

@@ -18,10 +18,11 @@ import type { GameMetadata, PublishedGame, PublishResult } from '#shared/publish
 import { extractArchive, type ExtractionFailure } from '../../core/files/archive-extraction/index.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { removeFolder } from '../../core/files/remove-folder.ts'
 import type { GameArchive } from '../artifact/archive.ts'
 import { RemotePublishError } from '../errors.ts'
 import { LoopbackFileServer } from '../loopback-file-server.ts'
-import { makeTemporaryFolder, removeFolder } from '../temporary-folders.ts'
+import { makeTemporaryFolder } from '../temporary-folders.ts'
 import { signInToLike, type ArtifactMaker, type PublishedProject, type Publisher } from './publisher.ts'
 
 interface LocalGame {

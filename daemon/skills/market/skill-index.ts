@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { SkillName, SkillRelease } from './skill-releases.ts'
+import { SkillName } from '#shared/skills/api.ts'
+import { SkillRelease } from './skill-releases.ts'
 
 /** The default index, a setting of the build: HTTPS, with the path "/skills/v1/index.json". Empty while there is none. */
 export const SKILL_INDEX_URL: string = ''

@@ -1,6 +1,6 @@
 import Type from 'typebox'
 import { ownEntry } from '#shared/core/record.ts'
-import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from '#shared/skills/skill-files.ts'
+import { SkillName } from '#shared/skills/api.ts'
 import { isSignedBy, type ReleaseKeys } from '../../plugins/market/releases/release-keys.ts'
 
 /**
@@ -8,8 +8,6 @@ import { isSignedBy, type ReleaseKeys } from '../../plugins/market/releases/rele
  * for the other.
  */
 export const SKILL_RELEASE_KEYS: ReleaseKeys = {}
-
-export const SkillName = Type.String({ pattern: SKILL_NAME_PATTERN, maxLength: SKILL_NAME_MAX_LENGTH })
 
 /** What a signature vouches for: the archive of one version of a Skill. */
 export const SkillRelease = Type.Object({

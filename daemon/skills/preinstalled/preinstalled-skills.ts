@@ -1,11 +1,10 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { ifMissing } from '../../core/files/if-missing.ts'
+import { readJson } from '../../core/files/read-json.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { SkillLibrary } from '../library/index.ts'
 import { RETIRED_SKILL_PLUGINS } from '../retired-plugins.ts'
@@ -217,10 +216,4 @@ export class PreinstalledSkillManager {
       this.#state = state
     })
   }
-}
-
-/** `undefined` for a missing file. */
-async function readJson(path: string): Promise<unknown> {
-  const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
-  return text === undefined ? undefined : JSON.parse(text)
 }

@@ -3,9 +3,10 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { SkillName } from '#shared/skills/api.ts'
 import type { ReleaseKeys } from '../../plugins/market/releases/release-keys.ts'
 import type { SkillDownload } from '../installing/fetched-skills.ts'
-import { SKILL_RELEASE_KEYS, SkillName, SkillRelease, verifySkillRelease } from '../market/skill-releases.ts'
+import { SKILL_RELEASE_KEYS, SkillRelease, verifySkillRelease } from '../market/skill-releases.ts'
 
 /** The file that lists the prepared folder's Skills. */
 export const PREPARED_INDEX = 'index.json'

@@ -6,8 +6,9 @@ import { PLUGIN_MANIFEST_PATH, type PluginIndexEntry } from '#shared/plugins/plu
 import { isInside } from '../../../core/files/contained-path.ts'
 import { isMissing } from '../../../core/files/if-missing.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
-import { firstIssues, removeFolder } from '../../runtime/store/package-folders.ts'
+import { firstIssues } from '../../runtime/store/package-folders.ts'
 import { copySkills, type CopiedSkills } from './copy-skills.ts'
 import { packagePath, PluginConversionError } from './package-paths.ts'
 

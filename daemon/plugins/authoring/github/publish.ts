@@ -10,10 +10,11 @@ import {
   type PluginIndexEntry,
 } from '#shared/plugins/plugin-package.ts'
 import type { GitHubPublishResult } from '#shared/plugins/publishing-api.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { packRelease, stagePublished } from '../../market/plugin-pack/index.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
-import { firstIssues, removeFolder } from '../../runtime/store/package-folders.ts'
+import { firstIssues } from '../../runtime/store/package-folders.ts'
 import { exportedName, stageExport } from '../export.ts'
 import { alreadyExists, GitHubError, type GitHubApi, type GitHubOptions } from './github-api.ts'
 

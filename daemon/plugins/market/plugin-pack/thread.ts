@@ -1,7 +1,8 @@
-import { closeSync, constants, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { PLUGIN_ARCHIVE_MAX_BYTES, PLUGIN_ARCHIVE_MAX_ENTRIES } from '#shared/plugins/plugin-package.ts'
+import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
 import { serveThread } from '../../../core/threads.ts'
 import { listFiles, type PublishedFile } from './list-files.ts'
 import { PluginPackError } from './package-tree.ts'
@@ -35,12 +36,8 @@ const work = {
 }
 export type PackWork = typeof work
 
-/** A link or a pipe that takes the file's place after the listing can neither redirect nor hang the read. */
 function read({ realPath }: PublishedFile) {
-  const file = openSync(
-    realPath,
-    constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
-  )
+  const file = openSync(realPath, READ_NO_LINK)
   try {
     return readFileSync(file)
   } finally {

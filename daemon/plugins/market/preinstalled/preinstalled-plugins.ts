@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import Type from 'typebox'
@@ -12,7 +11,7 @@ import {
 } from '#shared/plugins/market/preinstalled-plugins.ts'
 import type { PluginOrigin } from '#shared/plugins/market/sources.ts'
 import { writeFileAtomic } from '../../../core/files/atomic-file.ts'
-import { ifMissing } from '../../../core/files/if-missing.ts'
+import { readJson } from '../../../core/files/read-json.ts'
 import { KeyedQueue } from '../../../core/keyed-queue.ts'
 import { matchesPluginPackageDigest } from '../../packages/index.ts'
 import type { PluginServices } from '../../runtime/plugin-services.ts'
@@ -223,10 +222,4 @@ async function matchesInstalledSeed(
     return false
   const origin = await sources.origin(plugin.id, version).catch(() => undefined)
   return isDeepStrictEqual(origin, plugin.origin) && matchesPluginPackageDigest(installed.root, digest)
-}
-
-/** `undefined` for a missing file. */
-async function readJson(path: string): Promise<unknown> {
-  const text = await readFile(path, 'utf8').catch(ifMissing(undefined))
-  return text === undefined ? undefined : JSON.parse(text)
 }

@@ -5,10 +5,11 @@ import Type from 'typebox'
 import { Compile } from 'typebox/compile'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { isNewerPluginVersion, isPluginVersion } from '#shared/plugins/plugin-version.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import type { PluginIndex } from '../../packages/plugin-index.ts'
 import type { PluginServices } from '../../runtime/plugin-services.ts'
-import { firstIssues, removeFolder } from '../../runtime/store/package-folders.ts'
+import { firstIssues } from '../../runtime/store/package-folders.ts'
 import {
   downloadRelease,
   PluginReleaseError,

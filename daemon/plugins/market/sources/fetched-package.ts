@@ -5,9 +5,10 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import type { PluginOrigin, PluginSource } from '#shared/plugins/market/sources.ts'
 import { BRIVALTO_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_ARCHIVE_MAX_BYTES, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import { assertAddablePlugin, publisherOf } from '../../runtime/store/installation.ts'
-import { firstIssues, removeFolder } from '../../runtime/store/package-folders.ts'
+import { firstIssues } from '../../runtime/store/package-folders.ts'
 import type { MarketRelease } from '../listing/plugin-market.ts'
 import {
   PluginPackError,

@@ -1,10 +1,10 @@
-import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
+import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
 import { isLocalHost } from '../../../core/http/access.ts'
 import { closeServer, listen } from '../../../core/http/loopback.ts'
 import { MIME } from '../../../preview/preview-static.ts'
@@ -106,8 +106,7 @@ function allowReading({ headers }: IncomingMessage, response: ServerResponse) {
 }
 
 async function sendFile(path: string, response: ServerResponse, headers: Record<string, string>) {
-  // A project's files can change after the check: opening a pipe must not block, nor a link be followed.
-  await using file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW)
+  await using file = await open(path, READ_NO_LINK)
   const status = await file.stat()
   if (!status.isFile()) return response.writeHead(404).end()
   response.writeHead(200, {

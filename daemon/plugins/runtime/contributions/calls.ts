@@ -1,3 +1,4 @@
+import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
 import type { ManifestCommand, ManifestTool } from '#shared/plugins/manifest/contributions-schema.ts'
 import { manifestHooks } from '#shared/plugins/plugin-hooks.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
@@ -55,14 +56,12 @@ export function runCommand(
   return checkedCommand(installed(services, entry, options), command, options.input)
 }
 
-type DraftTarget = { tool: string } | { command: string } | { hook: string }
-
 /** Runs a Plugin Builder draft's code with an installed plugin's checks. `callDraft` gets a command's handler name. */
 export async function runDraft(
   entry: PluginIndexEntry,
-  target: DraftTarget,
+  target: DraftRunTarget,
   { id, input }: { id: string; input?: unknown },
-  callDraft: (target: DraftTarget, input: unknown) => Promise<unknown>,
+  callDraft: (target: DraftRunTarget, input: unknown) => Promise<unknown>,
 ): Promise<unknown> {
   const draft: Callee = {
     entry,

@@ -6,6 +6,7 @@ import type { PluginIndexEntry, PluginPackageResult } from '#shared/plugins/plug
 import { isOfficialRepository } from '#shared/plugins/plugin-sources.ts'
 import { isPluginVersion } from '#shared/plugins/plugin-version.ts'
 import type { UninstallPreview } from '#shared/plugins/plugin-views.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { KeyedQueue } from '../../../core/keyed-queue.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import type { PluginIndex } from '../../packages/plugin-index.ts'
@@ -17,7 +18,6 @@ import {
   isStrictlyInside,
   managedFolder,
   placePackage,
-  removeFolder,
   type PackageSource,
 } from './package-folders.ts'
 import type { PluginValues } from './values.ts'

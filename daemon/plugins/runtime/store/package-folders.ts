@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { cp, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, realpath, rename } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
@@ -15,6 +15,7 @@ import { readFileBounded } from '../../../core/files/bounded-read.ts'
 import { isInside } from '../../../core/files/contained-path.ts'
 import { ifMissing } from '../../../core/files/if-missing.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
+import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import type { PluginIndex } from '../../packages/plugin-index.ts'
 
@@ -130,10 +131,6 @@ export function managedFolder(packagesDirectory: string, { id, version }: { id: 
 
 export function isStrictlyInside(path: string, folder: string | undefined): boolean {
   return folder !== undefined && relative(folder, path) !== '' && isInside(path, folder)
-}
-
-export function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
 /** The size of the regular files under a folder. Links aren't followed, and what can't be read counts nothing. */

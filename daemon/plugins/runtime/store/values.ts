@@ -1,13 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
-import { errorMessage } from '#shared/core/error-message.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { configReferences, fillConfigReferences, mcpUrlIssue } from '#shared/plugins/manifest/mcp-servers.ts'
 import type { PluginConfigurationField } from '#shared/plugins/manifest/schema.ts'
-import { parsePluginJson } from '#shared/plugins/plugin-json.ts'
+import { pluginJsonProblem } from '#shared/plugins/plugin-json.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginConfigurationView } from '#shared/plugins/plugin-views.ts'
 import { writeFileAtomic } from '../../../core/files/atomic-file.ts'
@@ -234,21 +233,12 @@ function checkChange({ id, manifest }: Configurable, name: string, value: Value 
 function invalid({ type, options = [] }: PluginConfigurationField, value: unknown): string | undefined {
   if (type === 'boolean') return typeof value === 'boolean' ? undefined : 'must be true or false'
   if (typeof value !== 'string') return 'must be text'
-  if (type === 'json') return jsonProblem(value)
+  if (type === 'json') return pluginJsonProblem(value)
   if (value.length > VALUE_MAX_CHARS) return `is longer than ${VALUE_MAX_CHARS} characters`
   if (hasControlCharacter(value)) return 'has control characters'
   if (type === 'select' && !options.includes(value)) return `must be one of ${options.join(', ')}`
   if (type === 'path' && value.trim() && !isAbsolute(value.trim())) return 'must be an absolute path'
   return undefined
-}
-
-function jsonProblem(text: string) {
-  try {
-    parsePluginJson(text)
-    return undefined
-  } catch (error) {
-    return errorMessage(error)
-  }
 }
 
 /** A setting may move an HTTP MCP server, but not to a host that the person didn't allow. */

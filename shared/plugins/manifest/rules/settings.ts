@@ -1,6 +1,5 @@
-import { errorMessage } from '#shared/core/error-message.ts'
 import { ownEntry } from '#shared/core/record.ts'
-import { parsePluginJson } from '../../plugin-json.ts'
+import { pluginJsonProblem } from '../../plugin-json.ts'
 import { hasSettingsStatusCommand } from '../../plugin-settings.ts'
 import type { ManifestSettingsRow } from '../contributions-schema.ts'
 import type { Finding, ManifestIssue } from '../index.ts'
@@ -11,7 +10,7 @@ export function* configurationFindings({ configuration = {} }: PluginManifest): 
   for (const [name, field] of Object.entries(configuration)) {
     const { type, default: initial } = field
     const defaultPath = `/${name}/default`
-    const jsonIssue = type === 'json' && typeof initial === 'string' && jsonIssueOf(initial)
+    const jsonIssue = type === 'json' && typeof initial === 'string' && pluginJsonProblem(initial)
     if (jsonIssue) yield [defaultPath, jsonIssue]
     if (type === 'secret' && initial !== undefined) yield [defaultPath, "a secret can't have a default"]
     yield* selectFindings(`/${name}`, field)
@@ -43,14 +42,5 @@ export function* settingsRowNotes(manifest: PluginManifest): Generator<ManifestI
           "shows only with native code and a native settings-status command with changesFiles: false, so it's ignored",
       }
     }
-  }
-}
-
-function jsonIssueOf(text: string) {
-  try {
-    parsePluginJson(text)
-    return undefined
-  } catch (error) {
-    return errorMessage(error)
   }
 }

@@ -1,10 +1,10 @@
-import { constants } from 'node:fs'
 import { open, readdir, stat, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { PluginFileEntry, PluginFileListing } from '#shared/plugins/pages/files-api.ts'
 import { ifMissing } from '../../../../core/files/if-missing.ts'
+import { READ_NO_LINK } from '../../../../core/files/read-no-link.ts'
 import { entryStatus } from '../../../../core/files/real-folder.ts'
 import { joinPath } from '../../../../history/checkpoint-store/workspace-path.ts'
 import { resolveWorkspaceDirectory, resolveWorkspaceEntry } from '../../../../projects/workspace/resolve.ts'
@@ -15,7 +15,6 @@ import { readablePath } from './paths.ts'
 export const LIST_MAX_ENTRIES = 10_000
 /** A recursive listing shows these folders but doesn't enter them. */
 const GENERATED_DIRECTORIES = new Set(['build', 'dist', 'node_modules', 'out'])
-const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 /** Above the size of Node's buffer pool, so that a chunk can be freed once it is sent. */
 const CHUNK_BYTES = 256 * 1024
 
@@ -70,7 +69,7 @@ export async function openPluginFile(root: string, requested: string): Promise<O
   // Before opening: opening a pipe blocks until something writes to it.
   if (!(await stat(absolute)).isFile()) throw new PluginFileError('Path is not a file')
 
-  const file = await open(absolute, READ_FLAGS)
+  const file = await open(absolute, READ_NO_LINK)
   try {
     const opened = await file.stat()
     if (!opened.isFile()) throw new PluginFileError('Path is not a file')
