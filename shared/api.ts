@@ -14,7 +14,6 @@ import type { VendorsApi } from './media/vendors-api.ts'
 import type { ModelsApi } from './models/api.ts'
 import type { PluginsApi } from './plugins/api.ts'
 import type { PluginBuilderApi } from './plugins/builder/api.ts'
-import type { PluginImagesApi } from './plugins/images-api.ts'
 import type { PluginMarketApi } from './plugins/market/api.ts'
 import type { PluginMediaModelsApi } from './plugins/media-models-api.ts'
 import type { PluginPagesApi } from './plugins/pages/api.ts'
@@ -47,7 +46,6 @@ export type Api = CoreApi &
   VendorsApi &
   PluginBuilderApi &
   PluginFilesApi &
-  PluginImagesApi &
   PluginMediaModelsApi &
   PluginPagesApi &
   PluginMarketApi &

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import type { FastifyBaseLogger } from 'fastify'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
-import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import { createLogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import type { ActivitySnapshot } from '#shared/projects/project-activity.ts'
 import { eventRoutes } from './http/event-routes.ts'
 import { EventStreams } from './http/event-stream.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
-import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
+import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { generationInputs } from './generation-inputs.ts'
 

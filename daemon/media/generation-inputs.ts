@@ -1,5 +1,5 @@
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
-import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
+import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { noAudioModelMessage, type ProviderAudio } from './audio/audio-generation.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'

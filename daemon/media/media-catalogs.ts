@@ -1,9 +1,9 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
-import type { AudioCatalog } from '#shared/media/audio-catalog.ts'
-import { isAudioUsage } from '#shared/media/audio-kinds.ts'
+import type { AudioCatalog } from '#shared/media/audio/audio-catalog.ts'
+import { isAudioUsage } from '#shared/media/audio/audio-kinds.ts'
 import type { ImageCatalog } from '#shared/media/image-models.ts'
-import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalog } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VideoCatalog } from '#shared/media/video-models.ts'
 import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
 

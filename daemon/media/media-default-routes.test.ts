@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
 import { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'

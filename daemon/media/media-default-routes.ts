@@ -2,7 +2,7 @@ import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts
 import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
-import { isAudioUsage } from '#shared/media/audio-kinds.ts'
+import { isAudioUsage } from '#shared/media/audio/audio-kinds.ts'
 import { ModelRef } from '#shared/models/model-ref.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'

@@ -1,6 +1,6 @@
 import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
-import type { CloudCatalog, CloudModel } from '#shared/media/cloud-models.ts'
+import type { CloudCatalog, CloudModel } from '#shared/media/model3d/cloud-models.ts'
 import {
   MODEL_3D_CATALOG_DOCS,
   MODEL_3D_CATALOG_REVIEWED,
@@ -9,7 +9,7 @@ import {
   model3DPreset,
   normalizeNativeModel3D,
   type Native3DProvider,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderModel } from '#shared/models/custom-provider.ts'
 import type { ProviderModelEntry, ProviderModelsView } from '#shared/models/provider-views.ts'

@@ -1,5 +1,5 @@
 import { basename, dirname, join } from 'node:path'
-import { audioCompanionFiles, type AudioCompanion } from '#shared/media/audio.ts'
+import { audioCompanionFiles, type AudioCompanion } from '#shared/media/audio/audio.ts'
 import { writeFileAtomic } from '../core/files/atomic-file.ts'
 
 /** Writes what is known of a generated sound beside its file, where project archives carry it along. */

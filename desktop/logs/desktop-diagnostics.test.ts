@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import { createLogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { startTestService } from '../../tests/support/test-service.ts'
 import { unzip } from '../../tests/support/unzip.ts'

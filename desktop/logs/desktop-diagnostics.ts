@@ -1,4 +1,4 @@
-import type { LogRedactor } from '#shared/core/log-redaction.ts'
+import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { diagnosticsArchive } from '../../daemon/core/logs/diagnostics.ts'
 

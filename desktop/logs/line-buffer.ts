@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder'
-import { MAX_LOG_INPUT_LENGTH, OMITTED_LOG_TEXT } from '#shared/core/log-redaction.ts'
+import { MAX_LOG_INPUT_LENGTH, OMITTED_LOG_TEXT } from '#shared/core/redaction/log-redaction.ts'
 
 /** Splits a stream of text or bytes into lines. An endless line is dropped, not buffered. */
 export class LineBuffer {

@@ -1,5 +1,5 @@
 import { inspect, format } from 'node:util'
-import type { LogRedactor } from '#shared/core/log-redaction.ts'
+import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import type { RotatingLogFile } from './rotating-log-file.ts'
 

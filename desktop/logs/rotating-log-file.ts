@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { LogRedactor } from '#shared/core/log-redaction.ts'
+import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import { LineBuffer } from './line-buffer.ts'
 
 const MAX_BYTES = 5 * 1024 * 1024

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { createLogRedactor, type LogRedactor } from '#shared/core/log-redaction.ts'
+import { createLogRedactor, type LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import { RotatingLogFile } from './rotating-log-file.ts'
 
 export interface ShellLogs {

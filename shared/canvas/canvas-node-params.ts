@@ -1,5 +1,5 @@
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import { AUDIO_SETTING_KEYS, audioSettings } from '#shared/media/audio.ts'
+import { AUDIO_SETTING_KEYS, audioSettings } from '#shared/media/audio/audio.ts'
 import { migrateNodes, withoutFields, type NodeMigration, type SavedNode } from './legacy/saved-nodes.ts'
 import type { CanvasNodeData } from './schemas/asset-canvas-schema.ts'
 

@@ -1,9 +1,9 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { AudioCatalog } from './audio-catalog.ts'
+import type { AudioCatalog } from './audio/audio-catalog.ts'
 import type { ImageCatalog } from './image-models.ts'
-import type { Model3DCatalog } from './model3d-catalog.ts'
+import type { Model3DCatalog } from './model3d/model3d-catalog.ts'
 import type {
   OpenAIImageDiscovery,
   OpenAIImageInput,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_MODEL_3D, normalizeModel3DConfig, resolveModel3D } from './generation-config.ts'
-import { tripoActions } from './model3d-operations.ts'
+import { tripoActions } from './model3d/model3d-operations.ts'
 
 test.each([
   [undefined, 'meshy-t2'],

@@ -1,8 +1,8 @@
 import { MODEL_3D_MIN_POLYCOUNT } from '#shared/core/contracts.ts'
 import { model3DModel } from '#shared/models/custom-models/index.ts'
 import { isModelRef, type ModelRef } from '#shared/models/model-ref.ts'
-import { BUILTIN_CLOUD_CATALOG, cloudModelId } from './cloud-models.ts'
-import type { Model3DCatalogEntry } from './model3d-catalog.ts'
+import { BUILTIN_CLOUD_CATALOG, cloudModelId } from './model3d/cloud-models.ts'
+import type { Model3DCatalogEntry } from './model3d/model3d-catalog.ts'
 import {
   MODEL3D_CONNECTION_ID,
   MODEL3D_PROTOCOLS,
@@ -10,8 +10,8 @@ import {
   remeshPolycountFor,
   type Model3DOperation,
   type PolycountRange,
-} from './model3d-operations.ts'
-import { isNative3DProvider, MODEL_3D_PRESETS, NATIVE_3D_PROVIDER_NAMES } from './model3d-presets.ts'
+} from './model3d/model3d-operations.ts'
+import { isNative3DProvider, MODEL_3D_PRESETS, NATIVE_3D_PROVIDER_NAMES } from './model3d/model3d-presets.ts'
 
 export const DEFAULT_IMAGE_NODE_CONFIG = { resolution: '1K', aspectRatio: '1:1' } as const
 export const DEFAULT_VIDEO_NODE_CONFIG = { resolution: '720p', aspectRatio: 'adaptive', duration: 6 } as const

@@ -1,10 +1,10 @@
 import Type from 'typebox'
 import type { Bytes } from '#shared/core/route-content.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import type { AudioVoicePage } from './audio-catalog.ts'
-import type { CloudQuotaSnapshot } from './cloud-models.ts'
-import type { Model3DBalance, Model3DCatalogEntry } from './model3d-catalog.ts'
-import type { AnimationAction } from './model3d-operations.ts'
+import type { AudioVoicePage } from './audio/audio-catalog.ts'
+import type { CloudQuotaSnapshot } from './model3d/cloud-models.ts'
+import type { Model3DBalance, Model3DCatalogEntry } from './model3d/model3d-catalog.ts'
+import type { AnimationAction } from './model3d/model3d-operations.ts'
 
 /** `null` once the person has signed out. */
 export const CloudSession = Type.Union([

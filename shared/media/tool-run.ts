@@ -1,7 +1,7 @@
 import type { ToolId } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectModel3D } from '#shared/projects/project-assets.ts'
-import type { AudioCompanion } from './audio.ts'
+import type { AudioCompanion } from './audio/audio.ts'
 
 export interface ToolRunFile {
   /** Inside the run's folder. */

@@ -1,7 +1,7 @@
 import Type from 'typebox'
 import type { Bytes } from '#shared/core/route-content.ts'
-import { AUDIO_VOICE_ID_MAX_LENGTH, AUDIO_VOICE_ID_PATTERN } from './audio.ts'
-import type { Native3DProvider } from './model3d-presets.ts'
+import { AUDIO_VOICE_ID_MAX_LENGTH, AUDIO_VOICE_ID_PATTERN } from './audio/audio.ts'
+import type { Native3DProvider } from './model3d/model3d-presets.ts'
 import { SEED_AUDIO_MODEL_ID, SEED_TTS_MODEL_ID } from './vendors.ts'
 
 const closed = { additionalProperties: false }

@@ -1,6 +1,6 @@
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import type { CloudConnectionState } from '#shared/media/cloud-models.ts'
-import type { NativeModel3D } from '#shared/media/model3d-presets.ts'
+import type { CloudConnectionState } from '#shared/media/model3d/cloud-models.ts'
+import type { NativeModel3D } from '#shared/media/model3d/model3d-presets.ts'
 import type { ProviderPreset } from './custom-provider.ts'
 import type { ModelRef } from './model-ref.ts'
 import type { SignInMethod } from './sign-in.ts'

@@ -1,6 +1,7 @@
 import Type from 'typebox'
 import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { LocaleQuery } from '#shared/core/api.ts'
+import type { Bytes } from '#shared/core/route-content.ts'
 import type { PluginChangeEntry } from './pages/files-api.ts'
 import type { PluginSettingsStatus } from './plugin-settings.ts'
 import type {
@@ -94,4 +95,10 @@ export interface PluginsApi {
   'GET /projects/:projectId/plugin-browser-shortcuts': { query: LocaleQuery; answer: PluginBrowserShortcut[] }
   /** Only decides whether the plugin may open a page now; the interface opens it. */
   'POST /projects/:projectId/plugin-browser-open': { body: { plugin: string } }
+
+  'GET /plugins/:pluginId/project-types/:typeId/cover': { answer: Bytes }
+  'GET /plugin-agents/:agentId/icon': { answer: Bytes }
+  'GET /plugin-providers/:providerId/icon': { answer: Bytes }
+  'GET /plugins/:pluginId/screenshots/:index': { answer: Bytes }
+  'GET /plugins/:pluginId/icon': { answer: Bytes }
 }

@@ -1,8 +1,8 @@
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { ownEntry } from '#shared/core/record.ts'
+import { manifestHooks, type PluginHook } from './host/plugin-hooks.ts'
 import { pluginDisplayNameIssue, type ManifestIssue } from './manifest/index.ts'
 import type { PluginManifest } from './manifest/schema.ts'
-import { manifestHooks, type PluginHook } from './plugin-hooks.ts'
 import { isPluginSettingsCommand } from './plugin-settings.ts'
 
 /** From the package's root. */

@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { MODEL3D_OPERATIONS } from '#shared/media/model3d-operations.ts'
+import { MODEL3D_OPERATIONS } from '#shared/media/model3d/model3d-operations.ts'
 
 const PROJECT_ASSET_ID_PATTERN = '^[a-zA-Z0-9_-]{1,120}$'
 const MAX_PROJECT_ASSETS = 10_000

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { optionalText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
-import { redactCredentials } from '#shared/core/redact-credentials.ts'
+import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
 import { NativeSessionExpiredError, type DriverContext } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME, TOOL_PICKUP_MS } from '../session/tool-bridge.ts'
 import {

@@ -1,4 +1,4 @@
-import { removeCredentials } from '#shared/core/credential-text.ts'
+import { removeCredentials } from '#shared/core/redaction/credential-text.ts'
 
 /** ANSI colour codes, and every control character except tab and line feed. */
 const CONTROL_CHARACTERS = /\p{Cc}\[[\d;]*m|[\p{Cc}--[\t\n]]/gv

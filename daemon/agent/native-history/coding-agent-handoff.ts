@@ -1,5 +1,5 @@
 import type { DynamicToolCallItem, McpToolCallItem, ThreadItem } from '#shared/agent/turns.ts'
-import { redactCredentials } from '#shared/core/redact-credentials.ts'
+import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
 import { textStart } from '#shared/core/text-start.ts'
 import { filePath } from '../messages/tool-calls.ts'
 import { answersOf, commandLabel, commandOutcome, commandText, turnLocations } from './history-items.ts'

@@ -6,7 +6,7 @@ import type {
   UserInputRequestItem,
 } from '#shared/agent/turns.ts'
 import { asRecord } from '#shared/core/record.ts'
-import { redactCredentials } from '#shared/core/redact-credentials.ts'
+import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
 import { textStart } from '#shared/core/text-start.ts'
 
 export const RECALL_HISTORY = 'recall_history'

@@ -13,7 +13,7 @@ import { migrateTemplateFields } from '#shared/canvas/legacy/canvas-template-fie
 import { savedNodes } from '#shared/canvas/legacy/saved-nodes.ts'
 import type { AssetCanvasEditorLayout } from '#shared/canvas/schemas/editor-layout-schema.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { migrateLegacyAudioNodes } from '#shared/media/audio-legacy.ts'
+import { migrateLegacyAudioNodes } from '#shared/media/audio/audio-legacy.ts'
 import { canvasFileError, parseCanvasJson, readCanvasFile } from '../../projects/canvas-files.ts'
 import { placedNode } from './board-forms.ts'
 import { boardFile, layoutFile, readCanvasDocument } from './files.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
-import { createLogRedactor } from '#shared/core/log-redaction.ts'
+import { createLogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import { ActivityLog } from './activity-log.ts'
 
 function startLog() {

@@ -2,7 +2,7 @@ import type { FastifyBaseLogger } from 'fastify'
 import type { ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
-import type { LogRedactor } from '#shared/core/log-redaction.ts'
+import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 
 const MAX_DETAIL_LENGTH = 1000

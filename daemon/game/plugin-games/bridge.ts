@@ -11,7 +11,7 @@ import {
   type GameUseRequest,
   type GameUseResult,
 } from '#shared/game/playtest.ts'
-import type { OperationRequest } from '#shared/plugins/extension-host-protocol.ts'
+import type { OperationRequest } from '#shared/plugins/host/extension-host-protocol.ts'
 import { projectTypePlugin } from '#shared/projects/project-file.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { GameBridge } from '../../plugins/host/host-answerers.ts'

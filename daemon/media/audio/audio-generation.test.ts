@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { AudioCapabilities, AudioDefaults } from '#shared/media/audio-catalog.ts'
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
-import type { AudioRequest } from '#shared/media/audio.ts'
+import type { AudioCapabilities, AudioDefaults } from '#shared/media/audio/audio-catalog.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
+import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import { ProviderAudio, type AudioAdapter } from './audio-generation.ts'
 import { ignoredAudioOptions, validateAudioOutputFormat, validateControl } from './audio-options.ts'
 

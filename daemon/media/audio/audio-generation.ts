@@ -6,9 +6,9 @@ import {
   type AudioDefaults,
   type AudioProviderStatus,
   type AudioVoicePage,
-} from '#shared/media/audio-catalog.ts'
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
-import type { AudioMetadata, AudioRequest } from '#shared/media/audio.ts'
+} from '#shared/media/audio/audio-catalog.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
+import type { AudioMetadata, AudioRequest } from '#shared/media/audio/audio.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'

@@ -2,7 +2,7 @@ import type { Input } from 'mediabunny'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import type { AudioOutputFormat } from '#shared/media/audio.ts'
+import type { AudioOutputFormat } from '#shared/media/audio/audio.ts'
 import { AudioGenerationError } from '../media-error.ts'
 import { AnswerTooLargeError, readAnswer } from '../requests/bounded-answer.ts'
 

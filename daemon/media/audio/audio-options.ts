@@ -1,6 +1,6 @@
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import type { AudioOutputFormat, AudioRequest } from '#shared/media/audio.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import type { AudioOutputFormat, AudioRequest } from '#shared/media/audio/audio.ts'
 import { AudioGenerationError } from '../media-error.ts'
 
 export const SPEECH_OPTION_KEYS = [

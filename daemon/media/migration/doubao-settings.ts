@@ -1,6 +1,6 @@
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
-import { isVoiceId } from '#shared/media/audio.ts'
+import { isVoiceId } from '#shared/media/audio/audio.ts'
 import { DOUBAO_SERVICES, SEED_AUDIO_MODEL_ID } from '#shared/media/vendors.ts'
 import type { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
 import { readVendorKeys } from '../../models/vendors/keys/index.ts'

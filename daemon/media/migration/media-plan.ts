@@ -1,5 +1,5 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import type { ProviderModelSettingsStore } from '../../models/provider-settings/index.ts'
 import { DEFAULT_KEYS, type Preferences } from '../../models/provider-settings/preferences.ts'
 import { inspectDoubao } from './doubao-settings.ts'

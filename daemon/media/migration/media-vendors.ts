@@ -1,6 +1,6 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
-import { DOUBAO_SPEECH_PROVIDER_ID } from '#shared/media/audio.ts'
+import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio/audio-kinds.ts'
+import { DOUBAO_SPEECH_PROVIDER_ID } from '#shared/media/audio/audio.ts'
 import {
   DOUBAO_SERVICES,
   ELEVENLABS_PROVIDER_ID,

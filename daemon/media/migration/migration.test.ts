@@ -2,7 +2,7 @@ import { appendFile, link, mkdtemp, readdir, readFile, rm, writeFile } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { MODEL_3D_PRESETS } from '#shared/media/model3d-presets.ts'
+import { MODEL_3D_PRESETS } from '#shared/media/model3d/model3d-presets.ts'
 import {
   installVendorPlugins,
   makeVendorPlugins,

@@ -4,13 +4,13 @@ import { dirname, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
-import { MODEL3D_CONNECTION_ID } from '#shared/media/model3d-operations.ts'
+import { MODEL3D_CONNECTION_ID } from '#shared/media/model3d/model3d-operations.ts'
 import {
   MODEL_3D_PRESETS,
   model3DPreset,
   type Native3DProvider,
   type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import { pluginMediaModelProblem } from '#shared/plugins/manifest/media-models.ts'
 import type { ManifestProviderMedia, PluginModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'

@@ -1,8 +1,8 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
-import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
-import { legacyAudioPrompt } from '#shared/media/audio-legacy.ts'
+import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio/audio-kinds.ts'
+import { legacyAudioPrompt } from '#shared/media/audio/audio-legacy.ts'
 import {
   DOUBAO_RETIRED_PROVIDER,
   DOUBAO_RETIRED_RETRY,
@@ -14,7 +14,7 @@ import {
   SEEDANCE_RETIRED_PROVIDER,
   SEEDANCE_RETIRED_RETRY,
 } from '#shared/media/media-migration-errors.ts'
-import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
+import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import { isModelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { MEDIA_VENDORS, serves, type MediaVendorId } from './media-vendors.ts'
 import type { Model3DMigration } from './model3d-references.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { MODEL_3D_PRESETS } from '#shared/media/model3d-presets.ts'
+import { MODEL_3D_PRESETS } from '#shared/media/model3d/model3d-presets.ts'
 import { failureOf } from '../../../tests/support/media/vendor-clients.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { model3DJournal } from '../jobs/model3d-journal.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import type { Model3DOperation } from '#shared/media/model3d-operations.ts'
-import { NATIVE_3D_PROVIDER_NAMES } from '#shared/media/model3d-presets.ts'
+import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
+import { NATIVE_3D_PROVIDER_NAMES } from '#shared/media/model3d/model3d-presets.ts'
 import { model3DModel } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { model3DJournal } from '../jobs/model3d-journal.ts'

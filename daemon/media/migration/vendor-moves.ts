@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { MODEL3D_PROTOCOLS } from '#shared/media/model3d-operations.ts'
-import type { Native3DProvider } from '#shared/media/model3d-presets.ts'
+import { MODEL3D_PROTOCOLS } from '#shared/media/model3d/model3d-operations.ts'
+import type { Native3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { planMediaMove } from './media-plan.ts'
 import { MEDIA_VENDOR_IDS, MEDIA_VENDORS, type MediaVendorId } from './media-vendors.ts'

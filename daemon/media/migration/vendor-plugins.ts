@@ -1,4 +1,4 @@
-import { MODEL3D_PROTOCOLS } from '#shared/media/model3d-operations.ts'
+import { MODEL3D_PROTOCOLS } from '#shared/media/model3d/model3d-operations.ts'
 import { MEDIA_VENDOR_IDS, MEDIA_VENDORS, type MovedProvider } from './media-vendors.ts'
 import { model3DPlugin, model3DTarget } from './model3d-references.ts'
 

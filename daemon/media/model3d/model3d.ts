@@ -3,8 +3,8 @@ import type {
   Model3DBalance,
   Model3DOptions,
   Model3DRig,
-} from '#shared/media/model3d-catalog.ts'
-import type { AnimationAction, Model3DOperation } from '#shared/media/model3d-operations.ts'
+} from '#shared/media/model3d/model3d-catalog.ts'
+import type { AnimationAction, Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'

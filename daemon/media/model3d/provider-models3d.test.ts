@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { MODEL_3D_MODELS } from '#shared/media/generation-config.ts'
-import { MODEL_3D_PRESETS } from '#shared/media/model3d-presets.ts'
+import { MODEL_3D_PRESETS } from '#shared/media/model3d/model3d-presets.ts'
 import { defaultModel3DSettings } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'

@@ -5,21 +5,21 @@ import type {
   Model3DCatalog,
   Model3DCatalogEntry,
   Model3DRig,
-} from '#shared/media/model3d-catalog.ts'
+} from '#shared/media/model3d/model3d-catalog.ts'
 import {
   MODEL3D_CONNECTION_ID,
   MODEL3D_PROTOCOLS,
   type AnimationAction,
   type Model3DOperation,
   type Model3DProtocol,
-} from '#shared/media/model3d-operations.ts'
+} from '#shared/media/model3d/model3d-operations.ts'
 import {
   isNative3DProvider,
   MODEL_3D_PRESETS,
   NATIVE_3D_PROVIDER_NAMES,
   type Native3DProvider,
   type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import { customModel3D, model3DModel, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { CustomProviderSettings } from '#shared/models/custom-provider.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'

@@ -1,5 +1,5 @@
-import { DOUBAO_SPEECH_PROVIDER_ID } from '#shared/media/audio.ts'
-import type { Native3DProvider } from '#shared/media/model3d-presets.ts'
+import { DOUBAO_SPEECH_PROVIDER_ID } from '#shared/media/audio/audio.ts'
+import type { Native3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import {
   ELEVENLABS_PROVIDER_ID,
   MINIMAX_PROVIDER_IDS,

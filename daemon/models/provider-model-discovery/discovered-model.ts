@@ -3,8 +3,8 @@ import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageProtocol } from '#shared/media/image-models.ts'
 import { imageModelDefinition, type ImageGenerationOption } from '#shared/media/image-models.ts'
-import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
-import { isNative3DProvider, model3DPreset } from '#shared/media/model3d-presets.ts'
+import type { Model3DProtocol } from '#shared/media/model3d/model3d-operations.ts'
+import { isNative3DProvider, model3DPreset } from '#shared/media/model3d/model3d-presets.ts'
 import {
   defaultImageSettings,
   defaultModel3DSettings,

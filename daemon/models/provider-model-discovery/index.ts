@@ -2,7 +2,11 @@ import type { CustomModelApi } from '#shared/core/contracts.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageGenerationOption } from '#shared/media/image-models.ts'
-import { MODEL_3D_PRESETS, isNative3DProvider, usesModel3DPresets } from '#shared/media/model3d-presets.ts'
+import {
+  MODEL_3D_PRESETS,
+  isNative3DProvider,
+  usesModel3DPresets,
+} from '#shared/media/model3d/model3d-presets.ts'
 import type { VideoReferenceMode } from '#shared/media/video-models.ts'
 import type { ModelUsages } from '#shared/models/custom-models/index.ts'
 import type {

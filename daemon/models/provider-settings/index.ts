@@ -13,7 +13,7 @@ import {
   normalizeNativeModel3D,
   type Native3DProvider,
   type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import type {
   CustomProviderInput,
   CustomProviderModel,

@@ -11,7 +11,7 @@ import {
   normalizeNativeModel3D,
   type Native3DProvider,
   type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { normalizeThinkingLevelMap } from '../custom-providers/custom-model-capabilities.ts'
 

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { model3DPreset } from '#shared/media/model3d-presets.ts'
+import { model3DPreset } from '#shared/media/model3d/model3d-presets.ts'
 import { defaultImageSettings } from '#shared/models/custom-models/index.ts'
 import {
   normalizeCustomProvider,

@@ -1,6 +1,6 @@
-import { DOUBAO_SPEECH_PROVIDER_ID, DOUBAO_SPEECH_PROVIDER_NAME } from '#shared/media/audio.ts'
-import { MODEL3D_PROTOCOLS } from '#shared/media/model3d-operations.ts'
-import { NATIVE_3D_PROVIDER_NAMES } from '#shared/media/model3d-presets.ts'
+import { DOUBAO_SPEECH_PROVIDER_ID, DOUBAO_SPEECH_PROVIDER_NAME } from '#shared/media/audio/audio.ts'
+import { MODEL3D_PROTOCOLS } from '#shared/media/model3d/model3d-operations.ts'
+import { NATIVE_3D_PROVIDER_NAMES } from '#shared/media/model3d/model3d-presets.ts'
 import type { VendorKeyState } from '#shared/media/vendors-api.ts'
 import {
   ELEVENLABS_PROVIDER_ID,

@@ -1,4 +1,4 @@
-import { MODEL3D_PROTOCOLS } from '#shared/media/model3d-operations.ts'
+import { MODEL3D_PROTOCOLS } from '#shared/media/model3d/model3d-operations.ts'
 import { DoubaoSpeechUpdate, VendorKey } from '#shared/media/vendors-api.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'

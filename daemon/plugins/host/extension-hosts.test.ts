@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { HostPlugin } from '#shared/plugins/extension-host-protocol.ts'
+import type { HostPlugin } from '#shared/plugins/host/extension-host-protocol.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { hostExecArgv } from './extension-host/host-child.ts'

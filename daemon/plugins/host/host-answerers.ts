@@ -1,4 +1,4 @@
-import type { ModelsRequest, OperationRequest } from '#shared/plugins/extension-host-protocol.ts'
+import type { ModelsRequest, OperationRequest } from '#shared/plugins/host/extension-host-protocol.ts'
 import { APP, type Admission } from './admission.ts'
 import { unavailable } from './extension-host/index.ts'
 import {

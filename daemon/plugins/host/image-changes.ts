@@ -5,7 +5,7 @@ import {
   HOOK_PROMPT_MAX_CHARS,
   IMAGE_HOOK_CHANGE_FIELDS,
   type ImageHookField,
-} from '#shared/plugins/plugin-hooks.ts'
+} from '#shared/plugins/host/plugin-hooks.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'
 
 const MAX_MODEL_NAME = 200

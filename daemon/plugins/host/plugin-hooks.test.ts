@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { PLUGIN_HOOKS } from '#shared/plugins/plugin-hooks.ts'
+import { PLUGIN_HOOKS } from '#shared/plugins/host/plugin-hooks.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'

@@ -1,7 +1,7 @@
 import { asRecord } from '#shared/core/record.ts'
 import { shortened } from '#shared/core/text-start.ts'
 import type { PluginChange } from '#shared/media/tool-run.ts'
-import { HOOK_NOTICE_MAX_CHARS, manifestHooks, type PluginHook } from '#shared/plugins/plugin-hooks.ts'
+import { HOOK_NOTICE_MAX_CHARS, manifestHooks, type PluginHook } from '#shared/plugins/host/plugin-hooks.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { ToolHooks } from '../../agent/tool-hooks.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'

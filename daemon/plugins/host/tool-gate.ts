@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import { asRecord } from '#shared/core/record.ts'
-import { HOOK_NOTICE_MAX_CHARS } from '#shared/plugins/plugin-hooks.ts'
+import { HOOK_NOTICE_MAX_CHARS } from '#shared/plugins/host/plugin-hooks.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginApprovalScope } from '#shared/plugins/plugin-views.ts'
 import type { ToolHookCall } from '../../agent/tool-hooks.ts'

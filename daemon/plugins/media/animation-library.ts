@@ -1,6 +1,6 @@
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import type { Model3DRig } from '#shared/media/model3d-catalog.ts'
-import type { AnimationAction } from '#shared/media/model3d-operations.ts'
+import type { Model3DRig } from '#shared/media/model3d/model3d-catalog.ts'
+import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
 import type { PluginProcessingModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import { Model3DGenerationError } from '../../media/media-error.ts'
 import type { ProviderNeeds } from './needs.ts'

@@ -1,6 +1,6 @@
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import type { AudioVoice, AudioVoicePage } from '#shared/media/audio-catalog.ts'
-import { isVoiceId } from '#shared/media/audio.ts'
+import type { AudioVoice, AudioVoicePage } from '#shared/media/audio/audio-catalog.ts'
+import { isVoiceId } from '#shared/media/audio/audio.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import { AudioGenerationError } from '../../media/media-error.ts'
 import type { ProviderNeeds } from './needs.ts'

@@ -1,6 +1,6 @@
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import { isVoiceId, type AudioRequest } from '#shared/media/audio.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import { isVoiceId, type AudioRequest } from '#shared/media/audio/audio.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { PluginAudioModel } from '#shared/plugins/manifest/media-schema.ts'
 import { localizePluginString } from '#shared/plugins/plugin-package.ts'

@@ -1,6 +1,6 @@
 import sharp, { type Sharp } from 'sharp'
 import { expect, test } from 'vitest'
-import type { AudioRequest } from '#shared/media/audio.ts'
+import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import { glbJson, makeGlb } from '../../../tests/support/media/glb.ts'
 import { PROVIDER, startMediaPlugin } from '../../../tests/support/media/media-plugin.ts'
 import { solidImage } from '../../../tests/support/media/sample-media.ts'

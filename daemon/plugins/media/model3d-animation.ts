@@ -1,6 +1,6 @@
 import { definedOnly } from '#shared/core/record.ts'
 import { MAX_ANIMATION_ACTIONS } from '#shared/media/generation-config.ts'
-import type { ForwardAxis } from '#shared/media/model3d-catalog.ts'
+import type { ForwardAxis } from '#shared/media/model3d/model3d-catalog.ts'
 import type { PluginProcessingModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import { Model3DGenerationError } from '../../media/media-error.ts'
 import { inspectModel3D, mergeAnimationClips, modelFacingPositiveZ } from '../../media/model3d/glb/index.ts'

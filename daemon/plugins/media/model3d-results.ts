@@ -1,4 +1,4 @@
-import type { ForwardAxis } from '#shared/media/model3d-catalog.ts'
+import type { ForwardAxis } from '#shared/media/model3d/model3d-catalog.ts'
 import { Model3DGenerationError } from '../../media/media-error.ts'
 import { outputBytes } from './generation/outputs.ts'
 import type { AdapterOutput } from './generation/step-answer.ts'

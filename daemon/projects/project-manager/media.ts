@@ -3,7 +3,7 @@ import { constants } from 'node:fs'
 import { copyFile, open, readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCompanion } from '#shared/media/audio.ts'
+import type { AudioCompanion } from '#shared/media/audio/audio.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
 import type { ProjectAsset, ProjectModel3D } from '#shared/projects/project-assets.ts'
 import {

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
-import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
+import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import {
   PROJECT_FILE_NAME,
   PROJECT_FILE_SCHEMA_URL,

@@ -1,7 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
-import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
+import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import type { PluginProjectTypes } from './index.ts'
 import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'

@@ -1,14 +1,14 @@
 import Type from 'typebox'
 import { audioNodeParams, type AudioNodeParams } from '#shared/canvas/canvas-node-params.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import {
   AUDIO_OUTPUT_FORMATS,
   AUDIO_PROMPT_MAX_LENGTH,
   AUDIO_SAMPLE_RATES,
   AUDIO_VOICE_ID_MAX_LENGTH,
   AUDIO_VOICE_ID_PATTERN,
-} from '#shared/media/audio.ts'
+} from '#shared/media/audio/audio.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings } from './canvas-run.ts'
 import { madeResult, mediaModelParameter, placement, type GenerationContext } from './make-media.ts'

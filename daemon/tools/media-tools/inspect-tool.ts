@@ -1,5 +1,5 @@
 import Type from 'typebox'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import { MODEL3D_GENERATIONS } from '../runner/model3d-kinds.ts'
 import { defineTool, textResult } from '../tool-definition.ts'
 import { MEDIA_MODEL_QUERY, type AgentMediaModels } from './agent-media-models.ts'

@@ -1,10 +1,10 @@
 // What the agent is told of a model: only what it needs to write a valid call.
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCatalog, AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCatalog, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
 import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
-import { remeshPolycountFor, type Model3DOperation } from '#shared/media/model3d-operations.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
+import { remeshPolycountFor, type Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import { imageDimensionSupport } from '../../media/media-requests.ts'
 

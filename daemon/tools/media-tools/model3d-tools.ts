@@ -12,7 +12,7 @@ import {
   MODEL_3D_MAX_REFERENCE_IMAGES,
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
-import type { AnimationAction } from '#shared/media/model3d-operations.ts'
+import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import { MAX_CHARACTER_HEIGHT_METERS, MODEL3D_GENERATIONS } from '../runner/model3d-kinds.ts'
 import { defineTool } from '../tool-definition.ts'

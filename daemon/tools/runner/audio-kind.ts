@@ -1,6 +1,6 @@
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { audioCompanionFiles, audioExtension, type AudioRequest } from '#shared/media/audio.ts'
+import { audioCompanionFiles, audioExtension, type AudioRequest } from '#shared/media/audio/audio.ts'
 import type { ProviderAudio } from '../../media/audio/audio-generation.ts'
 import { mediaName, type RunContent } from './run-store.ts'
 import type { Execution, ToolRequest } from './tool-request.ts'

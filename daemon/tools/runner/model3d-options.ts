@@ -4,8 +4,8 @@ import { MODEL_3D_OPTION_PROPERTIES } from '#shared/canvas/schemas/node-data-sch
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import type { Model3DOptions } from '#shared/media/model3d-catalog.ts'
-import type { Model3DOperation, Model3DProtocol } from '#shared/media/model3d-operations.ts'
+import type { Model3DOptions } from '#shared/media/model3d/model3d-catalog.ts'
+import type { Model3DOperation, Model3DProtocol } from '#shared/media/model3d/model3d-operations.ts'
 import { refuse } from './tool-request.ts'
 
 const OPTIONS_TAKEN: Record<Model3DProtocol, Partial<Record<Model3DOperation, (keyof Model3DOptions)[]>>> = {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CloudQuota } from '#shared/media/cloud-models.ts'
+import type { CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { GlobalMediaDefaults } from '../../settings/providers/catalogue/global-media-defaults.tsx'
 import { SettingsIcon } from '../../ui/icons/icon-set.tsx'

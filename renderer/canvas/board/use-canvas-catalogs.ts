@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { definedOnly } from '#shared/core/record.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { onModelsChanged } from '../../client/models-changed.ts'
 import { onPluginsChanged } from '../../client/plugin-changes.ts'

@@ -1,7 +1,7 @@
 import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
-import type { AudioCatalog } from '#shared/media/audio-catalog.ts'
+import type { AudioCatalog } from '#shared/media/audio/audio-catalog.ts'
 import type { ImageCatalog } from '#shared/media/image-models.ts'
-import type { Model3DCatalog, Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalog, Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VideoCatalog } from '#shared/media/video-models.ts'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 

@@ -9,7 +9,7 @@ import type {
   CanvasReference,
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { Model3DConfig } from '#shared/media/generation-config.ts'
-import type { Model3DOptions } from '#shared/media/model3d-catalog.ts'
+import type { Model3DOptions } from '#shared/media/model3d/model3d-catalog.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 
 export type TextEffort = NonNullable<CanvasNodeData<'text'>['params']>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
 import { audioWarning, parsePronunciation, withAudioModel } from './audio/audio-settings.ts'
 import { canGenerateImage, withModelParam } from './media/image-settings.ts'

@@ -4,7 +4,7 @@ import type {
   AssetCanvasNode,
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly, isRecord } from '#shared/core/record.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode } from '../model/editor-node.ts'
 import { boardNodeToEditorData, editorNodeToBoardData } from './node-conversion.ts'

@@ -1,8 +1,12 @@
 import { pluginParamIssue, type PluginParamValue } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { IMAGE_MAX_REFERENCE_IMAGES } from '#shared/core/contracts.ts'
 import { ownEntry } from '#shared/core/record.ts'
-import type { AudioCatalogModel, AudioDefaults, AudioProviderStatus } from '#shared/media/audio-catalog.ts'
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type {
+  AudioCatalogModel,
+  AudioDefaults,
+  AudioProviderStatus,
+} from '#shared/media/audio/audio-catalog.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import {
   DEFAULT_MODEL_3D_CONFIG,
   MODEL_3D_MAX_REFERENCE_IMAGES,
@@ -13,7 +17,7 @@ import {
 } from '#shared/media/generation-config.ts'
 import type { ImageGenerationOption, ImageModel } from '#shared/media/image-models.ts'
 import type { MediaCatalogEntry, MediaProviderStatus } from '#shared/media/media-catalog.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'

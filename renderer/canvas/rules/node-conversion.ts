@@ -14,7 +14,7 @@ import {
   MODEL_3D_MAX_REFERENCE_IMAGES,
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import { videoReferenceAspectRatios } from '#shared/media/video-references.ts'
 import { modelRef } from '#shared/models/model-ref.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'

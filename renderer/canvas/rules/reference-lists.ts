@@ -1,7 +1,7 @@
 import { combineAssetCanvasPrompt } from '#shared/canvas/generation-nodes.ts'
 import type { CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { asRecord } from '#shared/core/record.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import { t } from '../../i18n/translate.ts'
 import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import type { ReferenceEntry } from '../model/node-views.ts'

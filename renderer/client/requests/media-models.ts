@@ -1,6 +1,6 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { DEFAULT_MODEL_PATHS } from '#shared/media/api.ts'
-import type { Model3DRig } from '#shared/media/model3d-catalog.ts'
+import type { Model3DRig } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import type { DoubaoSample } from '#shared/media/vendors-api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'

@@ -1,5 +1,5 @@
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import type { PageToolAnswer, PanelCaptureAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { ifNotFound, request, requestBytes } from '../request.ts'

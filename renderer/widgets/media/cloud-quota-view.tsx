@@ -1,4 +1,4 @@
-import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
+import type { CloudConnectionState, CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import '../agent-usage/agent-usage.css' // an allowance and an agent's limits look alike

@@ -1,4 +1,4 @@
-import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
+import type { CloudConnectionState, CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { translate } from '../../i18n/translate.ts'
 import './texts.ts'

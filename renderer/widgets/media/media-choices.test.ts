@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CloudQuota } from '#shared/media/cloud-models.ts'
+import type { CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import { cloudConnectionForAccount, formatQuotaAmount, hasEnoughCloudCredits } from './cloud-quota.ts'
 import { audioUsageCatalog, groupChipOptions, mediaUsageLabel, modelKey } from './media-choices.ts'
 

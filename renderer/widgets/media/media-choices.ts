@@ -1,5 +1,5 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { translate } from '../../i18n/translate.ts'
 import './texts.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { CloudConnectionState, CloudQuota } from '#shared/media/cloud-models.ts'
+import type { CloudConnectionState, CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import type { Asset } from './assets/asset.ts'
 import { filterAssets, type AssetFilters } from './assets/filter-assets.ts'
 import { cloudQuotaText } from './cloud-quota-view.tsx'

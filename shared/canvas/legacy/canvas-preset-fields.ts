@@ -1,6 +1,6 @@
 // Compatibility code since beta.5.13; it may go from beta.7 and 2027-01-05 on.
 import { isRecord } from '#shared/core/record.ts'
-import { migrateLegacyAudioNodes } from '#shared/media/audio-legacy.ts'
+import { migrateLegacyAudioNodes } from '#shared/media/audio/audio-legacy.ts'
 import { migrateNodeParams } from '../canvas-node-params.ts'
 import { combineAssetCanvasPrompt } from '../generation-nodes.ts'
 import { resolveContinuousActionPrompt } from './canvas-character-tools.ts'

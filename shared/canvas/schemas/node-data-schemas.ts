@@ -9,9 +9,9 @@ import {
   VIDEO_REFERENCE_MODES,
   VIDEO_RESOLUTIONS,
 } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
-import { AUDIO_SETTINGS_PROPERTIES } from '#shared/media/audio-schema.ts'
-import { AUDIO_PROMPT_MAX_LENGTH } from '#shared/media/audio.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
+import { AUDIO_SETTINGS_PROPERTIES } from '#shared/media/audio/audio-schema.ts'
+import { AUDIO_PROMPT_MAX_LENGTH } from '#shared/media/audio/audio.ts'
 import {
   MAX_ANIMATION_ACTIONS,
   MODEL_3D_MAX_POLYCOUNT,

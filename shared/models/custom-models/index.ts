@@ -1,15 +1,15 @@
 import { IMAGE_SIZES } from '#shared/core/contracts.ts'
-import { hyper3DCredits } from '#shared/media/cloud-models.ts'
 import { generationOptions, type ImageModel, type ImageProtocol } from '#shared/media/image-models.ts'
 import { knownImageReferenceLimit } from '#shared/media/image-reference-limits.ts'
 import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import { hyper3DCredits } from '#shared/media/model3d/cloud-models.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import {
   protocolOperations,
   type Model3DOperation,
   type Model3DProtocol,
   type PolycountRange,
-} from '#shared/media/model3d-operations.ts'
+} from '#shared/media/model3d/model3d-operations.ts'
 import type { VideoCatalogModel, VideoReferenceMode } from '#shared/media/video-models.ts'
 
 export const IMAGE_PROTOCOL_LABELS = {

@@ -16,7 +16,7 @@ import {
   protocolOperations,
   type Model3DProtocol,
   type PolycountRange,
-} from '#shared/media/model3d-operations.ts'
+} from '#shared/media/model3d/model3d-operations.ts'
 import {
   IMAGE_PROTOCOL_LABELS,
   MODEL_USAGES,

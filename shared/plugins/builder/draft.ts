@@ -1,4 +1,4 @@
-import type { PluginHook } from '../plugin-hooks.ts'
+import type { PluginHook } from '../host/plugin-hooks.ts'
 import type { PluginIcon } from '../plugin-icon.ts'
 import type { PluginAdds } from '../plugin-package.ts'
 import type { PluginLogEntry, PluginMcpTestResult } from '../plugin-views.ts'

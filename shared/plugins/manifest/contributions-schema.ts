@@ -15,7 +15,7 @@ import {
   KEY_CODE_PATTERN,
   STICK_DIRECTIONS,
 } from '#shared/preview/preview-input.ts'
-import { PLUGIN_HOOKS, PLUGIN_INSTRUCTIONS_MAX_CHARS } from '../plugin-hooks.ts'
+import { PLUGIN_HOOKS, PLUGIN_INSTRUCTIONS_MAX_CHARS } from '../host/plugin-hooks.ts'
 import { Agent, McpServer, Provider } from './connections-schema.ts'
 import { ASSET_SOURCE_MEDIA, CANVAS_NODE_MAX_INPUTS, CANVAS_NODE_MEDIA, PLUGIN_SLOTS } from './index.ts'
 import {

@@ -8,8 +8,12 @@ import {
   VIDEO_REFERENCE_MODES,
   VIDEO_RESOLUTIONS,
 } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
-import { AUDIO_OUTPUT_FORMATS, AUDIO_PROMPT_MAX_LENGTH, AUDIO_SAMPLE_RATES } from '#shared/media/audio.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
+import {
+  AUDIO_OUTPUT_FORMATS,
+  AUDIO_PROMPT_MAX_LENGTH,
+  AUDIO_SAMPLE_RATES,
+} from '#shared/media/audio/audio.ts'
 import {
   CamelId,
   Fields,

@@ -1,4 +1,4 @@
-import type { AudioKind } from '#shared/media/audio-kinds.ts'
+import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 
 export const PLUGIN_UI_TOAST_TONES = ['default', 'success', 'danger'] as const
 export const PLUGIN_UI_FETCH_METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const

@@ -6,12 +6,12 @@ import {
 } from '#shared/core/contracts.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
-import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import {
   AUDIO_PROMPT_MAX_LENGTH,
   AUDIO_VOICE_ID_MAX_LENGTH,
   AUDIO_VOICE_ID_PATTERN,
-} from '#shared/media/audio.ts'
+} from '#shared/media/audio/audio.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { BASE64, check, reading, readModel, type Reading } from '../plugin-models.ts'
 

@@ -2,10 +2,10 @@ import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { MODEL_3D_MODELS } from '#shared/media/generation-config.ts'
 import { imageModelsForProvider } from '#shared/media/image-models.ts'
-import { tripoActions } from '#shared/media/model3d-operations.ts'
+import { tripoActions } from '#shared/media/model3d/model3d-operations.ts'
 import type { ProjectType } from '#shared/projects/project-record.ts'
 import {
   canvasPluginRunner,

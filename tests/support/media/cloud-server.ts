@@ -3,7 +3,11 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
-import { BUILTIN_CLOUD_CATALOG, HYPER3D_CONNECTION_ID, type CloudQuota } from '#shared/media/cloud-models.ts'
+import {
+  BUILTIN_CLOUD_CATALOG,
+  HYPER3D_CONNECTION_ID,
+  type CloudQuota,
+} from '#shared/media/model3d/cloud-models.ts'
 import { makeGlb } from './glb.ts'
 
 /** The body of `PUT /cloud/session` for the account that the server knows. */

@@ -7,7 +7,7 @@ import type {
   CloudProvider,
   CloudQuota,
   CloudQuotaSnapshot,
-} from '#shared/media/cloud-models.ts'
+} from '#shared/media/model3d/cloud-models.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import { NoAnswerError } from '../../requests/bounded-answer.ts'
 import {

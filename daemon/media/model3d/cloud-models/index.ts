@@ -4,8 +4,8 @@ import {
   type CloudCatalog,
   type CloudConnectionState,
   type CloudQuotaSnapshot,
-} from '#shared/media/cloud-models.ts'
-import type { Model3DCatalog } from '#shared/media/model3d-catalog.ts'
+} from '#shared/media/model3d/cloud-models.ts'
+import type { Model3DCatalog } from '#shared/media/model3d/model3d-catalog.ts'
 import type { CloudSession } from '#shared/media/providers-api.ts'
 import type { ProviderCapability, ProviderSummary } from '#shared/models/provider-views.ts'
 import { Model3DGenerationError } from '../../media-error.ts'

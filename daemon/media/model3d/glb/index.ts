@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
-import type { ForwardAxis, Model3DInspection } from '#shared/media/model3d-catalog.ts'
+import type { ForwardAxis, Model3DInspection } from '#shared/media/model3d/model3d-catalog.ts'
 import { Threads } from '../../../core/threads.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import type { GlbWork } from './thread.ts'

@@ -2,7 +2,7 @@ import { Logger, Primitive, WebIO, type Document, type Node } from '@gltf-transf
 import { ALL_EXTENSIONS } from '@gltf-transform/extensions'
 import draco from 'draco3dgltf'
 import { MeshoptDecoder, MeshoptEncoder } from 'meshoptimizer'
-import type { Model3DInspection } from '#shared/media/model3d-catalog.ts'
+import type { Model3DInspection } from '#shared/media/model3d/model3d-catalog.ts'
 import { serveThread } from '../../../core/threads.ts'
 import { checkClaims } from './claims.ts'
 import { addAnimationClips } from './merge-animations.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { DOUBAO_SPEECH_PROVIDER_NAME, type AudioRequest } from '#shared/media/audio.ts'
+import { DOUBAO_SPEECH_PROVIDER_NAME, type AudioRequest } from '#shared/media/audio/audio.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import { withoutKeys } from '../../../core/network/keeping-keys.ts'
 import { AUDIO_REQUEST_TIMEOUT_MS, audioHttpError, doubaoErrorStatus } from '../../audio/audio-media.ts'

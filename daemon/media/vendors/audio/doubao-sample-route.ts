@@ -1,4 +1,4 @@
-import { DOUBAO_SPEECH_PROVIDER_ID, type AudioRequest } from '#shared/media/audio.ts'
+import { DOUBAO_SPEECH_PROVIDER_ID, type AudioRequest } from '#shared/media/audio/audio.ts'
 import { DoubaoSample } from '#shared/media/vendors-api.ts'
 import { SEED_AUDIO_MODEL_ID, SEED_TTS_MODEL_ID } from '#shared/media/vendors.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'

@@ -2,7 +2,7 @@ import {
   DOUBAO_SPEECH_PROVIDER_ID,
   DOUBAO_SPEECH_PROVIDER_NAME,
   type AudioRequest,
-} from '#shared/media/audio.ts'
+} from '#shared/media/audio/audio.ts'
 import { DOUBAO_SERVICES, SEED_AUDIO_MODEL_ID, type DoubaoService } from '#shared/media/vendors.ts'
 import type { AudioAdapter, GeneratedAudio } from '../../audio/audio-generation.ts'
 import { generateSeedAudio, SEED_AUDIO_MODEL } from './volcengine-seed-audio.ts'

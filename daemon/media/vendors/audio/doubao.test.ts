@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AudioRequest } from '#shared/media/audio.ts'
+import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import {
   brokenOff,
   jsonAnswer,

@@ -1,4 +1,4 @@
-import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { ELEVENLABS_PROVIDER_ID, ELEVENLABS_PROVIDER_NAME } from '#shared/media/vendors.ts'
 
 export const FLASH_MODEL_ID = 'eleven_flash_v2_5'

@@ -1,6 +1,6 @@
 import { asList, asRecord, isRecord } from '#shared/core/record.ts'
-import type { AudioVoice, AudioVoicePage } from '#shared/media/audio-catalog.ts'
-import type { AudioRequest } from '#shared/media/audio.ts'
+import type { AudioVoice, AudioVoicePage } from '#shared/media/audio/audio-catalog.ts'
+import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import {
   ELEVENLABS_PROVIDER_ID,

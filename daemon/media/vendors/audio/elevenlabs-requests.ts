@@ -1,5 +1,5 @@
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import { AUDIO_VOICE_ID_MAX_LENGTH, type AudioRequest } from '#shared/media/audio.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import { AUDIO_VOICE_ID_MAX_LENGTH, type AudioRequest } from '#shared/media/audio/audio.ts'
 import { AudioGenerationError } from '../../media-error.ts'
 import { FLASH_MODEL_ID } from './elevenlabs-models.ts'
 

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
-import type { AudioRequest } from '#shared/media/audio.ts'
+import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import { jsonAnswer, redirectTo, type Answer } from '../../../../tests/support/media/media-providers.ts'
 import { failureOf, startVendorClients } from '../../../../tests/support/media/vendor-clients.ts'
 import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendor-server/index.ts'

@@ -1,6 +1,6 @@
-import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import { DOUBAO_TTS_DIALECTS, isVoiceId, type AudioRequest } from '#shared/media/audio.ts'
-import { findVolcengineTtsVoice } from '#shared/media/doubao-voices.ts'
+import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import { DOUBAO_TTS_DIALECTS, isVoiceId, type AudioRequest } from '#shared/media/audio/audio.ts'
+import { findVolcengineTtsVoice } from '#shared/media/audio/doubao-voices.ts'
 import { validateControl } from '../../audio/audio-options.ts'
 import { refused, validateDelivery } from './doubao-api.ts'
 

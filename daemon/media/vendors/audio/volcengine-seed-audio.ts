@@ -1,12 +1,12 @@
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import {
   DOUBAO_SPEECH_PROVIDER_ID,
   DOUBAO_SPEECH_PROVIDER_NAME,
   isVoiceId,
   type AudioRequest,
-} from '#shared/media/audio.ts'
+} from '#shared/media/audio/audio.ts'
 import { SEED_AUDIO_MODEL_ID } from '#shared/media/vendors.ts'
 import { isSameModel, modelRef } from '#shared/models/model-ref.ts'
 import type { GeneratedAudio } from '../../audio/audio-generation.ts'

@@ -1,4 +1,4 @@
-import { model3DPreset } from '#shared/media/model3d-presets.ts'
+import { model3DPreset } from '#shared/media/model3d/model3d-presets.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { Model3DJournal } from '../../jobs/model3d-journal.ts'

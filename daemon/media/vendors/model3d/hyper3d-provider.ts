@@ -1,6 +1,6 @@
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
-import type { Model3DBalance } from '#shared/media/model3d-catalog.ts'
+import type { Model3DBalance } from '#shared/media/model3d/model3d-catalog.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { Model3DGenerationError } from '../../media-error.ts'

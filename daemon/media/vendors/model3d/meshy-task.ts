@@ -1,5 +1,5 @@
-import { remeshPolycount } from '#shared/media/model3d-operations.ts'
-import { model3DPreset } from '#shared/media/model3d-presets.ts'
+import { remeshPolycount } from '#shared/media/model3d/model3d-operations.ts'
+import { model3DPreset } from '#shared/media/model3d/model3d-presets.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { Model3DGenerationInput } from '../../model3d/model3d.ts'
 import {

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { MODEL_3D_PRESETS, type Native3DProvider } from '#shared/media/model3d-presets.ts'
+import { MODEL_3D_PRESETS, type Native3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import { glbErrors, glbJson } from '../../../../tests/support/media/glb.ts'
 import {
   brokenOff,

@@ -1,4 +1,4 @@
-import type { PolycountRange } from '#shared/media/model3d-operations.ts'
+import type { PolycountRange } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import type { Model3DGenerationInput } from '../../model3d/model3d.ts'

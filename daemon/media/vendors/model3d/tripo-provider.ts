@@ -1,13 +1,13 @@
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { MAX_ANIMATION_ACTIONS } from '#shared/media/generation-config.ts'
-import type { Model3DBalance, Model3DRig } from '#shared/media/model3d-catalog.ts'
+import type { Model3DBalance, Model3DRig } from '#shared/media/model3d/model3d-catalog.ts'
 import {
   remeshPolycount,
   TRIPO_RIG_V1,
   tripoActions,
   type AnimationAction,
-} from '#shared/media/model3d-operations.ts'
+} from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { Model3DGenerationError } from '../../media-error.ts'

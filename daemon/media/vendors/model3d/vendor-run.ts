@@ -1,4 +1,4 @@
-import type { Model3DProtocol } from '#shared/media/model3d-operations.ts'
+import type { Model3DProtocol } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DJournal, TaskCredentials } from '../../jobs/model3d-journal.ts'
 import type { Model3DGenerationError } from '../../media-error.ts'
 import { sharedModelBuffer } from '../../model3d/glb/index.ts'

@@ -1,4 +1,4 @@
-import { NATIVE_3D_PROVIDER_NAMES, type Native3DProvider } from '#shared/media/model3d-presets.ts'
+import { NATIVE_3D_PROVIDER_NAMES, type Native3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import type { SettingsWrites } from '../../../core/settings/settings-writes.ts'
 import { DoubaoVoiceSettingsStore } from './doubao-voice-settings.ts'
 import type { KeyFileNeeds } from './key-file.ts'

@@ -10,7 +10,7 @@ import {
   isHostMessage,
   type HostMessage,
   type ServiceMessage,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 import { LineReader } from '../../../core/processes/line-reader.ts'
 import { terminateProjectProcess } from '../../../core/processes/process-lifecycle.ts'
 import { projectProcessEnvironment } from '../../../core/processes/project-environment.ts'

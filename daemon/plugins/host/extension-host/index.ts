@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import { shortened } from '#shared/core/text-start.ts'
-import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
+import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import {
   EXTENSION_HOST_PROTOCOL_VERSION,
   HOST_MESSAGE_MAX_CHARS,
@@ -13,7 +13,7 @@ import {
   type RequestFamily,
   type ServiceReply,
   type ServiceRequest,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 import { KeyedQueue } from '../../../core/keyed-queue.ts'
 import { untilAborted } from '../../../core/until-aborted.ts'
 import type { NativeEngineSessions } from '../native-engine-sessions.ts'

@@ -1,12 +1,12 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import { shortened } from '#shared/core/text-start.ts'
-import { ExtensionHostError } from '#shared/plugins/extension-host-error.ts'
+import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import {
   HOST_MESSAGE_MAX_CHARS,
   type HostAnswer,
   type ServiceMessage,
   type ServiceRequest,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 
 const REPLIES = { activate: 'activated', invoke: 'result', deactivate: 'result', stats: 'stats' } as const
 

@@ -10,7 +10,7 @@ import {
   type OperationRequest,
   type RequestFamily,
   type ServiceReply,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 
 /** The host that asks, and the plugin in it. */
 export interface HostCaller {

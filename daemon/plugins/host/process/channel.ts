@@ -3,7 +3,7 @@ import {
   HOST_CHANNEL_FD,
   type HostMessage,
   type ServiceMessage,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 
 /** The host's end of the channel to the service. */
 export class Channel {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import { isAbsolute, relative, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { HostPlugin } from '#shared/plugins/extension-host-protocol.ts'
+import type { HostPlugin } from '#shared/plugins/host/extension-host-protocol.ts'
 import type { PluginContext } from './plugin-context.ts'
 
 export interface EntryModule {

@@ -10,7 +10,7 @@ import {
   type HostPlugin,
   type Invocation,
   type ServiceMessage,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 import { Channel } from './channel.ts'
 import { EntryModules } from './entry-module.ts'
 import { Activation, ignoringFailure, pluginContext, type CallContext } from './plugin-context.ts'

@@ -5,7 +5,7 @@ import {
   type CallKind,
   type HostConfiguration,
   type HostPlugin,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 import { panelStateIssue } from '#shared/plugins/plugin-panel-state.ts'
 import { runningPlugin } from './running-plugin.ts'
 import type { ServiceRequests } from './service-requests.ts'

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { format } from 'node:util'
 import { shortened } from '#shared/core/text-start.ts'
-import { HOST_MESSAGE_MAX_CHARS } from '#shared/plugins/extension-host-protocol.ts'
+import { HOST_MESSAGE_MAX_CHARS } from '#shared/plugins/host/extension-host-protocol.ts'
 import type { Channel } from './channel.ts'
 
 /** Whose code runs, and for which call. Timers and promises inherit it. */

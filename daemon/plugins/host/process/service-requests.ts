@@ -7,7 +7,7 @@ import {
   type OperationRequest,
   type RequestFamily,
   type ServiceReply,
-} from '#shared/plugins/extension-host-protocol.ts'
+} from '#shared/plugins/host/extension-host-protocol.ts'
 import type { Channel } from './channel.ts'
 
 export const STOPPING = 'Extension host stopping'

@@ -1,9 +1,9 @@
 import { pluginParamViews } from '#shared/canvas/canvas-plugin-nodes.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio-catalog.ts'
+import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { generationOptions, type ImageModel } from '#shared/media/image-models.ts'
-import type { Model3DCatalogEntry } from '#shared/media/model3d-catalog.ts'
+import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import type {
   PluginAudioModel,

@@ -1,6 +1,6 @@
 import type { FastifyReply } from 'fastify'
 import { IMAGE_MAX_REFERENCE_IMAGES } from '#shared/core/contracts.ts'
-import { AUDIO_PROMPT_MAX_LENGTH } from '#shared/media/audio.ts'
+import { AUDIO_PROMPT_MAX_LENGTH } from '#shared/media/audio/audio.ts'
 import { DRAFT_PLUGIN_PUBLISHER } from '#shared/plugins/builder/plugin-setup.ts'
 import { PluginMediaQuery } from '#shared/plugins/pages/api.ts'
 import {

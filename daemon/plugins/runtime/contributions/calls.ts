@@ -1,6 +1,6 @@
 import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
+import { manifestHooks } from '#shared/plugins/host/plugin-hooks.ts'
 import type { ManifestCommand, ManifestTool } from '#shared/plugins/manifest/contributions-schema.ts'
-import { manifestHooks } from '#shared/plugins/plugin-hooks.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginServices } from '../plugin-services.ts'
 import { checkInput, checkResult, toolSchema } from './schema-check.ts'

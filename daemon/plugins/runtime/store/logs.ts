@@ -1,4 +1,4 @@
-import { redactCredentials } from '#shared/core/redact-credentials.ts'
+import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
 import type { PluginLogEntry } from '#shared/plugins/plugin-views.ts'
 
 export const PLUGIN_LOG_MAX_ENTRIES = 500

@@ -1,5 +1,5 @@
 import { definedOnly } from '#shared/core/record.ts'
-import { AUDIO_SAMPLE_RATES, DOUBAO_TTS_DIALECTS } from '#shared/media/audio.ts'
+import { AUDIO_SAMPLE_RATES, DOUBAO_TTS_DIALECTS } from '#shared/media/audio/audio.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ChevronRightIcon } from '../../../ui/icons/icon-set.tsx'

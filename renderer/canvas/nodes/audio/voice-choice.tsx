@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { AudioCatalogModel, AudioVoicePage } from '#shared/media/audio-catalog.ts'
+import type { AudioCatalogModel, AudioVoicePage } from '#shared/media/audio/audio-catalog.ts'
 import { onModelsChanged } from '../../../client/models-changed.ts'
 import { listAudioProviderVoices } from '../../../client/requests/media-models.ts'
 import { useAction } from '../../../client/use-action.ts'

@@ -1,5 +1,5 @@
 import type { AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
-import { HYPER3D_CONNECTION_ID } from '#shared/media/cloud-models.ts'
+import { HYPER3D_CONNECTION_ID } from '#shared/media/model3d/cloud-models.ts'
 import type { ProviderCapability, ProviderSummary } from '#shared/models/provider-views.ts'
 import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import { isGatewayPlugin } from '#shared/plugins/plugin-roles.ts'

@@ -1,5 +1,5 @@
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { isAudioUsage } from '#shared/media/audio-kinds.ts'
+import { isAudioUsage } from '#shared/media/audio/audio-kinds.ts'
 import { setDefaultMediaModel, turnMediaUsageOff } from '../../../client/requests/media-models.ts'
 import { toModelRef } from '../../../client/requests/models.ts'
 import { useAction } from '../../../client/use-action.ts'

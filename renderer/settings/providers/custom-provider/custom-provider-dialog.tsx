@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useId, useRef, type FormEvent } from 'react'
-import { usesModel3DPresets } from '#shared/media/model3d-presets.ts'
+import { usesModel3DPresets } from '#shared/media/model3d/model3d-presets.ts'
 import { t } from '../../../i18n/translate.ts'
 import { SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'

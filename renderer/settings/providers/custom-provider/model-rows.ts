@@ -1,5 +1,5 @@
 import { DISCOVERED_LANGUAGE_FIELDS, type CustomModelApi } from '#shared/core/contracts.ts'
-import { usesModel3DPresets } from '#shared/media/model3d-presets.ts'
+import { usesModel3DPresets } from '#shared/media/model3d/model3d-presets.ts'
 import {
   defaultModel3DSettings,
   modelUsageList,

@@ -9,7 +9,7 @@ import {
 } from '#shared/core/contracts.ts'
 import type { ImageProtocol } from '#shared/media/image-models.ts'
 import { knownImageReferenceLimit } from '#shared/media/image-reference-limits.ts'
-import { isNative3DProvider } from '#shared/media/model3d-presets.ts'
+import { isNative3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import {
   defaultImageSettings,
   defaultModel3DSettings,

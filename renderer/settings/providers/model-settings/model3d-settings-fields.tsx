@@ -1,4 +1,4 @@
-import { protocolOperations } from '#shared/media/model3d-operations.ts'
+import { protocolOperations } from '#shared/media/model3d/model3d-operations.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'
 import { optionsOf, SelectField } from '../form-parts.tsx'

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react'
-import type { AudioCatalogModel } from '#shared/media/audio-catalog.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
 import { onModelsChanged } from '../../../client/models-changed.ts'
 import {

@@ -5,7 +5,7 @@ import {
   normalizeNativeModel3D,
   type Native3DProvider,
   type NativeModel3D,
-} from '#shared/media/model3d-presets.ts'
+} from '#shared/media/model3d/model3d-presets.ts'
 import { Model3DSettingsFields } from '../model-settings/model3d-settings-fields.tsx'
 import { Model3DForm } from './model3d-form.tsx'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isNative3DProvider } from '#shared/media/model3d-presets.ts'
+import { isNative3DProvider } from '#shared/media/model3d/model3d-presets.ts'
 import type { ModelDefinition } from '#shared/models/api.ts'
 import { isSameModel } from '#shared/models/model-ref.ts'
 import type { ProviderModelEntry, ProviderModelsView } from '#shared/models/provider-views.ts'

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import { hyper3DCredits } from '#shared/media/cloud-models.ts'
+import { hyper3DCredits } from '#shared/media/model3d/cloud-models.ts'
 import type { ProviderModelEntry } from '#shared/models/provider-views.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'

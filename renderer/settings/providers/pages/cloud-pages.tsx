@@ -1,5 +1,5 @@
 import { useReducer } from 'react'
-import { HYPER3D_CONNECTION_ID } from '#shared/media/cloud-models.ts'
+import { HYPER3D_CONNECTION_ID } from '#shared/media/model3d/cloud-models.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { getCloudQuotas } from '../../../client/requests/models.ts'
 import { saveProviderKey } from '../../../client/requests/providers.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { AUDIO_VOICE_ID_MAX_LENGTH, AUDIO_VOICE_ID_PATTERN } from '#shared/media/audio.ts'
-import { findVolcengineTtsVoice } from '#shared/media/doubao-voices.ts'
+import { AUDIO_VOICE_ID_MAX_LENGTH, AUDIO_VOICE_ID_PATTERN } from '#shared/media/audio/audio.ts'
+import { findVolcengineTtsVoice } from '#shared/media/audio/doubao-voices.ts'
 import type { DoubaoSample } from '#shared/media/vendors-api.ts'
 import { SEED_AUDIO_MODEL_ID } from '#shared/media/vendors.ts'
 import {

@@ -1,5 +1,5 @@
 import { useState, type ComponentType } from 'react'
-import { MODEL3D_CONNECTION_ID } from '#shared/media/model3d-operations.ts'
+import { MODEL3D_CONNECTION_ID } from '#shared/media/model3d/model3d-operations.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import {
   saveDoubaoSpeechKey,

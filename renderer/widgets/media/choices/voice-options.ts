@@ -1,4 +1,4 @@
-import { VOLCENGINE_TTS_VOICES } from '#shared/media/doubao-voices.ts'
+import { VOLCENGINE_TTS_VOICES } from '#shared/media/audio/doubao-voices.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import type { ChipOption } from './chip-select.tsx'
 

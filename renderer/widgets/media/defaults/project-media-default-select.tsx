@@ -1,5 +1,5 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { isAudioUsage } from '#shared/media/audio-kinds.ts'
+import { isAudioUsage } from '#shared/media/audio/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import { providerSettingsRoute } from '../../../navigation/hash-routes.ts'

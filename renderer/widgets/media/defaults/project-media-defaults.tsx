@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS, isAudioUsage } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS, isAudioUsage } from '#shared/media/audio/audio-kinds.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { saveProjectGenerationModels } from '../../../client/requests/media-models.ts'
 import { toModelRef } from '../../../client/requests/models.ts'

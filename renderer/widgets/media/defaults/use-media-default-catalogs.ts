@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
-import { AUDIO_KINDS } from '#shared/media/audio-kinds.ts'
+import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { onModelsChanged } from '../../../client/models-changed.ts'

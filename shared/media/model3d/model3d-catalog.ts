@@ -1,5 +1,5 @@
+import type { MediaCatalog, MediaCatalogEntry, MediaProviderStatus } from '../media-catalog.ts'
 import type { CloudConnectionState } from './cloud-models.ts'
-import type { MediaCatalog, MediaCatalogEntry, MediaProviderStatus } from './media-catalog.ts'
 import type { Model3DOperation, Model3DProtocol, PolycountRange } from './model3d-operations.ts'
 
 /** A 3D model in the catalog, or a processing connection in the operation list. */

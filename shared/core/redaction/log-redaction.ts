@@ -1,5 +1,5 @@
+import { parseJson } from '../parse-json.ts'
 import { removeCredentials } from './credential-text.ts'
-import { parseJson } from './parse-json.ts'
 
 /** The longest text that a log keeps, in characters. */
 export const MAX_LOG_LINE_LENGTH = 16_000

@@ -4,9 +4,9 @@ import { isRecord } from '#shared/core/record.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { normalizeModelUsages } from '#shared/models/custom-models/normalize.ts'
 import { isModelId } from '#shared/models/model-id.ts'
+import { VENDOR_API_ORIGINS } from '../vendors.ts'
 import { HYPER3D_MODELS } from './cloud-models.ts'
 import type { Model3DProtocol, PolycountRange } from './model3d-operations.ts'
-import { VENDOR_API_ORIGINS } from './vendors.ts'
 
 export const NATIVE_3D_PROVIDER_NAMES = { meshy: 'Meshy', tripo: 'Tripo', hyper3d: 'Hyper3D' } as const
 /** A vendor whose models come as documented presets, since it has no list of them to ask for. */

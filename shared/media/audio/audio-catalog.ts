@@ -1,8 +1,8 @@
 import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
+import type { MediaCatalogEntry } from '../media-catalog.ts'
 import type { AudioKind } from './audio-kinds.ts'
 import { currentAudioModel } from './audio-legacy.ts'
 import type { AudioOutputFormat } from './audio.ts'
-import type { MediaCatalogEntry } from './media-catalog.ts'
 
 export interface AudioCapabilities {
   /** Empty for a model that only transcribes. */
