@@ -8,7 +8,7 @@ import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { route } from '../core/http/route.ts'
 import type { ProviderModelSettingsStore } from '../models/provider-settings/index.ts'
-import { isModelOffered, type MediaCatalogs } from './media-catalogs.ts'
+import { isModelOffered, type MediaCatalogs } from './offered-models.ts'
 
 interface Services {
   settings: Pick<

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import { chmod, readFile, readlink, rename, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { joinPath, parentOf, parents } from '../../core/files/slash-path.ts'
 import {
   type FileSignature,
   lstatIfPresent,
@@ -18,7 +19,6 @@ import { all } from './limiter.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
-import { joinPath, parentOf, parents } from './workspace-path.ts'
 import { CheckpointChangedError, type WorkspacePaths } from './workspace-paths.ts'
 
 const UNFINISHED_FILE = 'brivalto-unfinished.json'

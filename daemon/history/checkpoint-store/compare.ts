@@ -1,3 +1,4 @@
+import { joinPath } from '../../core/files/slash-path.ts'
 import {
   readCommit,
   readTree,
@@ -8,7 +9,7 @@ import {
 import { excluded, GitignoreRules } from './coverage.ts'
 import type { RecordedFile } from './recorded-folder.ts'
 import type { StoreTools } from './store-tools.ts'
-import { joinPath, unread, within } from './workspace-path.ts'
+import { unread, within } from './unread-places.ts'
 
 /** A snapshot as its commit holds it. */
 export type StoredSnapshot = StoredCommit

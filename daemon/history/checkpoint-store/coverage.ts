@@ -6,7 +6,7 @@ import {
   PROJECT_DATA_DIRECTORY,
   PROJECT_IDENTITY_FILES,
 } from '#shared/projects/project-layout.ts'
-import { parentOf, parents } from './workspace-path.ts'
+import { parentOf, parents } from '../../core/files/slash-path.ts'
 
 /** Dependencies and version control, wherever they are. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])

@@ -1,7 +1,7 @@
+import { joinPath } from '../../core/files/slash-path.ts'
 import type { FileSignature } from '../checkpoint-objects/file-signature.ts'
 import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { GitignoreRules } from './coverage.ts'
-import { joinPath } from './workspace-path.ts'
 
 /** Identifies a file or folder for as long as it exists, even when it is moved. */
 export type Identity = Pick<FileSignature, 'ino' | 'dev'>

@@ -1,5 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
+import { joinPath } from '../../core/files/slash-path.ts'
 import { initialize, readHead, writeHead } from '../checkpoint-objects/index.ts'
 import { fromSource, objectHeader, objectId } from '../checkpoint-objects/object-file.ts'
 import { readCommit, type StoredCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
@@ -12,7 +13,6 @@ import { allFolders, type RecordedFolder } from './recorded-folder.ts'
 import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
 import type { StatCache } from './stat-cache.ts'
 import type { StoreTools } from './store-tools.ts'
-import { joinPath } from './workspace-path.ts'
 import { WorkspacePaths } from './workspace-paths.ts'
 
 /** A workspace as it was found, and the commit that holds it. */

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { joinPath } from '../../core/files/slash-path.ts'
 import {
   type FileSignature,
   lstatIfPresent,
@@ -13,7 +14,6 @@ import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { CachedFile } from './record-files.ts'
 import { allFolders, type RecordedFolder } from './recorded-folder.ts'
 import type { StoreThreads } from './thread.ts'
-import { joinPath } from './workspace-path.ts'
 
 const STAT_CACHE_FILE = 'brivalto-stat-cache.json'
 const KEPT_STAT_CACHES = 8

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { parentOf, parents } from '../../core/files/slash-path.ts'
 import { applyChanges, CheckpointIncompleteError, readUnfinished, verifyUnchanged } from './apply.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { all } from './limiter.ts'
@@ -6,7 +7,7 @@ import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
-import { parentOf, parents, unread, within } from './workspace-path.ts'
+import { unread, within } from './unread-places.ts'
 import { identityOf } from './workspace-paths.ts'
 
 /** A restore or an undo was refused because of these files; nothing was changed. */

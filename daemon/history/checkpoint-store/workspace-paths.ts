@@ -1,10 +1,11 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { joinPath, parents } from '../../core/files/slash-path.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import { excluded, type GitignoreRules } from './coverage.ts'
 import type { Identity } from './recorded-folder.ts'
-import { folded, joinPath, parents, within } from './workspace-path.ts'
+import { folded, within } from './unread-places.ts'
 
 /** Something else changed the workspace while a snapshot or a restore worked on it. */
 export class CheckpointChangedError extends Error {

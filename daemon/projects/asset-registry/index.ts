@@ -13,6 +13,7 @@ import { ASSET_METADATA_FILE, PROJECT_DATA_DIRECTORY } from '#shared/projects/pr
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
+import { isUnder } from '../../core/files/slash-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { ProjectAssetError } from '../errors.ts'
 import { migrateRecords } from './migration.ts'
@@ -65,11 +66,11 @@ export function registerProjectAssetIfReadable(workspace: string, asset: Project
 /** Updates the records after a file or folder moved. Returns false when none referred to it. */
 export async function renameProjectAssets(workspace: string, from: string, to: string): Promise<boolean> {
   const renamed = await updateProjectAssets(workspace, (assets) => {
-    const moved = Object.values(assets).filter(({ path }) => isWithin(path, from))
+    const moved = Object.values(assets).filter(({ path }) => isUnder(path, from))
     if (moved.length === 0) return false
 
     for (const [id, asset] of Object.entries(assets))
-      if (isWithin(asset.path, to) && !moved.includes(asset)) delete assets[id]
+      if (isUnder(asset.path, to) && !moved.includes(asset)) delete assets[id]
     for (const asset of moved) {
       if (asset.path === from && asset.name === basename(from)) asset.name = fitName(basename(to))
       asset.path = to + asset.path.slice(from.length)
@@ -85,7 +86,7 @@ export async function removeProjectAssets(
   path: string,
 ): Promise<{ ids: string[]; previews: string[] }> {
   const removed = await updateProjectAssets(workspace, (assets) => {
-    const entries = Object.entries(assets).filter(([, asset]) => isWithin(asset.path, path))
+    const entries = Object.entries(assets).filter(([, asset]) => isUnder(asset.path, path))
     for (const [id] of entries) delete assets[id]
     return {
       ids: entries.map(([id]) => id),
@@ -101,11 +102,6 @@ export function projectAssetAt(
 ): { id: string; asset: ProjectAsset } | undefined {
   const found = Object.entries(assets).find(([, asset]) => asset.path === path)
   return found && { id: found[0], asset: found[1] }
-}
-
-/** Whether a path is `folder` or lies below it. */
-export function isWithin(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(`${folder}/`)
 }
 
 function register(record: ProjectAsset) {

@@ -4,13 +4,9 @@ import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { isUnder } from '../../core/files/slash-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import {
-  isWithin,
-  readProjectAssets,
-  removeProjectAssets,
-  renameProjectAssets,
-} from '../asset-registry/index.ts'
+import { readProjectAssets, removeProjectAssets, renameProjectAssets } from '../asset-registry/index.ts'
 import { isAssetName, workspaceEntryName } from '../entry-names.ts'
 import { ProjectAssetError } from '../errors.ts'
 import { assertEditableWorkspacePath } from '../workspace/editable-path.ts'
@@ -95,7 +91,7 @@ export class WorkspaceEntries {
         (registry) => Object.entries(registry.assets),
         () => [],
       )
-      const ids = assets.filter(([, { path }]) => isWithin(path, relativePath)).map(([assetId]) => assetId)
+      const ids = assets.filter(([, { path }]) => isUnder(path, relativePath)).map(([assetId]) => assetId)
 
       const { previews } = await removeEntry(record, relativePath, async () => {
         if (ids.length > 0) await this.#canvas.removeAssets(record, ids)
@@ -109,7 +105,7 @@ export class WorkspaceEntries {
   /** Keeps a file that the Canvas imports and that is no media. */
   async importFile(id: string, name: string, bytes: Uint8Array, folder = IMPORTED_FILES): Promise<string> {
     const record = requireProject(this.#projects, id)
-    if (!isWithin(folder, IMPORTED_FILES))
+    if (!isUnder(folder, IMPORTED_FILES))
       throw new ProjectAssetError(`Imported files belong under ${IMPORTED_FILES}`, 400)
     return this.#change(record, () => storeUnderFreeName(record.workspacePath, folder, name, { bytes }))
   }

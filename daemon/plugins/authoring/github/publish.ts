@@ -11,6 +11,7 @@ import {
 } from '#shared/plugins/plugin-package.ts'
 import type { GitHubPublishResult } from '#shared/plugins/publishing-api.ts'
 import { removeFolder } from '../../../core/files/remove-folder.ts'
+import { isUnder } from '../../../core/files/slash-path.ts'
 import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { packRelease, stagePublished } from '../../market/plugin-pack/index.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
@@ -201,8 +202,7 @@ async function commitPackage(publication: Publication, parent: string): Promise<
   const { tree: base, blobs } = await listCommit(publication, parent)
   const earlier = packageFiles(await github.find(`${repository}/contents/package.json?ref=${parent}`))
   const kept = new Set(packed.files)
-  const isStale = (path: string) =>
-    !kept.has(path) && earlier.some((entry) => path === entry || path.startsWith(`${entry}/`))
+  const isStale = (path: string) => !kept.has(path) && earlier.some((entry) => isUnder(path, entry))
   const removed = [...blobs.values()]
     .filter(({ path }) => isStale(path))
     .map(({ path, mode }): TreeItem => ({ path, mode, type: 'blob', sha: null }))

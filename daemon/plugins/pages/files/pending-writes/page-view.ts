@@ -1,6 +1,5 @@
 import type { PluginFileListing } from '#shared/plugins/pages/files-api.ts'
-import { parentOf, parents } from '../../../../history/checkpoint-store/workspace-path.ts'
-import { isUnder } from '../owned-folders.ts'
+import { parentOf, parents, isUnder } from '../../../../core/files/slash-path.ts'
 import { fileEntry, type ListOptions } from '../plugin-files/reading.ts'
 import type { PendingOperation } from './stored-list.ts'
 

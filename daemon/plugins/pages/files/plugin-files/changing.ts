@@ -3,9 +3,8 @@ import { chmod, link, mkdir, rename, rm, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { writeFileAtomic } from '../../../../core/files/atomic-file.ts'
 import { entryStatus } from '../../../../core/files/real-folder.ts'
-import { parentOf, parents } from '../../../../history/checkpoint-store/workspace-path.ts'
+import { parentOf, parents, isUnder } from '../../../../core/files/slash-path.ts'
 import { resolveWorkspaceDirectory, resolveWorkspaceEntry } from '../../../../projects/workspace/resolve.ts'
-import { isUnder } from '../owned-folders.ts'
 import {
   assertChangeable,
   assertListed,

@@ -6,7 +6,7 @@ import type { PluginFileEntry, PluginFileListing } from '#shared/plugins/pages/f
 import { ifMissing } from '../../../../core/files/if-missing.ts'
 import { READ_NO_LINK } from '../../../../core/files/read-no-link.ts'
 import { entryStatus } from '../../../../core/files/real-folder.ts'
-import { joinPath } from '../../../../history/checkpoint-store/workspace-path.ts'
+import { joinPath } from '../../../../core/files/slash-path.ts'
 import { resolveWorkspaceDirectory, resolveWorkspaceEntry } from '../../../../projects/workspace/resolve.ts'
 import { PluginFileError } from './file-error.ts'
 import { readablePath } from './paths.ts'

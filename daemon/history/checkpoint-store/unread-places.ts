@@ -1,18 +1,4 @@
-// Paths here are relative to the workspace, with "/" between names; the workspace itself is the empty path.
-
-/** A path for each of its folders, from the top down. */
-export function parents(path: string): string[] {
-  const names = path.split('/')
-  return names.slice(1).map((_, index) => names.slice(0, index + 1).join('/'))
-}
-
-export function parentOf(path: string): string {
-  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
-}
-
-export function joinPath(folder: string, name: string): string {
-  return folder === '' ? name : `${folder}/${name}`
-}
+import { parents } from '../../core/files/slash-path.ts'
 
 /**
  * Folds case and Unicode normalization, since many file systems ignore them. Where one doesn't, folding only makes more
