@@ -44,7 +44,7 @@ interface SessionTarget {
 
 interface NativeSkills {
   catalog: ComposerSkill[]
-  /** Those of the catalog that the agent finds by itself in the project's folder. */
+  /** The Skills of the catalog that the agent finds by itself in the project's folder. */
   projectSkills: ProjectSkill[]
 }
 

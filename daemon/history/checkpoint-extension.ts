@@ -139,7 +139,7 @@ export async function missingTurnEnds(
     try {
       ends.push({ version: 1, checkpoint, commit: after, ...(await changed(before, after)) })
     } catch {
-      // Its snapshots were cleared since: there is nothing to undo, and the newer turns still get their ends.
+      // The turn's snapshots were cleared since: there is nothing to undo, and the newer turns still get their ends.
     }
   }
   return ends

@@ -119,7 +119,7 @@ export function ignoredImageOptions(model: ImageModel, request: ImageDimensions)
   return (['size', 'resolution', 'aspectRatio'] as const).filter((name) => request[name] && !takes[name])
 }
 
-/** Such as "1K (1:1, 3:2); 2K (9:16)". */
+/** The dimensions as text, such as "1K (1:1, 3:2); 2K (9:16)". */
 export function supportedImageDimensions({ generationOptions }: ImageModel): string {
   const groups = [...Map.groupBy(generationOptions, ({ resolution }) => resolution)].map(
     ([resolution, options]) =>

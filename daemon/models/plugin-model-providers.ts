@@ -51,7 +51,7 @@ export interface ProviderPlugin {
 }
 
 export interface ProviderPlugins {
-  /** Those that are on in every project, once they are known. */
+  /** The plugins that are on in every project, once they are known. */
   installed(): Promise<ProviderPlugin[]>
 }
 

@@ -22,7 +22,7 @@ export async function skillPlace(projects: Projects, { scope, project }: SkillTa
   return { scope, folder: await projectFolderKey(knownProject(projects, project).workspacePath) }
 }
 
-/** Those that may have Skills of their own. A Plugin Builder draft keeps its Skills in the plugin. */
+/** The projects that may have Skills of their own. A Plugin Builder draft keeps its Skills in the plugin. */
 export function skillProjects(projects: Projects): ProjectRecord[] {
   return projects.list().filter(({ type }) => type !== 'plugin')
 }

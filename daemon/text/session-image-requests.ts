@@ -28,7 +28,7 @@ const FETCH_APIS = new Set([
   'pi-messages',
   'mistral-conversations',
 ])
-/** Their tool calls keep their ids when a message is repeated. */
+/** Providers whose tool calls keep their ids when a message is repeated. */
 const ASSISTANT_PROVIDERS = new Set(['openai', 'openai-codex', 'opencode'])
 
 type Session = Pick<AgentSession, 'agent' | 'settingsManager' | 'model' | 'dispose'>

@@ -291,7 +291,7 @@ export interface Model extends ModelRef {
   name: string
   /** Whether it reads images. */
   images: boolean
-  /** It answers a request that names no model. */
+  /** Whether this model answers a request that names none. */
   default?: boolean
 }
 

@@ -15,9 +15,9 @@ const AgentNotificationPreferences = Type.Object({
     plan: NotificationText,
     completed: NotificationText,
     failed: NotificationText,
-    /** Of the badge for conversations that wait. */
+    /** For the badge of conversations that wait. */
     waiting: NotificationText,
-    /** Of the badge for unread results. */
+    /** For the badge of unread results. */
     unread: NotificationText,
   }),
 })

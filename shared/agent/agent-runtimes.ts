@@ -4,7 +4,7 @@ import { isRecord } from '../core/record.ts'
 /** The outside coding agents that the application knows, in the order shown; plugins add more. */
 export const AGENT_RUNTIME_IDS = ['claude-code-cli', 'codex-cli', 'opencode-cli'] as const
 export type BuiltInAgentRuntimeId = (typeof AGENT_RUNTIME_IDS)[number]
-/** Those that a person can have several accounts for. */
+/** The agents that a person can have several accounts for. */
 export const ACCOUNT_RUNTIME_IDS = ['claude-code-cli', 'codex-cli'] as const
 export type AccountRuntimeId = (typeof ACCOUNT_RUNTIME_IDS)[number]
 

@@ -126,12 +126,12 @@ export interface CanvasMediaOptions {
   duration?: number
   left?: number
   top?: number
-  /** Of the crop, or of the picture that layers are drawn on. */
+  /** The width of the crop, or of the picture that layers are drawn on. */
   width?: number
   height?: number
   /** One for each asset, the bottom one first. */
   layers?: { x: number; y: number; scale: number; opacity: number; visible: boolean }[]
-  /** Of a transcription, such as "en-US". */
+  /** The language to transcribe, such as "en-US". */
   language?: string
 }
 

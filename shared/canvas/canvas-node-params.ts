@@ -27,7 +27,7 @@ const LEGACY_PARAMS = new Map<unknown, readonly string[]>([
   ['model-3d', ['targetPolycount', 'texture', 'pbr', 'options']],
   ['animate-3d', ['heightMeters', 'options']],
 ])
-/** These held objects of settings, which move one by one. */
+/** Parameters that held objects of settings, which move one by one. */
 const NESTED_LEGACY_PARAMS = ['modelParams', 'options']
 
 /** The selected image model's own settings. */

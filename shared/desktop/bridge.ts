@@ -58,7 +58,7 @@ export interface WindowArea {
 /** A game's window. */
 export interface GamePlayerState {
   projectId: string
-  /** It exists or is opening. */
+  /** Whether the window exists or is opening. */
   open: boolean
   /** Names the game's view to the service. */
   client?: string

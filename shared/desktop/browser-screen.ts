@@ -4,7 +4,7 @@ export interface BrowserScreenBridge {
   onMessage(listener: (tabId: string, message: ScreenMessage) => void): () => void
 }
 
-/** Of all files in one choice. They travel through the bridge as base64. */
+/** The limit of all files in one choice. They travel through the bridge as base64. */
 export const MAX_UPLOAD_BYTES = 64 * 1024 * 1024
 
 export interface PageDialog {

@@ -2,7 +2,7 @@ import type { BrowserMenuLabels } from '#shared/desktop/bridge.ts'
 import { isBrowserUrl } from '../core/browser-url.ts'
 import { asRecord } from '../core/record.ts'
 
-/** Of one project; its open popups count too. */
+/** For each project; its open popups count too. */
 export const BROWSER_MAX_TABS = 20
 export const BROWSER_MAX_SHORTCUTS = 24
 export const BROWSER_MAX_HIDDEN_PLUGIN_SHORTCUTS = 200

@@ -27,7 +27,7 @@ export const ACT_TOGETHER_MAX_PLAYERS = 4
 export const ACT_TOGETHER_MAX_SAMPLES = 5
 export const ACT_TOGETHER_MAX_SAMPLE_MS = 10_000
 export const MAX_ACTIONS = 20
-/** Of a wait, and of a held key. */
+/** The longest wait, and the longest that a key is held, in milliseconds. */
 export const MAX_PAUSE = 5000
 export const MAX_COORDINATE = 8192
 export const MIN_VIEWPORT = 240

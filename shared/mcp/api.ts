@@ -47,7 +47,7 @@ export interface Connection {
   enabled: boolean
   /** "enabled" until a session has started the server. */
   status: 'enabled' | 'disabled' | 'not-configured' | 'connected' | 'failed' | 'needs-auth'
-  /** Of the running server. */
+  /** The number of the running server's tools. */
   toolCount?: number
   /** The only types of project that get the server. */
   projectTypes?: string[]
@@ -82,7 +82,7 @@ export interface RecentClient {
   name: string
   lastUsedAt: string
   calls: number
-  /** It has an open session. */
+  /** Whether the client has an open session. */
   active: boolean
 }
 
@@ -90,7 +90,7 @@ export interface ExternalAgentSettings {
   enabled: boolean
   /** Absent without the desktop shell. */
   launcher?: LauncherCommand
-  /** Of the Skill that teaches agents to use the tools. */
+  /** The folder of the Skill that teaches agents to use the tools. */
   skillDirectory?: string
   recent: RecentClient[]
 }

@@ -1,7 +1,7 @@
 // The MCP server for agents outside the application: what the service, the shell and the launcher agree on.
 
 export const EXTERNAL_MCP_PATH = '/external-mcp'
-/** Of the tools that every client sees, and their schemas. */
+/** The version of the tools that every client sees, and of their schemas. */
 export const EXTERNAL_MCP_CONTRACT_VERSION = 1
 /** Not "brivalto", which is the tool bridge of the agents that the application runs: a client may load both. */
 export const EXTERNAL_MCP_SERVER_NAME = 'brivalto-studio'

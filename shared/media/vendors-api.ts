@@ -40,7 +40,7 @@ export interface VendorKeyState {
 }
 
 export interface DoubaoSpeechSettings extends VendorKeyState {
-  /** Its two services have different keys. */
+  /** Whether the vendor's two services have different keys. */
   distinctKeys: boolean
   defaultVoiceId?: string
 }

@@ -14,9 +14,9 @@ export interface ComposerPlugin {
   iconRevision?: string
   /** The types of project that it is made for; without them it suits all. */
   appliesTo?: readonly string[]
-  /** Those of the application's own types that `appliesTo` covers. */
+  /** The application's own types that `appliesTo` covers. */
   projectTypes?: readonly string[]
-  /** It would first have to be turned on in the project. */
+  /** The plugin would first have to be turned on in the project. */
   off?: boolean
   /** The grant strings that turning it on would allow. */
   asks?: readonly string[]
@@ -29,7 +29,7 @@ export interface ComposerSkill {
   /** The plugin that it comes with. */
   pluginDisplayName?: string
   marketplaceDisplayName?: string
-  /** It lives in the project itself. */
+  /** The Skill lies in the project's folder, where an outside agent finds it by itself. */
   fromProject?: boolean
 }
 

@@ -8,7 +8,7 @@ export const PLUGIN_MODEL_LIMITS = {
   /** All the text of a request, the system prompt included. */
   textChars: 200_000,
   images: 8,
-  /** Of one image, as base64. */
+  /** The length of one image as base64. */
   imageChars: 7_000_000,
   maxTokens: 8192,
   defaultMaxTokens: 2048,
@@ -24,7 +24,7 @@ export const PLUGIN_MODEL_IMAGE_MAX_BYTES = Math.floor(PLUGIN_MODEL_LIMITS.image
 export interface PluginModelMessage {
   role: 'user' | 'assistant'
   text: string
-  /** Of the person's messages only. */
+  /** Only in the person's messages. */
   images?: PluginModelImage[]
 }
 

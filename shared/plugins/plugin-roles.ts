@@ -8,7 +8,7 @@ export type PluginRole = (typeof PLUGIN_ROLES)[number]
 export const PROVIDER_KINDS = ['language', ...PLUGIN_MEDIA_KINDS] as const
 export type ProviderKind = (typeof PROVIDER_KINDS)[number]
 
-/** These have a role of their own, or only serve other contributions. */
+/** Contributions that have a role of their own, or only serve others. */
 const NOT_TOOLS = new Set(['projectTypes', 'agents', 'providers', 'settings', 'inputMaps'])
 
 /** Decided by what the manifest adds, so a plugin that only adds models never shows among the art tools. */

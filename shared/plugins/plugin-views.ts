@@ -31,7 +31,7 @@ export interface InstalledPluginView extends PluginProvenance {
   /** The package's digest. */
   revision: string
   grants: PluginGrantRecord | null
-  /** It ships with the application. */
+  /** Whether the plugin ships with the application. */
   bundled: boolean
   everyProject: boolean
   quarantined?: true
@@ -49,11 +49,11 @@ export interface InstalledPluginView extends PluginProvenance {
   skills: { id: string; name: string; description: string }[]
   settings: PluginSettingField[]
   settingsView?: PluginSettingsView
-  /** Its settings status and actions may run. */
+  /** Whether the plugin's settings status and actions may run. */
   runnable?: true
   mcpServers?: PluginMcpServerView[]
   adds: PluginAdds
-  /** It only adds model providers and coding agents. */
+  /** The plugin only adds model providers and coding agents. */
   appOnly?: true
 }
 
@@ -72,7 +72,7 @@ export interface PluginMcpServerView {
   /** Within the plugin. */
   id: string
   title: string
-  /** Of an HTTP server, once the settings that it names have values. */
+  /** An HTTP server's address, once the settings that it names have values. */
   url?: string
   setup?: string
   docs?: string
@@ -106,7 +106,7 @@ export interface PluginLogEntry {
 export interface PluginLog {
   /** The oldest first. */
   entries: PluginLogEntry[]
-  /** It crashed too often and is off until the person restarts it. */
+  /** The plugin crashed too often and is off until the person restarts it. */
   quarantined: boolean
 }
 
@@ -118,7 +118,7 @@ export interface PluginApprovalScope {
 
 export interface ToolApprovalGrant extends PluginApprovalScope {
   plugin: string
-  /** Of the package that the person approved; another version asks again. */
+  /** The digest of the package that the person approved; another version asks again. */
   digest: string
 }
 
@@ -147,7 +147,7 @@ export interface ProjectPlugin {
   /** What is wrong with an invalid copy. */
   issues?: string[]
   everyProject: boolean
-  /** It is on because the folder has its activation files. */
+  /** The plugin is on because the folder has its activation files. */
   detected?: true
   providesType: boolean
   startsGame?: true

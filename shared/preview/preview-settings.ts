@@ -22,7 +22,7 @@ export const PREVIEW_SETTING_KEYS = [
   'previewIdleMinutes',
 ] as const satisfies (keyof PreviewSettings)[]
 
-/** Those of the preview settings that are set, in their order. */
+/** The preview settings that are set, in their order. */
 export function previewSettings(settings: PreviewSettings): PreviewSettings {
   const set = PREVIEW_SETTING_KEYS.filter((key) => settings[key] !== undefined)
   return Object.fromEntries(set.map((key) => [key, settings[key]]))

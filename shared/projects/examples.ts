@@ -40,7 +40,7 @@ const PreparedExampleCatalog = Type.Union([
     source: Type.Object({ repository: Type.String(), commit: Type.String() }),
     examples: Type.Array(PreparedExample),
   }),
-  // They are downloaded for this commit.
+  // The examples' files are downloaded for this commit.
   Type.Object({
     version: Type.Literal(2),
     source: Type.Object({

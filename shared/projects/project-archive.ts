@@ -39,7 +39,7 @@ export function projectSettings(
   return { ...structuredClone(portableSettings(project)), ...(kind && { kind }) }
 }
 
-/** Those of a project's settings that travel with its folder and are set. */
+/** The settings that travel with a project's folder, as far as they are set. */
 export function portableSettings(source: PortableSettings): PortableSettings {
   const set = PROJECT_SETTING_KEYS.filter((key) => source[key] !== undefined)
   return { name: source.name, ...Object.fromEntries(set.map((key) => [key, source[key]])) }

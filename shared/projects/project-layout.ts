@@ -51,7 +51,7 @@ export const PASSING_WORKSPACE_PATHS = [
   'canvas/jobs.json',
 ] as const
 
-/** They travel with the project, but going back to an earlier turn keeps them as they are now. */
+/** Files that travel with the project, but that going back to an earlier turn keeps as they are now. */
 export const PROJECT_IDENTITY_FILES = [
   PROJECT_SETTINGS_FILE,
   '.brivalto/cover.webp',

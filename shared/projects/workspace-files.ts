@@ -18,7 +18,7 @@ export interface WorkspaceFile {
 
 export interface WorkspaceFileContent {
   path: string
-  /** Of the whole file. */
+  /** The whole file's size. */
   size: number
   binary: boolean
   /** Absent for a binary file. */

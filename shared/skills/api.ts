@@ -129,7 +129,7 @@ export interface InstalledSkill {
   installedAt?: string
   /** In bytes. */
   size: number
-  /** It brings programs. */
+  /** The Skill brings programs. */
   scripts: boolean
   readme: boolean
   /** The path of its picture, inside its folder. */
@@ -224,7 +224,7 @@ export interface SkillUpdate {
   project?: string
   version: string
   latest: string
-  /** Its files were changed since it was installed. */
+  /** The Skill's files were changed since it was installed. */
   modified: boolean
 }
 

@@ -21,6 +21,6 @@ export const SKILL_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   ),
 )
 
-/** Of one archive: a ZIP that the person chose, a download from GitHub or the market, and what any of them unpacks to. */
+/** The limit of one archive (a chosen ZIP, a download from GitHub or the market) and of what it unpacks to. */
 export const SKILL_ARCHIVE_MAX_BYTES = 100 * 1024 * 1024
 export const SKILL_ARCHIVE_MAX_ENTRIES = 5000

@@ -30,7 +30,7 @@ export interface AcpToolCall {
   /** The first of its locations. */
   file?: string
   content: unknown[]
-  /** Its title or name once named one of our tools. */
+  /** The call's title or name was at some time that of one of our tools. */
   namedOurs?: boolean
   /** The arguments of the bridge call that had the same input. */
   bridgeArgs?: Fields

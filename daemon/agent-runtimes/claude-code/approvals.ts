@@ -5,7 +5,7 @@ import { asList, asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
 
 type Fields = Record<string, unknown>
 
-/** They search the project when they name no folder. */
+/** Tools that search the project when a call names no folder. */
 const SEARCH_TOOLS = ['Glob', 'Grep', 'LS']
 
 /** A permission prompt as the person sees it. */

@@ -145,7 +145,7 @@ export class ClaudeTurn {
 
   #result(result: Fields) {
     const spent = record(result.usage)
-    // Its figures are totals for the life of the process, so they say nothing about this turn.
+    // `modelUsage` counts from the process's start, so it says nothing about this turn.
     const modelUsage = asRecord(result.modelUsage)
     const lastRequest = this.#requestUsage ?? spent
     if (lastRequest) {

@@ -18,7 +18,7 @@ interface Command {
   turnId?: string
   command: string
   output: string
-  /** Its turn has ended, and it shows as a task. */
+  /** The command has outlasted its turn and is shown as a task. */
   background: boolean
   processId?: string
   /** The person is stopping it, so the exit code of its killed process is no failure. */

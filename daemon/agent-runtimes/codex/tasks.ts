@@ -30,7 +30,7 @@ export interface Subagent {
   title: string
   /** Started in a planning turn. */
   readOnly: boolean
-  /** Its running turn. */
+  /** The id of the task's running turn. */
   turnId?: string
   /** The root's turn that it works for. */
   rootTurnId?: string

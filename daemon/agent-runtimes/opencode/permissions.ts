@@ -7,7 +7,7 @@ import { BRIDGE_TOOL_PREFIX, type OpenCodeTurn } from './turn.ts'
 
 const PERMISSION_DENIAL =
   'The person denied this request. Do not retry it through another tool or command. Explain the denial and continue only with permitted work.'
-/** Their resources are paths, relative to the session's folder. */
+/** Permissions whose resources are paths, relative to the session's folder. */
 const FILE_PERMISSIONS = ['external_directory', 'edit', 'read', 'list']
 
 type Fields = Record<string, unknown>

@@ -22,7 +22,7 @@ const AGENTS_POLL_INTERVAL_MS = 50
 /** A dying server's sockets close just before its exit is reported, and only the exit tells why. */
 const EXIT_NOTICE_MS = 250
 const MAX_REFUSAL_TEXT = 500
-/** Its answer holds the providers' API keys, so no error quotes it. */
+/** This route's answer holds the providers' API keys, so no error quotes it. */
 const CATALOG_ROUTE = '/model'
 
 export class OpenCodeHttpError extends Error {

@@ -106,7 +106,7 @@ export class OpenCodeSession {
   }
 }
 
-/** They come after the rules of the person's configuration, and the last rule that matches holds. */
+/** OpenCode applies the last rule that matches, and puts these after the person's own. */
 function conversationRules({ privateDirectory, permissionMode }: DriverContext, readOnly: boolean) {
   const skills = stagedSkillsRoot('opencode-cli', privateDirectory)
   return [

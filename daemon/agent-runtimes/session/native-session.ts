@@ -148,7 +148,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     const driver = this.#currentDriver()
     if (!driver.compact) throw new AgentRefusal('This agent cannot compact its context')
     if (this.#run) throw new AgentRefusal('Wait for the agent to finish before compacting the session')
-    // Its compacted context would be taken to hold the conversation.
+    // After compacting, the agent's context would be taken to hold the conversation.
     if (this.#context.needsHandoff)
       throw new AgentRefusal('Send a message first so this agent has the conversation, then compact it')
 

@@ -15,7 +15,7 @@ import {
 
 /** Instructions from sources other than the project's record. */
 export interface ProjectInstructions {
-  /** Of the project's active plugins, in their order. */
+  /** The instructions of the project's active plugins, in their order. */
   pluginInstructions?: { plugin: string; text: string }[]
   /** The person's own, for every project. */
   userInstructions?: string

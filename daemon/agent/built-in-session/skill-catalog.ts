@@ -5,7 +5,7 @@ import { createPiResourceLoader } from './resource-loader.ts'
 
 /** A skill that a plugin or the skill library brings. */
 export interface SkillRegistration {
-  /** Its "SKILL.md". */
+  /** The path of the Skill's "SKILL.md". */
   path: string
   pluginDisplayName?: string
   marketplaceDisplayName?: string

@@ -45,7 +45,7 @@ export class ConversationModels {
     return model && this.#resolve(runtime, model)
   }
 
-  /** Those that the person can choose, in the order shown. */
+  /** The models that the person can choose, in the order shown. */
   async visible(): Promise<readonly Model<string>[]> {
     const { getModelRuntime, settings, providerEnabled } = this.#services
     const runtime = await getModelRuntime()

@@ -16,7 +16,7 @@ export interface OutsideAgents {
   known(runtime: string): Promise<boolean>
   isEnabled(runtime: string): boolean
   model(reference: ModelRef, profileId?: string): Promise<OutsideAgentModel | undefined>
-  /** Of every enabled agent, in the order shown. */
+  /** The models of every enabled agent, in the order shown. */
   models(): Promise<ModelRef[]>
   /** From the catalog that was read last: starts nothing and waits for nothing. */
   cachedModel(reference: ModelRef, profileId?: string): OutsideAgentModel | undefined

@@ -7,7 +7,7 @@ import type { ConversationManager, StoredConversation } from '../conversations/i
 import type { OutsideAgents } from './outside-agents.ts'
 
 interface BuiltInModels<Model extends ModelRef> {
-  /** Those that the person can choose, in the order shown. */
+  /** The models that the person can choose, in the order shown. */
   visible(): Promise<readonly Model[]>
   configuredDefault(): Promise<ModelRef | undefined>
   /** The default level, clamped to what the model supports. */

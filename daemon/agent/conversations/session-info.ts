@@ -10,7 +10,7 @@ export interface SessionInfo {
   created: string
   /** The latest activity. */
   modified: string
-  /** Of every role and branch. */
+  /** The messages of every role and branch. */
   messageCount: number
   firstMessage: string
 }

@@ -21,7 +21,7 @@ type StoredMessage = Type.Static<typeof StoredMessage>
 const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) }))
 
 interface KeptMessage extends StoredMessage {
-  /** Its time passed while the application was closed: it is left to the person. */
+  /** The message's time passed while the application was closed, so whether to send it is left to the person. */
   missed: boolean
   /** Already sent; stored here only so that its text survives a crash. */
   queued?: boolean

@@ -33,7 +33,7 @@ interface Selection {
 interface Surroundings {
   jobs: CanvasGenerationJob[]
   registry: ProjectAssets
-  /** Of documents and tables, by id. */
+  /** The titles of documents and tables, by id. */
   titles: Map<string, string>
 }
 

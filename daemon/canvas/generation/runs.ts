@@ -16,7 +16,7 @@ import { INTERRUPTED, JobHistory, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
 const MAX_RUNNING_JOBS = 20
-/** Their providers offer no way to stop a task. */
+/** Tools whose providers offer no way to stop a task. */
 const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
 
 export interface RunNeeds {

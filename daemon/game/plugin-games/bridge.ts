@@ -97,7 +97,7 @@ export class PluginGameBridge implements GameBridge {
 
 function playable(game: Game | undefined, { plugin }: Caller, request: OperationRequest): Game {
   if (!game?.runtime.available) throw new Error('This project has no game to play here')
-  // Its requests would come back to it through its own hook.
+  // The plugin that runs the game would get its own requests back through its hook.
   if (game.provider && projectTypePlugin(game.provider) === plugin)
     throw new Error(`${plugin} runs this project's game itself`)
 

@@ -270,7 +270,7 @@ export async function verifyUnchanged(
   if (!stats || !expected || stats.isDirectory() || !sameFile(stats, expected.signature)) {
     throw new CheckpointChangedError(path)
   }
-  // It changed too recently for its timestamps to be trusted, so compare the content.
+  // The file changed too recently for its timestamps to be trusted, so compare the content.
   if (expected.unsettled && (await contentId(place, stats)) !== content?.oid) {
     throw new CheckpointChangedError(path)
   }

@@ -11,7 +11,7 @@ export interface RecordedFile {
   mode: '100644' | '100755' | '120000'
   oid: string
   signature: FileSignature
-  /** It had changed so recently that it can change again without its signature showing it. */
+  /** The file had changed so recently that it can change again without its signature showing it. */
   unsettled: boolean
   /** Lets the next check of the stored object skip reading it. */
   object?: ObjectSignature
@@ -28,7 +28,7 @@ export interface RecordedFolder {
   leftOut: Map<string, number>
   unreadable: string[]
   inherited: GitignoreRules
-  /** Those that apply to what is in it. */
+  /** The rules that apply to what is in the folder. */
   rules: GitignoreRules
   /** Absent when nothing in it is recorded. */
   tree: string | undefined

@@ -15,7 +15,7 @@ export class CheckpointConflictError extends Error {
   readonly statusCode = 409
   readonly code = 'checkpoint_conflict'
   readonly conflicts: string[]
-  /** Those that cannot be put back whatever the caller chooses. */
+  /** The paths that cannot be put back, whatever the caller chooses. */
   readonly blocked: string[]
 
   constructor(conflicts: string[], blocked: string[]) {

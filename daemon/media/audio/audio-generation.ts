@@ -44,7 +44,7 @@ export interface AudioAdapter {
   /** The `provider` of its models. */
   id: string
   name: string
-  /** Its credentials are set. */
+  /** Whether the provider's credentials are set. */
   configured(): boolean
   /** The person has it switched on. */
   enabled(): boolean

@@ -14,7 +14,7 @@ import { entryStatus, makeRealFolder } from '../../core/files/real-folder.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
 import { CanvasError, readCanvasFile, removeCanvasFile } from '../../projects/canvas-files.ts'
 
-/** Of failed and cancelled jobs. A job that succeeded made something, and is never forgotten. */
+/** How many failed and cancelled jobs are kept. A job that succeeded made something, and is never forgotten. */
 const UNSUCCESSFUL_KEPT = 80
 /** Well above the longest prompt that a board can hold, which a record may repeat. */
 const MAX_JOB_BYTES = 16 * 1024 * 1024
@@ -97,7 +97,7 @@ async function moveOlderHistory(workspace: string) {
 }
 
 async function readOlderHistory(workspace: string) {
-  // Its requests carry pictures inline, so the only limit is the longest string there can be.
+  // The older history carries pictures inline, so the only limit is the longest string there can be.
   const value = await readCanvasFile(workspace, OLDER_HISTORY, constants.MAX_STRING_LENGTH)
     .then((text): unknown => (text === undefined ? undefined : JSON.parse(text)))
     .catch((cause: unknown) => {

@@ -159,7 +159,7 @@ async function planOnCopy(copy: string, move: Move): Promise<SettingsPlan> {
 async function readKey({ provider, before, needs }: Move) {
   const { directory: dataDirectory, keyProtection } = needs
   const bytes = before.get(`${provider}.json`)
-  // Its store takes a file of another version for an empty one.
+  // The store of vendor keys takes a file of another version for an empty one.
   if (bytes && asRecord(parseJson(bytes.toString())).version !== 1) return undefined
   if (await hasLockedKey(bytes, keyProtection)) return undefined
   const keys = await readVendorKeys({ dataDirectory, keyProtection }, provider).catch(() => undefined)

@@ -70,7 +70,7 @@ export function createMediaMigrations({ media, model3D: migrations }: MovedVendo
   }
 
   function migratedAudioSelection<Model>(model: Model, kind: AudioKind | undefined): Model | ModelRef {
-    // It comes from requests and files that are checked only afterwards.
+    // `model` comes from requests and files that are checked only afterwards.
     if (!isModelRef(model) || (kind !== undefined && !isOneOf(AUDIO_KINDS, kind))) return model
     return migratedMediaModel(model, kind ?? 'audio')
   }

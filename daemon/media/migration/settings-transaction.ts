@@ -24,7 +24,7 @@ export interface SettingsGroup {
   label: string
   /** In the order in which they are written. */
   files: readonly string[]
-  /** Those of `files` that hold the old keys. They are read and never changed. */
+  /** The entries of `files` that hold the old keys. They are read and never changed. */
   sources: readonly string[]
 }
 

@@ -8,7 +8,7 @@ export interface StartupResult {
   /** "committed" from an earlier start. A vendor that "failed" goes on with its built-in connection. */
   status: MoveResult['status'] | 'committed' | 'failed'
   reasons?: string[]
-  /** Of a 3D vendor that has moved. */
+  /** Present for a 3D vendor that has moved. */
   migration?: Model3DMigration
 }
 

@@ -27,7 +27,7 @@ export type VendorId = MediaVendorId | Native3DProvider
 export type MoveResult =
   /** There is nothing to move. */
   | { status: 'unchanged' }
-  /** It is tried again at the next start. The reasons are fixed codes; no file was written. */
+  /** The move is tried again at the next start. The reasons are fixed codes; no file was written. */
   | { status: 'deferred'; reasons: string[] }
   | { status: 'migrated' }
 
@@ -36,7 +36,7 @@ export interface VendorMove {
   id: VendorId
   transaction: SettingsTransaction
   move: (safeMode: boolean) => Promise<MoveResult>
-  /** Of a 3D vendor that has moved. */
+  /** The migration of a 3D vendor that has moved. */
   committed3D?: () => Promise<Model3DMigration>
 }
 

@@ -10,7 +10,7 @@ export interface VideoReferenceFile {
 }
 
 export interface VideoRequest {
-  /** Its mentions of images are already positions. */
+  /** Images are mentioned by their position. */
   prompt: string
   model?: ModelRef
   duration?: number

@@ -31,7 +31,7 @@ export function createPluginAuthoringServices(needs: Needs) {
   }
 
   return {
-    /** It builds the manifest's schema, so it is loaded at first use. */
+    /** Loaded at first use, since it builds the manifest's schema. */
     async creatorSkill(this: void) {
       const { pluginCreatorSkill } = await import('./skill/index.ts')
       return pluginCreatorSkill(pluginUiDirectory)

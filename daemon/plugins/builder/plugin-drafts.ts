@@ -42,7 +42,7 @@ interface Needs {
 }
 
 interface Draft extends PluginDraft {
-  /** Its real folder; absent while there is no draft. */
+  /** The draft's real folder; absent while there is no draft. */
   root?: string
 }
 

@@ -30,7 +30,7 @@ export interface Placement extends Pick<HostCall, 'plugin' | 'check'> {
   /** "app", a project folder's real path, or a draft's scope. */
   scope: string
   project?: string
-  /** Of the plugin's package. A host that ran other files from the same folder is replaced. */
+  /** The digest of the plugin's package. A host that ran other files from the same folder is replaced. */
   digest?: string
 }
 

@@ -11,7 +11,7 @@ import { DRAFT_SCOPE_PREFIX } from './extension-hosts.ts'
 
 // The way back through the gate: what native code asks of the service. The plugin is checked at every request.
 
-/** It must refuse while the person has not engaged the project: opening the game starts its scripts. */
+/** Plays the project's game for a plugin. Must refuse while the person has not engaged the project: opening the game starts its scripts. */
 export interface GameBridge {
   handle(
     caller: { folder: string; plugin: string; generation: number },
@@ -27,7 +27,7 @@ export type ModelsAnswerer = (
   signal: AbortSignal,
 ) => Promise<unknown>
 
-/** It runs `authorize` again before each change that it makes. */
+/** Answers a `sessions.request`. Runs `authorize` again before each change that it makes. */
 export type SessionsAnswerer = (
   caller: { plugin: string; authorize: () => Promise<void> },
   request: OperationRequest,

@@ -129,11 +129,11 @@ function withoutMissingFeatures({ description }: ToolDefinition) {
 function withoutTerminal(agent: ExtensionAPI): ExtensionAPI {
   return {
     ...agent,
-    // It would open the browser by itself.
+    // The adapter would open the browser by itself.
     exec: async () => ({ stdout: '', stderr: '', code: 0, killed: false, truncated: false }),
     // A message that begins with "/mcp" would never reach the model.
     registerCommand() {},
-    // It turns its tools on whenever a server connects, also in a planning turn that has them off.
+    // The adapter turns its tools on whenever a server connects, also in a planning turn that has them off.
     setActiveTools(names) {
       if (agent.getActiveTools().includes(PROXY_TOOL)) agent.setActiveTools(names)
     },

@@ -26,7 +26,7 @@ export interface McpProbe {
 }
 
 interface Runtime extends ProxySession {
-  /** Of the definition that it was made for. */
+  /** Identifies the definition that was probed. */
   signature: string
   expiry: NodeJS.Timeout
 }

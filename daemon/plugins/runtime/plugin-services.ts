@@ -189,7 +189,7 @@ export class PluginServices {
   async settingsPlugin(id: string): Promise<PluginIndexEntry | undefined> {
     const entry = await this.newest(id)
     if (!entry || !isRunnable(this.grants, entry) || this.grants.missing(entry).length > 0) return undefined
-    // Such a plugin keeps its pairing in an activation that runs only while it is on in every project.
+    // A plugin that follows conversations keeps its pairing in an activation that runs only while it is on in every project.
     return entry.manifest.capabilities?.sessions && !this.onInEveryProject(id) ? undefined : entry
   }
 

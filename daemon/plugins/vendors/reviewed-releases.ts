@@ -5,7 +5,7 @@ export interface ReviewedRelease {
   version: string
   /** The npm package under which it was published. */
   package: string
-  /** Of the package's files, as the plugin index works it out. */
+  /** The digest of the package's files, as the plugin index computes it. */
   digest: string
 }
 

@@ -107,7 +107,7 @@ async function createIn(
     if (!folder) await mkdir(workspacePath)
     await migrateProjectLayout(workspacePath)
     const isEmpty = (await readdir(workspacePath)).every((entry) => entry === '.DS_Store')
-    // It came from elsewhere: its code waits until the person plays it or sends a message.
+    // The folder came from elsewhere: its code waits until the person plays it or sends a message.
     if (folder && !isEmpty && type !== 'plugin') metadata.origin = 'opened'
 
     const settingsLocation = await writeProject({

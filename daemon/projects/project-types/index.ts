@@ -14,7 +14,7 @@ export interface NewTypedProject {
 /** The types of project that installed plugins add. */
 export interface PluginProjectTypes {
   available(locale: InterfaceLocale): Promise<ProjectTypeOption[]>
-  /** Those whose marker files a folder holds. */
+  /** The types whose marker files a folder holds. */
   recognize(folder: string): Promise<ProjectTypeOption[]>
   /** Fills an empty folder with a new project. */
   create(project: NewTypedProject): Promise<void>

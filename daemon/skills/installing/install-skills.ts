@@ -29,7 +29,7 @@ export interface MarketInstallOptions extends Omit<InstallOptions, 'names'> {
 
 interface Installing {
   root: string
-  /** Of the place; changed here, and written with the rest of the change. */
+  /** The records of the place; changed here, and written with the rest of the change. */
   records: SkillRecords
   folders: SkillFolderChanges
 }

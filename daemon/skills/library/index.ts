@@ -57,7 +57,7 @@ const READS_AT_ONCE = 32
 export interface MarketInstall {
   name: string
   version: string
-  /** Its files were changed since it was installed. */
+  /** The Skill's files were changed since it was installed. */
   modified: boolean
 }
 
@@ -235,7 +235,7 @@ export class SkillLibrary {
     return withArchive(archive, name, (fetched) => this.#install(fetched, place, options))
   }
 
-  /** Of the market or the prepared folder, whose signatures the caller has checked. */
+  /** Installs Skills of the market or the prepared folder, whose signatures the caller has checked. */
   installMarket(
     downloads: readonly SkillDownload[],
     place: SkillPlace,

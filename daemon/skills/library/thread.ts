@@ -84,7 +84,7 @@ function textStart(path: string): string {
   }
 }
 
-/** Of all files in the folder, without links. What can't be read counts nothing. */
+/** The size of all files in the folder, without links. What can't be read counts nothing. */
 function entriesSize(folder: string, entries: Dirent[]): number {
   let size = 0
   for (const entry of entries) {
@@ -93,7 +93,7 @@ function entriesSize(folder: string, entries: Dirent[]): number {
       if (entry.isFile()) size += lstatSync(path).size
       else if (entry.isDirectory()) size += entriesSize(path, readdirSync(path, { withFileTypes: true }))
     } catch {
-      // It was removed meanwhile, or may not be read.
+      // The entry was removed meanwhile, or may not be read.
     }
   }
   return size

@@ -12,7 +12,7 @@ export const SKILL_RELEASE_KEYS: ReleaseKeys = {}
 /** What a signature vouches for: the archive of one version of a Skill. */
 export const SkillRelease = Type.Object({
   name: SkillName,
-  /** Of the contents. */
+  /** A hash of the contents. */
   version: Type.String({ pattern: '^[0-9a-f]{16}$' }),
   url: Type.String({ pattern: '^https://', maxLength: 2048 }),
   size: Type.Integer({ minimum: 1 }),

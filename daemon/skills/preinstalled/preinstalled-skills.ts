@@ -17,7 +17,7 @@ import {
 } from './prepared-skills.ts'
 
 const Receipt = Type.Object({
-  /** Of the release that was installed at a start. */
+  /** The version of the release that was installed at a start. */
   version: Type.Optional(Type.String()),
   /** The person removed the Skill, or never wanted it. It stays away. */
   removed: Type.Boolean(),

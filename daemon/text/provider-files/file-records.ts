@@ -8,7 +8,7 @@ import { KeyedQueue } from '../../core/keyed-queue.ts'
 
 /** An uploaded image that a request names. */
 export interface UsedFile {
-  /** Of its record. */
+  /** The path of the file's record. */
   path: string
   id: string
 }

@@ -6,7 +6,7 @@ import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 /** What one-off answers ask of the outside coding agents. */
 export interface CodingAgents {
   isEnabled(runtime: string): boolean
-  /** Those of every agent that is on; an agent whose list still loads may be missing. */
+  /** The models of every agent that is on; an agent whose list still loads may be missing. */
   models(): Promise<{ models: CodingAgentModel[] }>
   /** Waits until the agent's list has loaded. */
   model(reference: ModelRef): Promise<CodingAgentModel | undefined>

@@ -52,7 +52,7 @@ export interface TextAnswer {
 
 interface Options {
   runtime: () => Promise<ModelRuntime>
-  /** Those that the person can choose, in the order shown. */
+  /** The runtime's models that the person can choose, in the order shown. */
   piModels: (runtime: ModelRuntime) => Promise<readonly Model<Api>[]>
   piDefault: () => Promise<ModelRef | undefined>
   /** Only when the project chooses for itself. */

@@ -11,7 +11,7 @@ export const PI_TOOL_NAMES: Readonly<Record<ToolId, string>> = {
 }
 const CANVAS_GENERATION = 'generate_canvas_media'
 
-/** They may run for minutes, and several at once: each only adds files of its own. */
+/** Tools that may run for minutes, and several at once: each only adds files of its own. */
 export const GENERATION_TOOL_NAMES: ReadonlySet<string> = new Set([
   ...Object.values(PI_TOOL_NAMES),
   CANVAS_GENERATION,

@@ -23,7 +23,7 @@ export interface InstalledPlugin {
   /** In English. */
   displayName: string
   adds: PluginAdditions
-  /** It holds for every project that it suits, without being turned on. */
+  /** The plugin is on in every project that it suits, without being turned on. */
   isAppWide: boolean
 }
 

@@ -62,7 +62,7 @@ export function mediaModelParameter(description = 'Override the project or globa
 interface Made {
   run: ToolRun
   output: ToolRunFile
-  /** Of the saved file, in the workspace. */
+  /** The saved file's path in the workspace. */
   path: string
   assetId: string
   canvas?: { boardId: string; nodeId: string }

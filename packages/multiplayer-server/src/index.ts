@@ -68,7 +68,7 @@ export class MultiplayerServer {
     await Promise.all([this.#rooms.close(), closed])
   }
 
-  /** Its rooms open at once. Registering a deployment again leaves its open rooms as they are. */
+  /** Players can open rooms of the deployment at once. Registering it again leaves open rooms as they are. */
   registerLocalDeployment(deployment: MultiplayerManifestConfig): void {
     if (!isMultiplayerManifestConfig(deployment, { allowLocalhost: true }))
       throw new Error('Invalid multiplayer deployment.')

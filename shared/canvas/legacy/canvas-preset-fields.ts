@@ -132,7 +132,7 @@ function presetNode(node: SavedNode): node is PresetNode {
   )
 }
 
-/** Such a preset was applied around the linked text and the node's own prompt together. */
+/** Whether the preset was applied around the linked text and the node's own prompt together. */
 function wrapsLinkedText({ presetId = 'free', promptExpanded, effectBasePrompt }: PresetFields) {
   return presetId !== 'free' && !promptExpanded && effectBasePrompt === undefined
 }

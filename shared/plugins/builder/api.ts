@@ -11,7 +11,7 @@ const closed = { additionalProperties: false }
 const text = (minLength: number, maxLength: number) => Type.String({ minLength, maxLength })
 const Revision = Type.String({ pattern: '^[0-9a-f]{64}$' })
 
-/** Of an icon's bytes as base64. */
+/** The length of the largest icon as base64. */
 export const DRAFT_ICON_MAX_LENGTH = Math.ceil(PLUGIN_ICON_MAX_BYTES / 3) * 4
 
 export interface NewWorkspace {

@@ -59,14 +59,14 @@ export interface DraftPluginSummary {
   description: string
   icon?: PluginIcon
   examples: string[]
-  /** It applies by itself to every project that it suits. */
+  /** The plugin applies by itself to every project that it suits. */
   appWide: boolean
   /** Sorted grant strings. */
   asks: string[]
   /** `id` is the path of the Skill's file in the draft. */
   skills: { id: string; name: string; description: string }[]
   mcpServers: { id: string; title: string }[]
-  /** It has settings of its own. */
+  /** Whether the plugin has settings of its own. */
   settings: boolean
   adds: PluginAdds
   native?: DraftNative

@@ -3,9 +3,9 @@ import { asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
 // The checks are written by hand: every host imports this module, and a schema library would double its start time.
 
 export const EXTENSION_HOST_PROTOCOL_VERSION = 5
-/** Of a call's result as JSON, and of an answer to a models or sessions request. */
+/** The limit of a call's result as JSON, and of an answer to a models or sessions request. */
 export const HOST_RESULT_MAX_BYTES = 8 * 1024 * 1024
-/** Of a progress, error or log text, and of a progress link. */
+/** The limit of a progress, error or log text, and of a progress link. */
 export const HOST_MESSAGE_MAX_CHARS = 2000
 export const HOST_PROGRESS_INTERVAL_MS = 100
 /** How many browser, sessions or models requests of one host may be open, each. */

@@ -14,11 +14,11 @@ export const PLUGIN_HOOKS = [
 export type PluginHook = (typeof PLUGIN_HOOKS)[number]
 
 export const PLUGIN_INSTRUCTIONS_MAX_CHARS = 8000
-/** Of a notice, and of the reason that a tool gate gives. */
+/** The limit of a notice, and of the reason that a tool gate gives. */
 export const HOOK_NOTICE_MAX_CHARS = 300
 /** The most changed files that one "turn.completed" carries. */
 export const HOOK_CHANGES_MAX = 500
-/** Of a prompt that "image.beforeGenerate" sets. */
+/** The limit of a prompt that "image.beforeGenerate" sets. */
 export const HOOK_PROMPT_MAX_CHARS = 8000
 
 /** What "image.beforeGenerate" may change, in the order in which changes are checked and recorded. */

@@ -85,7 +85,7 @@ const AudioModel = Fields({
   /** Empty only for a model that transcribes. */
   kinds: Type.Array(Type.Enum(AUDIO_KINDS), { uniqueItems: true }),
   transcribes: Flag,
-  /** It speaks the prompt word for word, rather than following a description. */
+  /** Whether the model speaks the prompt word for word, rather than following a description. */
   readsText: Flag,
   speaker: Flag,
   pitch: Flag,

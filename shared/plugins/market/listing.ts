@@ -38,7 +38,7 @@ export interface ListedPlugin {
   adds: Record<string, number>
   categories?: PluginCategory[]
   keywords?: string[]
-  /** Of its model providers and agents. */
+  /** The names of the plugin's model providers and agents. */
   names?: string[]
   providerKinds?: ProviderKind[]
   appliesTo?: string[]
@@ -51,13 +51,13 @@ export interface ListedPlugin {
   screenshots?: { path: string; caption?: string }[]
   publishedAt?: string
   createdAt?: string
-  /** Of the archive, in bytes. */
+  /** The archive's size in bytes. */
   size: number
   /** A version, this one or a newer one, that needs a newer application. */
   needsApp?: string
   /** The address of its page on GitHub. */
   repository: string
-  /** It comes from the main index. */
+  /** Whether the listing comes from the main index. */
   sourceVerified: boolean
   stars?: number
   featured: boolean

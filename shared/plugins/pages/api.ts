@@ -21,7 +21,7 @@ export interface PluginPanelEntry extends PluginPanelView {
   url?: string
   /** The plugin lies in the project. */
   copy?: true
-  /** It belongs to the draft of a Plugin Builder workspace, as do the commands. */
+  /** The panel belongs to the draft of a Plugin Builder workspace, as do the commands. */
   draft?: true
   draftCommands?: PluginCommandView[]
 }

@@ -2,7 +2,7 @@
 
 /** The major versions of the page components that are served. */
 export const PLUGIN_UI_MAJORS: readonly string[] = ['1']
-/** Those of them that may still change between releases. */
+/** The majors that may still change between releases. */
 export const PLUGIN_UI_PREVIEW_MAJORS: ReadonlySet<string> = new Set()
 
 /** Dates as "YYYY-MM-DD": when a stable major was replaced, and until when it is still served. */

@@ -28,9 +28,9 @@ export interface PluginChangeEntry extends PluginAction {
 }
 
 export interface ListedPluginChange extends PluginChangeEntry {
-  /** Its file history was cleared, so it can't be undone. */
+  /** The change's file history was cleared, so it can't be undone. */
   cleared?: true
-  /** It ran, but what it changed isn't known yet. */
+  /** The change was made, but which files it touched isn't known yet. */
   unrecorded?: true
 }
 

@@ -9,7 +9,7 @@ export const PLUGIN_ASSISTANT_LIMITS = {
   /** The newest entries that a panel's conversation keeps, and their text together. */
   entries: 80,
   chars: 300_000,
-  /** Of a tool's answer. */
+  /** The length of a tool's answer. */
   resultChars: 20_000,
   /** A run on a coding agent's model is one turn with every step in it. */
   agentTurnMs: 300_000,

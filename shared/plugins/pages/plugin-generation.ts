@@ -19,7 +19,7 @@ export const PLUGIN_GENERATION_LIMITS = {
   /** Requests of one plugin. */
   concurrent: 2,
   perMinute: 10,
-  /** Of one image to work from, as base64. */
+  /** The length of one image to work from, as base64. */
   imageChars: 7_000_000,
   imagePrompt: 32_000,
 } as const

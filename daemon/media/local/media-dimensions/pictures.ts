@@ -4,7 +4,7 @@ import type { ByteSource } from './byte-source.ts'
 /** A chunk's length, type and checksum. */
 const PNG_FRAMING = 12
 const JPEG_APP1 = 0xe1
-/** These share the range of the start-of-frame markers. */
+/** Markers of tables, which lie in the range of the start-of-frame markers. */
 const JPEG_TABLE_MARKERS = [0xc4, 0xc8, 0xcc]
 const EXIF_ORIENTATION_TAG = 0x0112
 const EXIF_SHORT = 3

@@ -24,7 +24,7 @@ const GET_TIMEOUT = 70_000
 const POST_TIMEOUT = 90_000
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
-/** Its token is replaced in place when it is renewed, so that a long job goes on with the new one. */
+/** The signed-in account. A renewed token is written into this object, so that a long job goes on with it. */
 export interface CloudAccount {
   token: string
   userId: string

@@ -213,7 +213,7 @@ export class CloudModelsClient {
     if (this.#session !== session) return
     this.#quotaRevision++
     this.#snapshot = undefined
-    // Its answer will be dropped, so a catalog that joined it would list no cloud models.
+    // The pending refresh's answer will be dropped, so a catalog that waited for it would list no cloud models.
     this.#refreshPending = undefined
   }
 

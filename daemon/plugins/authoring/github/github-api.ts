@@ -11,7 +11,7 @@ const UPLOAD_TIMEOUT_MS = 10 * 60_000
 const ANSWER_MAX_BYTES = 64 * 1024 * 1024
 
 export interface GitHubOptions {
-  /** Of the OAuth app. It is public; without it nobody can sign in. */
+  /** The OAuth app's client id. It is public; without it nobody can sign in. */
   clientId: string | undefined
   /** Where people sign in, and the REST API. Neither ends with a slash. */
   webAddress: string

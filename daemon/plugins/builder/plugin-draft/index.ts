@@ -26,7 +26,7 @@ export interface PluginDraft extends Partial<Pick<DraftFiles, 'revision' | 'hash
   /** What stops an install, a sentence each. */
   errors: string[]
   installedRevision?: string
-  /** These two only without errors. */
+  /** This and `entry` are present only without errors. */
   plugin?: DraftPluginSummary
   entry?: PluginIndexEntry
 }

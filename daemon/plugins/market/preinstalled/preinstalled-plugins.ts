@@ -27,7 +27,7 @@ const Receipt = Type.Object({
   /** Once true, it stays true. */
   removed: Type.Boolean(),
   version: Type.Optional(Type.String()),
-  /** Of the installed package. */
+  /** The digest of the installed package. */
   digest: Type.Optional(Type.String()),
   artifactSha256: Type.Optional(Type.String()),
 })

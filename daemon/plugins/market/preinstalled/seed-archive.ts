@@ -49,7 +49,7 @@ async function unpack(plugin: PreparedPlugin, artifact: string, temporary: strin
     await extractArchive(artifact, folder, { ...PACKAGE_LIMITS, error })
     return folder
   }
-  // Its signature was checked when the application was built.
+  // The archive's signature was checked when the application was built.
   const root = await unpackRelease(
     { id, version, size: plugin.artifactBytes, sha256: plugin.artifactSha256 },
     { archive: join(temporary, 'release.zip'), folder, download: (file) => copyFile(artifact, file) },

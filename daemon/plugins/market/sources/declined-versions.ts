@@ -80,7 +80,7 @@ export class DeclinedVersionStore {
   }
 }
 
-/** None for a plugin that never updates by itself. */
+/** Empty for a plugin that never updates by itself. */
 function declinedKeys(id: string, origin: PluginOrigin | undefined): string[] {
   if (origin?.type === 'npm') return [origin.package]
   if (origin?.type !== 'github' || !origin.release) return []

@@ -32,7 +32,7 @@ export interface PluginMediaModelChoice<Kind extends PluginMediaKind = PluginMed
   added: GenerationModels[Kind][]
   /** Ids of declared or saved models that are off. */
   hidden: string[]
-  /** Of 3D models only. */
+  /** Only 3D models have definitions. */
   definitions?: SavedModel3DDefinition[]
 }
 

@@ -14,7 +14,7 @@ import {
 
 const RESULT_MAX_CHARACTERS = 48 * 1024 * 1024
 const LOG_LINE_MAX_CHARACTERS = 2000
-/** Of one call. An adapter that logs in a loop would otherwise fill the service's memory and its log. */
+/** The most lines of one call. An adapter that logs in a loop would otherwise fill the service's memory and its log. */
 const LOG_LINES_MAX = 200
 /** The service parses what an adapter returns or sends in one go, and answers nobody else meanwhile. */
 const MAX_VALUES = 500_000

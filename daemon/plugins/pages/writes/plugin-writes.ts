@@ -17,7 +17,7 @@ const NOT_RECORDED =
 const NOT_SETTLED =
   "An earlier plugin change still can't be recorded for Undo, so nothing was changed. Check that the disk has free space and that no other program has the project's files locked, then try again."
 
-/** Its message reaches plugin pages, so it never names a path on the computer. */
+/** The message reaches plugin pages, so it never names a path on the computer. */
 export class PluginChangeError extends Error {
   readonly statusCode: number
 

@@ -97,7 +97,7 @@ export class ProjectCopies {
       throw new Error(`${id} bundles npm packages, which a project's copy can't keep`)
 
     const target = await copyFolder(folder, id)
-    // Of a project that isn't engaged, nobody has read the copies yet.
+    // Nobody has read the copies of a project that isn't engaged yet.
     await (await this.grants(folder))?.keepWaiting((await readProjectPlugins(folder)).entries)
     await removeFolder(target)
     await mkdir(dirname(target), { recursive: true })

@@ -39,12 +39,12 @@ export interface ProjectPluginState {
   /** Empty when no version is installed, or the copy is invalid. */
   version: string
   providesType: boolean
-  /** It is here only because it is on in every project. */
+  /** The plugin is listed only because it is on in every project. */
   everyProject: boolean
   status: ProjectPluginStatus
   /** The package that runs or would run. */
   entry?: PluginIndexEntry
-  /** It is here because the folder has its activation files. */
+  /** The plugin is listed because the folder has its activation files. */
   detected?: true
   /** With "needs-consent": the grant strings to allow. */
   missing?: string[]
@@ -132,7 +132,7 @@ function namedState({ index, grants }: PluginResolutionScope, project: Project, 
   return stateOf(entry, unfit(project, entry) ?? allowed)
 }
 
-/** Of a plugin that the project file doesn't name; `undefined` when it isn't on here. */
+/** The state of a plugin that the project file doesn't name; `undefined` when it isn't on here. */
 async function defaultState(scope: PluginResolutionScope, project: Project, entry: PluginIndexEntry) {
   const everyProject = onInEveryProject(scope, entry.id)
   if (!everyProject && !activationFiles(entry)) return undefined
@@ -174,7 +174,7 @@ export function activationFiles({ manifest: { activation } }: PluginIndexEntry):
   return typeof activation === 'object' ? activation.files : undefined
 }
 
-/** This version of the application can run it, and the person hasn't switched it off. Consent is not considered. */
+/** Whether this version of the application can run the plugin and the person hasn't switched it off. Ignores consent. */
 export function isRunnable(grants: PluginGrants, { id, manifest }: PluginIndexEntry): boolean {
   return grants.isEnabled(id) && !pluginApiIssue(manifest)
 }

@@ -154,7 +154,7 @@ export class PluginPendingWrites {
     if (operation?.op !== 'write') return operation && 'deleted'
     const blob = await open(join(pendingFolder(project, plugin), operation.blob)).catch(ifMissing(undefined))
     if (blob) return openedFile(blob, path, operation.size)
-    // It landed meanwhile, or a newer write replaced it.
+    // False when the write landed meanwhile, or a newer one replaced it.
     return this.#operations(project, plugin).includes(operation)
       ? undefined
       : this.read(project, plugin, path)

@@ -39,7 +39,7 @@ export async function writePluginFile(
   const path = writablePath(requested)
   const existing = await assertWritable(root, path, coverage(root, snapshotRoot))
   const target = await placeFor(root, path)
-  // Of a fixed length, so that it fits beside a target with a long name.
+  // The name has a fixed length, so that it fits beside a target with a long name.
   const temporary = join(dirname(target), `.brv-${randomUUID()}.tmp`)
   const mode = existing ? existing.stats.mode & 0o7777 : 0o666
   // The umask applies when a file is created, so kept bits are set again.

@@ -3,7 +3,7 @@ import { WorkspaceError } from '../../../../projects/workspace/resolve.ts'
 
 const SYSTEM_STATUSES: Record<string, number> = { ENOENT: 404, EEXIST: 409, ENOTEMPTY: 409 }
 
-/** Its message reaches plugin pages, so it never names a path on the computer. */
+/** The message reaches plugin pages, so it never names a path on the computer. */
 export class PluginFileError extends Error {
   readonly statusCode: number
 

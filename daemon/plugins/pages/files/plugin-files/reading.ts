@@ -73,7 +73,7 @@ export async function openPluginFile(root: string, requested: string): Promise<O
   try {
     const opened = await file.stat()
     if (!opened.isFile()) throw new PluginFileError('Path is not a file')
-    // Its other name may be a hidden one, or lie outside the project.
+    // A file with a second name (a hard link) may be a hidden one, or lie outside the project.
     if (opened.nlink > 1) throw new PluginFileError("Pages can't read a file that has other names", 403)
     // A folder on the way may have been swapped for a link between the check and the open.
     const named = await stat(await locate())
