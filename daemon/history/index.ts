@@ -6,7 +6,7 @@ import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { registerCheckpointRoutes } from './checkpoint-routes/index.ts'
-import type { HistoryServices as RouteServices } from './checkpoint-routes/services.ts'
+import type { CheckpointRouteServices } from './checkpoint-routes/services.ts'
 import { CheckpointStore } from './checkpoint-store/index.ts'
 import { fileHistoryRoutes } from './file-history-routes.ts'
 import { FileHistorySettingsStore } from './file-history-settings.ts'
@@ -24,9 +24,9 @@ interface Needs {
   isWorking: (projectId: string) => boolean
   withCanvasLock: WithCanvasLock
   pluginChanges: PluginChanges
-  removeUntouchedCanvas: RouteServices['removeUntouchedCanvas']
-  pageToolRunning: RouteServices['pageToolRunning']
-  later: () => Pick<RouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
+  removeUntouchedCanvas: CheckpointRouteServices['removeUntouchedCanvas']
+  pageToolRunning: CheckpointRouteServices['pageToolRunning']
+  later: () => Pick<CheckpointRouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
 }
 
 export type HistoryServices = ReturnType<typeof createHistoryServices>

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import type { UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { conversationItems } from '../conversations/conversation-items.ts'
-import type { UndoResult } from './rewind.ts'
 
 const commit = (letter: string) => letter.repeat(40)
 
@@ -82,14 +82,14 @@ test('a conversation stays where it was when its files could not be restored', a
 test("a turn's changes are undone and put back, and its conversation stays", async () => {
   await using talk = await startTalk()
   const { agents, project, conversation, checkpoints } = talk
-  const change = (result: Partial<UndoResult>, direction: 'undo' | 'reapply') =>
+  const change = (result: Partial<UndoneFiles>, direction: 'undo' | 'reapply') =>
     agents.rewind.undoCheckpoint(
       project,
       conversation,
       checkpoints[0]!,
       async (range) => {
         expect(range).toEqual({ before: commit('a'), after: commit('b') })
-        return { changed: [], conflicts: [], previous: commit('e'), ...result }
+        return { changed: [], conflicts: [], kept: 0, previous: commit('e'), ...result }
       },
       direction,
     )

@@ -12,6 +12,7 @@ import {
   type StoredCheckpointUndone,
   type TurnRange,
 } from '../../history/checkpoint-extension.ts'
+import type { UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -39,17 +40,6 @@ export class CheckpointNotFoundError extends Error {
 type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) => Promise<void>
 
 type UndoDirection = 'undo' | 'reapply'
-
-/** The result of undoing or reapplying a turn's changes. */
-export interface UndoResult {
-  changed: string[]
-  conflicts: string[]
-  /** The snapshot of the workspace before this operation. */
-  previous: string
-  kept?: number
-  /** For each undone path, the snapshot to reapply it from. */
-  reapply?: Record<string, string>
-}
 
 /** A conversation that a restore rewound, with the entry that the restore appended to it. */
 interface Rewound {
@@ -157,9 +147,9 @@ export class Rewind {
     project: ProjectRecord,
     conversation: StoredConversation,
     checkpointId: string,
-    undo: (range: TurnRange, state: StoredCheckpointUndone | undefined) => Promise<UndoResult>,
+    undo: (range: TurnRange, state: StoredCheckpointUndone | undefined) => Promise<UndoneFiles>,
     direction: UndoDirection = 'undo',
-  ): Promise<UndoResult & { kept: number; reapply: Record<string, string> }> {
+  ): Promise<Required<UndoneFiles>> {
     const { sessions, options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
@@ -176,14 +166,13 @@ export class Rewind {
 
       const result = await undo(range, earlier)
       const reapply = reapplyTargets(result, earlier, direction)
-      const kept = result.kept ?? (Object.keys(reapply).length > 0 ? result.conflicts.length : 0)
       // An undo that met only conflicts can be asked for again.
       if (result.changed.length > 0 || result.conflicts.length === 0) {
-        const { previous } = result
+        const { previous, kept } = result
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply }
         session.sessionManager.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
       }
-      return { ...result, reapply, kept }
+      return { ...result, reapply }
     })
   }
 
@@ -299,7 +288,7 @@ function undoState(
 }
 
 function reapplyTargets(
-  { changed, previous, reapply }: UndoResult,
+  { changed, previous, reapply }: UndoneFiles,
   earlier: StoredCheckpointUndone | undefined,
   direction: UndoDirection,
 ): Record<string, string> {

@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { ProjectWriteError } from '../project-writes.ts'
-import type { HistoryServices } from './services.ts'
+import type { CheckpointRouteServices } from './services.ts'
 
 const VERSION_HEADER = 'x-workspace-version'
 /**
@@ -29,7 +29,7 @@ const EXEMPT_SECTIONS = new Set([
 ])
 const EXEMPT_ENDINGS = new Set(['events', 'cancel'])
 
-type Services = Pick<HistoryServices, 'store' | 'writes' | 'projects' | 'agents' | 'pageToolRunning'>
+type Services = Pick<CheckpointRouteServices, 'store' | 'writes' | 'projects' | 'agents' | 'pageToolRunning'>
 
 /** Puts the write gate in front of every route of a project. */
 export function admitProjectRequests(server: HttpServer, services: Services) {

@@ -10,7 +10,7 @@ import { route } from '../../core/http/route.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWriteError } from '../project-writes.ts'
-import type { HistoryServices } from './services.ts'
+import type { CheckpointRouteServices } from './services.ts'
 import { findTurn, type TurnParams } from './turn.ts'
 
 const MAX_SIDE_BYTES = 256 * 1024
@@ -21,7 +21,7 @@ const FileQuery = Type.Object({ path: Type.Optional(Type.String()) })
 /** Milliseconds since the epoch. */
 const HistoryQuery = Type.Object({ before: Type.Optional(Type.String({ pattern: '^\\d{1,16}$' })) })
 /** Reads a project's file history, and clears it. */
-export function historyRoutes(server: HttpServer, services: HistoryServices) {
+export function historyRoutes(server: HttpServer, services: CheckpointRouteServices) {
   const { store, projects } = services
   const refuse = refusedAs(409)
 
@@ -60,7 +60,7 @@ export function historyRoutes(server: HttpServer, services: HistoryServices) {
 }
 
 async function turnChanges(
-  services: HistoryServices,
+  services: CheckpointRouteServices,
   params: TurnParams,
 ): Promise<{ changes: CheckpointChange[] }> {
   const { store, agents } = services
@@ -80,7 +80,7 @@ async function turnChanges(
   return { changes: items.map((item) => ({ ...item, state: stateOf(item.path) })) }
 }
 
-async function turnFile(services: HistoryServices, params: TurnParams, path: string | undefined) {
+async function turnFile(services: CheckpointRouteServices, params: TurnParams, path: string | undefined) {
   if (!path) throw new RequestError(400, 'File path is required')
   const { store } = services
   const { project, range } = await findTurn(params, services)
@@ -94,7 +94,7 @@ async function turnFile(services: HistoryServices, params: TurnParams, path: str
 }
 
 async function historySize(
-  { store, history }: HistoryServices,
+  { store, history }: CheckpointRouteServices,
   project: ProjectRecord,
   before: number | undefined,
 ) {
@@ -104,7 +104,11 @@ async function historySize(
   return { bytes: usage?.held ?? 0, removableBytes: usage?.bytes ?? 0, turns }
 }
 
-async function clearHistory(services: HistoryServices, params: { projectId: string }, before: number) {
+async function clearHistory(
+  services: CheckpointRouteServices,
+  params: { projectId: string },
+  before: number,
+) {
   const { store, writes, projects, events, history } = services
   // A time in the future would also clear the turns that run until then.
   if (before > Date.now()) {
@@ -127,14 +131,14 @@ async function clearHistory(services: HistoryServices, params: { projectId: stri
   return result
 }
 
-async function unfinishedChanges({ store, writes }: HistoryServices, project: ProjectRecord) {
+async function unfinishedChanges({ store, writes }: CheckpointRouteServices, project: ProjectRecord) {
   const unfinished = await store.unfinished(project)
   if (unfinished === undefined) throw nothingUnfinished()
   const now = await writes.exclusive(project.id, () => store.snapshot(project))
   return { changes: await store.diff(project, now, unfinished) }
 }
 
-function isBusy({ agents, busy }: HistoryServices, project: ProjectRecord) {
+function isBusy({ agents, busy }: CheckpointRouteServices, project: ProjectRecord) {
   return agents.isProjectBusy(project.id) || busy(project)
 }
 

@@ -49,7 +49,7 @@ export interface Rewound {
   entry: string
 }
 
-export interface HistoryServices {
+export interface CheckpointRouteServices {
   store: CheckpointStore
   writes: ProjectWrites
   events: Pick<RuntimeEventBus, 'publish'>

@@ -3,7 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import { CHECKPOINT_RESTORED_ENTRY, type TurnRange, turnRange } from '../checkpoint-extension.ts'
-import type { Conversation, HistoryServices, Rewound } from './services.ts'
+import type { Conversation, CheckpointRouteServices, Rewound } from './services.ts'
 
 export interface TurnParams {
   projectId: string
@@ -18,7 +18,7 @@ interface FoundTurn {
   range: TurnRange
 }
 
-type Services = Pick<HistoryServices, 'store' | 'projects' | 'conversations'>
+type Services = Pick<CheckpointRouteServices, 'store' | 'projects' | 'conversations'>
 
 export async function findTurn(params: TurnParams, services: Services): Promise<FoundTurn> {
   const { conversationId, checkpointId } = params

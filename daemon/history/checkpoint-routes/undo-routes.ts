@@ -11,7 +11,7 @@ import type { StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
-import type { HistoryServices, UndoneFiles } from './services.ts'
+import type { CheckpointRouteServices, UndoneFiles } from './services.ts'
 import { findConversation, findRewound, findTurn, type TurnParams } from './turn.ts'
 import { changeWorkspace, type ChangeRun } from './workspace-change.ts'
 
@@ -24,7 +24,7 @@ const undoOptions = {
 }
 
 /** Takes a project's files back, or puts them back again. */
-export function undoRoutes(server: HttpServer, services: HistoryServices) {
+export function undoRoutes(server: HttpServer, services: CheckpointRouteServices) {
   const refuse = refusedAs(409)
 
   route(
@@ -50,7 +50,7 @@ export function undoRoutes(server: HttpServer, services: HistoryServices) {
 }
 
 async function undoTurn(
-  services: HistoryServices,
+  services: CheckpointRouteServices,
   params: TurnParams,
   request: UndoRequest & Pick<UndoChoice, 'direction'>,
 ): Promise<UndoResult> {
@@ -99,7 +99,7 @@ function conflictRefusal({ message, conflicts, blocked }: CheckpointConflictErro
 }
 
 async function restoreTurn(
-  services: HistoryServices,
+  services: CheckpointRouteServices,
   { projectId, conversationId, checkpointId }: TurnParams,
 ) {
   const { rewind, store } = services
@@ -112,7 +112,7 @@ async function restoreTurn(
   })
 }
 
-async function recoverUnfinished(services: HistoryServices, project: ProjectRecord) {
+async function recoverUnfinished(services: CheckpointRouteServices, project: ProjectRecord) {
   const { rewind, store } = services
   const rewound = await findRewound(project, services)
   const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const

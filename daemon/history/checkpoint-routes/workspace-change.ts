@@ -6,7 +6,7 @@ import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import { readWorkspaceNotice, writeWorkspaceNotice } from '../workspace-notice.ts'
 import { workBusy } from './history-routes.ts'
-import type { HistoryServices } from './services.ts'
+import type { CheckpointRouteServices } from './services.ts'
 
 export type ChangeContext =
   | { kind: 'undo' | 'reapply'; conversationId?: undefined }
@@ -37,7 +37,7 @@ const ACTIONS = {
 export async function changeWorkspace<T>(
   projectId: string,
   context: ChangeContext,
-  services: HistoryServices,
+  services: CheckpointRouteServices,
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
   // Before taking the lock: closing a turn needs it for the snapshot.
@@ -59,7 +59,7 @@ export async function changeWorkspace<T>(
 async function prepare(
   projectId: string,
   { kind }: ChangeContext,
-  services: HistoryServices,
+  services: CheckpointRouteServices,
 ): Promise<ProjectRecord> {
   const { agents, busy, previews, projects, settle, store } = services
   const project = findProject(projects, { projectId })
@@ -78,7 +78,7 @@ async function prepare(
 async function run<T>(
   project: ProjectRecord,
   context: ChangeContext,
-  services: HistoryServices,
+  services: CheckpointRouteServices,
   afterwards: ChangeRun['afterwards'],
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
@@ -129,7 +129,7 @@ async function announceChange(
   changed: string[],
   context: ChangeContext,
   wasInterrupted: boolean,
-  { events, writes }: HistoryServices,
+  { events, writes }: CheckpointRouteServices,
   afterwards: ChangeRun['afterwards'],
 ): Promise<void> {
   const version = writes.changed(project.id)
