@@ -1,7 +1,6 @@
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
-import type { TurnChange } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
-import { missingTurnEnds, TURN_END_ENTRY } from '../../history/checkpoint-extension.ts'
+import { missingTurnEnds, TURN_END_ENTRY, type StoredTurnEnd } from '../../history/checkpoint-extension.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { ActiveTurn } from './active-turn.ts'
@@ -13,14 +12,6 @@ import type { SessionPool } from './session-pool.ts'
 /** Enough for the snapshot of a turn that wrote more than a gigabyte. */
 const CLOSING_LIMIT = 30_000
 const NOT_SAVED = 'Could not save where the turn ended'
-
-interface TurnEnd {
-  version: 1
-  checkpoint: string
-  commit: string
-  files: number
-  items?: TurnChange[]
-}
 
 interface RunEndParts {
   state: LiveState
@@ -92,7 +83,7 @@ export class RunEnd {
   }
 
   /** The turn ends to record. Never throws: a turn that stayed open would block its conversation. */
-  async #turnEnds(turn: ActiveTurn): Promise<TurnEnd[]> {
+  async #turnEnds(turn: ActiveTurn): Promise<StoredTurnEnd[]> {
     const { options } = this.#parts
     try {
       await options.onRunFinished(turn.project, turn.conversationId)
@@ -101,7 +92,7 @@ export class RunEnd {
     }
     if (!turn.checkpoints.some(Boolean)) return []
 
-    const work = this.#compareSnapshots(turn, options.checkpoints).catch((error): TurnEnd[] => {
+    const work = this.#compareSnapshots(turn, options.checkpoints).catch((error): StoredTurnEnd[] => {
       options.warn('Could not take the snapshot that closes the turn', error)
       return []
     })
@@ -117,14 +108,12 @@ export class RunEnd {
   async #compareSnapshots(
     { project, conversationId, checkpoints }: ActiveTurn,
     history: AgentManagerOptions['checkpoints'],
-  ): Promise<TurnEnd[]> {
+  ): Promise<StoredTurnEnd[]> {
     const closing = await history.snapshot(project)
     const session = this.#parts.sessions.loaded(conversationKey(project.id, conversationId))?.session
     const branch = session?.sessionManager.getBranch() ?? []
     const begun = checkpoints.find(Boolean)?.id
-    const ends: TurnEnd[] = await missingTurnEnds(branch, begun, (from, to) =>
-      history.changed(project, from, to),
-    )
+    const ends = await missingTurnEnds(branch, begun, (from, to) => history.changed(project, from, to))
     for (const [index, begin] of checkpoints.entries()) {
       const commit = index === checkpoints.length - 1 ? closing : checkpoints[index + 1]?.commit
       if (!begin || !commit) continue
@@ -135,7 +124,7 @@ export class RunEnd {
   }
 
   /** By now the session may have been released, or its file moved. */
-  async #recordLate(turn: ActiveTurn, ends: TurnEnd[]) {
+  async #recordLate(turn: ActiveTurn, ends: StoredTurnEnd[]) {
     const { state, sessions, options } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
     try {
@@ -149,7 +138,7 @@ export class RunEnd {
   }
 
   /** Writes with the loaded session, else to the file that was opened for it. */
-  #record(turn: ActiveTurn, ends: TurnEnd[], opened?: SessionManager) {
+  #record(turn: ActiveTurn, ends: StoredTurnEnd[], opened?: SessionManager) {
     if (ends.length === 0) return
     const { projectId, conversationId } = turn
     const key = conversationKey(projectId, conversationId)
@@ -173,7 +162,11 @@ export class RunEnd {
     }
   }
 
-  #announceEnd({ project, conversationId }: ActiveTurn, outcome: RunOutcome | undefined, ends: TurnEnd[]) {
+  #announceEnd(
+    { project, conversationId }: ActiveTurn,
+    outcome: RunOutcome | undefined,
+    ends: StoredTurnEnd[],
+  ) {
     const changes = new Map(ends.flatMap(({ items = [] }) => items).map((change) => [change.path, change]))
     try {
       this.#parts.options.onTurnEnded(project, {

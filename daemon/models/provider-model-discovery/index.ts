@@ -13,8 +13,8 @@ import type {
   CustomProviderInput,
   DiscoveredModel,
   ModelDiscoveryResult,
-  ProviderAuthentication,
 } from '#shared/models/custom-provider.ts'
+import type { CustomMediaSource } from '../custom-providers/custom-media-source.ts'
 import type { CustomModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
 import {
   DEFAULT_CONTEXT_WINDOW,
@@ -29,17 +29,18 @@ const PAGE_SIZE = 100
 const TIME_LIMIT = 15_000
 const MAX_PAGE_BYTES = 32 * 1024 * 1024
 
-interface MediaConnection {
-  baseUrl: string
-  apiKey: string
-  headers: Record<string, string>
-  authentication: ProviderAuthentication
-}
-
 /** OpenRouter lists what makes images and videos apart from its other models. */
 export interface OpenRouterCatalogs {
-  images(connection: MediaConnection, request: typeof fetch, signal: AbortSignal): Promise<ListedImageModel[]>
-  videos(connection: MediaConnection, request: typeof fetch, signal: AbortSignal): Promise<ListedVideoModel[]>
+  images(
+    connection: CustomMediaSource,
+    request: typeof fetch,
+    signal: AbortSignal,
+  ): Promise<ListedImageModel[]>
+  videos(
+    connection: CustomMediaSource,
+    request: typeof fetch,
+    signal: AbortSignal,
+  ): Promise<ListedVideoModel[]>
 }
 
 interface ListedImageModel {

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { Type } from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
+import type { ConnectionConfiguration } from '#shared/mcp/api.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { readFileBounded } from '../../core/files/bounded-read.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
@@ -55,15 +56,6 @@ export interface ConfigurationOwner {
   configuration: ConfigurationFields
 }
 
-/** Holds no secret. */
-export interface ConfigurationView {
-  fields: ConfigurationFields
-  values: Values
-  configuredSecrets: string[]
-  /** The required fields without a value. */
-  missing: string[]
-}
-
 interface Override {
   plugin: ConfigurationOwner
   serverId: string
@@ -103,7 +95,7 @@ export class PluginConfigurationStore {
     return { ...owner.configuration, ...this.#state.extraFields?.[owner.id] }
   }
 
-  view(owner: ConfigurationOwner): ConfigurationView {
+  view(owner: ConfigurationOwner): ConnectionConfiguration {
     const fields = this.fields(owner)
     const stored = this.#state.plugins[owner.id]
     const values = new Map<string, string | boolean>()
@@ -138,7 +130,7 @@ export class PluginConfigurationStore {
   }
 
   /** Stores all the values or, when one is refused, none. */
-  async update(owner: ConfigurationOwner, changes: Changes): Promise<ConfigurationView> {
+  async update(owner: ConfigurationOwner, changes: Changes): Promise<ConnectionConfiguration> {
     const fields = this.fields(owner)
     for (const [key, value] of Object.entries(changes)) assertValid(key, ownEntry(fields, key), value)
     await this.#write((state) => this.#apply(state, owner.id, this.fields(owner), changes))
