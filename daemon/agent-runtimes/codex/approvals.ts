@@ -1,6 +1,7 @@
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
-import { commandText, textOf, type Params } from './protocol.ts'
+import { commandText, type Params } from './protocol.ts'
 
 const COMMAND = 'item/commandExecution/requestApproval'
 const FILE_CHANGE = 'item/fileChange/requestApproval'
@@ -22,7 +23,7 @@ export function codexApproval(method: string, params: Params): ApprovalRequest {
       : method === COMMAND || method === OLDER_COMMAND
         ? commandApproval(params)
         : fileApproval(params)
-  return definedOnly({ ...details, reason: textOf(params.reason) || undefined })
+  return definedOnly({ ...details, reason: optionalText(params.reason) || undefined })
 }
 
 export function codexAnswer(method: string, params: Params, decision: ApprovalDecision) {
@@ -67,7 +68,7 @@ function commandApproval(params: Params): ApprovalRequest {
 }
 
 function fileApproval({ grantRoot, fileChanges }: Params): ApprovalRequest {
-  const path = textOf(grantRoot)
+  const path = optionalText(grantRoot)
   const paths = Object.keys(asRecord(fileChanges)).map((each): AskedPath => ({ path: each, access: 'write' }))
   return {
     kind: 'file',

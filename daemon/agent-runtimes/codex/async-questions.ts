@@ -1,8 +1,9 @@
 import type { Question, QuestionnaireAnswer } from '#shared/agent/requests.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import type { NativeTurnSink } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
-import { textOf, type Params } from './protocol.ts'
+import { type Params } from './protocol.ts'
 
 /** The questions that Codex posts as messages of one turn, without waiting. An answer steers the turn. */
 export class AsyncQuestions {
@@ -32,7 +33,7 @@ export class AsyncQuestions {
     const questions = item.delivery === 'async' ? readQuestions(item.questions) : undefined
     if (!questions) return false
     this.#deliveries.set(itemId, undefined)
-    this.#unanswered.set(itemId, textOf(item.text))
+    this.#unanswered.set(itemId, optionalText(item.text))
     void this.#showCard(itemId, questions)
     return true
   }

@@ -1,6 +1,7 @@
+import { optionalText } from '#shared/core/outside-values.ts'
 import { AgentRefusal } from '../../agent/agent-manager/refusal.ts'
 import type { NativeActivityStore } from '../session/native-activity.ts'
-import { commandText, idOf, textOf, type Params } from './protocol.ts'
+import { commandText, idOf, type Params } from './protocol.ts'
 
 const TERMINAL_POLL_MS = 2000
 const MAX_COMMAND_OUTPUT = 4000
@@ -42,7 +43,7 @@ export class BackgroundCommands {
   started(threadId: string, turnId: string | undefined, item: Params) {
     const itemId = idOf(item)
     if (!itemId || this.#commands.has(itemId) || item.status !== 'inProgress') return
-    const [command, processId] = [commandText(item.command), textOf(item.processId)]
+    const [command, processId] = [commandText(item.command), optionalText(item.processId)]
     this.#commands.set(itemId, {
       threadId,
       itemId,
@@ -57,16 +58,16 @@ export class BackgroundCommands {
   }
 
   output({ itemId, delta }: Params) {
-    const command = this.#commands.get(textOf(itemId) ?? '')
+    const command = this.#commands.get(optionalText(itemId) ?? '')
     if (!command || typeof delta !== 'string') return
     command.output = (command.output + delta).slice(-MAX_COMMAND_OUTPUT)
     if (command.background) this.#store.output(taskId(command), delta)
   }
 
   completed({ id, aggregatedOutput, status, exitCode }: Params) {
-    const command = this.#commands.get(textOf(id) ?? '')
+    const command = this.#commands.get(optionalText(id) ?? '')
     if (!command) return
-    if (!command.output) this.#store.output(taskId(command), textOf(aggregatedOutput) ?? '')
+    if (!command.output) this.#store.output(taskId(command), optionalText(aggregatedOutput) ?? '')
     const isFailed = status === 'failed' || (typeof exitCode === 'number' && exitCode !== 0)
     this.#finish(command, isFailed && !command.stopping ? 'failed' : 'completed')
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { AgentRefusal } from '../../agent/agent-manager/refusal.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
@@ -20,7 +21,7 @@ import { NativeActivityStore } from '../session/native-activity.ts'
 import { AgentTurns } from './agent-turns.ts'
 import { codexLimits, CodexRequestError, type CodexAppServer } from './app-server.ts'
 import { importCodexImage } from './images.ts'
-import { expiredThread, idOf, textInput, textOf, type Notification } from './protocol.ts'
+import { expiredThread, idOf, textInput, type Notification } from './protocol.ts'
 import { childRequest, turnRequest, type ServerRequest } from './requests.ts'
 import { acquireCodexServer, type CodexLease } from './server-pool.ts'
 import { CodexTasks, type TaskControl } from './tasks.ts'
@@ -288,7 +289,7 @@ export class CodexDriver implements NativeDriver {
     if (method === 'serverRequest/resolved')
       return turn?.inputRequests.get(params.requestId as RpcId)?.abort()
 
-    const [named, nested] = [textOf(params.turnId), idOf(params.turn)]
+    const [named, nested] = [optionalText(params.turnId), idOf(params.turn)]
     const turnId = named ?? nested
     if ((nested && turnId !== nested) || (turnId && this.#endedTurns.has(turnId))) return
     const waiting = this.#agentTurns.find(turnId)
@@ -361,7 +362,7 @@ export class CodexDriver implements NativeDriver {
         return asList(asRecord(answer).data)
           .map(asRecord)
           .flatMap(({ itemId, processId }) =>
-            typeof itemId === 'string' ? { itemId, processId: textOf(processId) } : [],
+            typeof itemId === 'string' ? { itemId, processId: optionalText(processId) } : [],
           )
       },
     }

@@ -1,11 +1,12 @@
 import { join } from 'node:path'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import { ImageGenerationError } from '../../media/media-error.ts'
 import { privateFolder } from '../processes/process-recovery.ts'
 import { CodexAppServer, requireCodexPermissionProfile } from './app-server.ts'
 import { readCodexImage, type CodexImage } from './images.ts'
-import { idOf, textOf, type Params } from './protocol.ts'
+import { idOf, type Params } from './protocol.ts'
 import { sealedCodexConfig } from './sealed.ts'
 
 const REQUEST_TIMEOUT = 10_000
@@ -134,7 +135,7 @@ class ImageTurn {
     this.#isFinished = true
     if (status !== 'completed')
       throw new ImageGenerationError(
-        textOf(asRecord(error).message) || 'Codex could not finish image generation',
+        optionalText(asRecord(error).message) || 'Codex could not finish image generation',
       )
     if ((await Promise.all(this.#reads.values())).length > 0) return
     throw new ImageGenerationError(

@@ -3,11 +3,12 @@ import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { readFileBounded } from '../../core/files/bounded-read.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { systemConfigDirectory } from '../discovery/environment.ts'
 import type { DriverContext, NativeToolResult } from '../session/driver.ts'
-import { textOf, type Params } from './protocol.ts'
+import { type Params } from './protocol.ts'
 
 const MAX_IMAGE_BYTES = 32 * 1024 * 1024
 const MAX_BASE64_LENGTH = Math.ceil(MAX_IMAGE_BYTES / 3) * 4
@@ -36,7 +37,7 @@ export async function importCodexImage(
   const path = await saveGeneratedImage(
     `codex-${digest.slice(0, 24)}.${extension}`,
     bytes,
-    textOf(item.revisedPrompt),
+    optionalText(item.revisedPrompt),
   )
   return {
     content: [{ type: 'text', text: `Generated image saved to ${path}` }],
@@ -50,7 +51,7 @@ export async function readCodexImage(
   threadId: string,
   env: Record<string, string>,
 ): Promise<CodexImage> {
-  const data = textOf(item.result)
+  const data = optionalText(item.result)
   const bytes = data
     ? decodeBase64(data.replace(DATA_URL_PREFIX, ''))
     : await readSavedFile(item, threadId, env)

@@ -1,9 +1,10 @@
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly } from '#shared/core/record.ts'
 import { textStart } from '#shared/core/text-start.ts'
 import type { NativeToolResult } from '../session/driver.ts'
 import type { BridgeOutcome } from '../session/tool-bridge.ts'
 import { textResult } from '../session/tool-mapping.ts'
-import { bridgeToolName, commandText, textOf, type Params } from './protocol.ts'
+import { bridgeToolName, commandText, type Params } from './protocol.ts'
 import { DEFAULT_SUBAGENT_TITLE } from './tasks.ts'
 
 const MAX_PROMPT = 2000
@@ -21,25 +22,28 @@ export function itemCall(item: Params, titleOf: SubagentTitle, label?: string) {
       return item.kind === 'started' ? call('spawn_agent', { agent: agent(item.agentThreadId) }) : undefined
     case 'collabAgentToolCall': {
       const agents = asList(item.receiverThreadIds).map(agent)
-      return call(collabToolName(textOf(item.tool) || 'agent'), {
+      return call(collabToolName(optionalText(item.tool) || 'agent'), {
         agents: agents.length > 0 ? agents : undefined,
-        prompt: textStart(textOf(item.prompt) ?? '', MAX_PROMPT) || undefined,
+        prompt: textStart(optionalText(item.prompt) ?? '', MAX_PROMPT) || undefined,
       })
     }
     case 'imageGeneration':
-      return call('generate_image', { source: 'codex', prompt: textOf(item.revisedPrompt) })
+      return call('generate_image', { source: 'codex', prompt: optionalText(item.revisedPrompt) })
     case 'commandExecution':
       return call('bash', { command: commandText(item.command), description: label })
     case 'fileChange': {
-      const paths = asList(item.changes).map((change) => textOf(asRecord(change).path))
+      const paths = asList(item.changes).map((change) => optionalText(asRecord(change).path))
       return call('edit', { path: paths[0], files: paths.length > 1 ? paths : undefined })
     }
     case 'dynamicToolCall':
-      return call(bridgeToolName(textOf(item.tool) ?? 'tool'), asRecord(item.arguments))
+      return call(bridgeToolName(optionalText(item.tool) ?? 'tool'), asRecord(item.arguments))
     case 'mcpToolCall':
-      return call(`${textOf(item.server) ?? 'mcp'}__${textOf(item.tool) ?? 'tool'}`, asRecord(item.arguments))
+      return call(
+        `${optionalText(item.server) ?? 'mcp'}__${optionalText(item.tool) ?? 'tool'}`,
+        asRecord(item.arguments),
+      )
     case 'webSearch':
-      return call('web_search', { query: textOf(item.query) ?? '' })
+      return call('web_search', { query: optionalText(item.query) ?? '' })
     default:
       return undefined
   }
@@ -65,7 +69,7 @@ export function itemOutcome(item: Params, titleOf: SubagentTitle): BridgeOutcome
     }
     case 'commandExecution': {
       const { exitCode } = item
-      const result = textResult(textOf(item.aggregatedOutput) ?? '')
+      const result = textResult(optionalText(item.aggregatedOutput) ?? '')
       if (typeof exitCode !== 'number') return { result, isError: isUndone }
       return { result: { ...result, details: { exitCode } }, isError: isUndone || exitCode !== 0 }
     }
@@ -90,14 +94,14 @@ function collabToolName(tool: string): string {
 }
 
 function stateLine(title: string, { status, message }: Params): string {
-  const said = textStart(textOf(message) ?? '', MAX_AGENT_MESSAGE)
-  return `${title} ${textOf(status) ?? 'unknown'}${said && `: ${said}`}`
+  const said = textStart(optionalText(message) ?? '', MAX_AGENT_MESSAGE)
+  return `${title} ${optionalText(status) ?? 'unknown'}${said && `: ${said}`}`
 }
 
 function changeLine(change: unknown): string {
   const { kind, path } = asRecord(change)
   const { type } = asRecord(kind)
-  return `${type === 'add' ? 'Added' : type === 'delete' ? 'Deleted' : 'Updated'} ${textOf(path) ?? ''}`
+  return `${type === 'add' ? 'Added' : type === 'delete' ? 'Deleted' : 'Updated'} ${optionalText(path) ?? ''}`
 }
 
 function dynamicResult(contentItems: unknown): NativeToolResult {

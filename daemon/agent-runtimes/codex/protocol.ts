@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { NativeSessionExpiredError } from '../session/driver.ts'
@@ -20,13 +21,9 @@ const SHELL_INVOCATION = /^\S*\/(?:sh|bash|zsh) -l?c (['"])(.*)\1$/s
 const EXPIRED_THREAD =
   /thread not found|thread.*does not exist|no rollout found|failed to (?:load|find).*rollout|not found.*thread/i
 
-export function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
-}
-
 /** The id of a thread, turn or item; never empty. */
 export function idOf(value: unknown): string | undefined {
-  return textOf(asRecord(value).id) || undefined
+  return optionalText(asRecord(value).id) || undefined
 }
 
 export function textInput(text: string) {
@@ -49,14 +46,14 @@ export function childItemId(threadId: string, itemId: string): string {
 
 /** A command as the person would type it, without the shell that Codex wraps it in. */
 export function commandText(value: unknown): string {
-  const command = Array.isArray(value) ? value.join(' ') : (textOf(value) ?? '')
+  const command = Array.isArray(value) ? value.join(' ') : (optionalText(value) ?? '')
   return SHELL_INVOCATION.exec(command)?.[2] ?? command
 }
 
 /** The sentence in an error's message. Codex passes the model service's JSON error body through. */
 export function codexError(message: unknown): string {
   if (typeof message !== 'string') return ''
-  return textOf(asRecord(asRecord(parseJson(message)).error).message) ?? message
+  return optionalText(asRecord(asRecord(parseJson(message)).error).message) ?? message
 }
 
 /** The error for the session, when this failure says that Codex no longer has the thread. */

@@ -1,3 +1,4 @@
+import { optionalText } from '#shared/core/outside-values.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
@@ -10,7 +11,7 @@ import {
   QUESTION_METHOD,
   refusal,
 } from './approvals.ts'
-import { bridgeToolName, childItemId, dataUrl, textOf, type Params } from './protocol.ts'
+import { bridgeToolName, childItemId, dataUrl, type Params } from './protocol.ts'
 import type { CodexTasks, Subagent } from './tasks.ts'
 import type { CodexTurn } from './turn.ts'
 
@@ -31,7 +32,7 @@ export async function turnRequest(request: ServerRequest, turn: CodexTurn | unde
   const { method, params } = request
   if (method === TOOL_METHOD) {
     if (!turn) throw new Error('No matching turn is running')
-    return callTool(params, textOf(params.callId) ?? '', { turn, context })
+    return callTool(params, optionalText(params.callId) ?? '', { turn, context })
   }
   if (!turn) return refusal(method)
   if (method === QUESTION_METHOD) return { answers: await askQuestions(request, turn) }
@@ -41,7 +42,7 @@ export async function turnRequest(request: ServerRequest, turn: CodexTurn | unde
   if (turn.readOnly) return refusal(method, PLANNING_DENIAL)
 
   const decision = await turn.sink.requestApproval(codexApproval(method, params), {
-    callId: textOf(params.itemId),
+    callId: optionalText(params.itemId),
     signal: turn.inputSignal,
   })
   return turn.isRunning ? codexAnswer(method, params, decision) : refusal(method)
@@ -57,7 +58,7 @@ export async function childRequest(
     await turn?.identified
     if (!turn?.isRunning || child.rootTurnId !== turn.id)
       return { contentItems: [{ type: 'inputText', text: NO_TURN_FOR_TOOL }], success: false }
-    return callTool(params, childItemId(child.threadId, textOf(params.callId) ?? ''), { turn, context })
+    return callTool(params, childItemId(child.threadId, optionalText(params.callId) ?? ''), { turn, context })
   }
   if (method === QUESTION_METHOD) return refusal(method) // only a turn has cards for questions
   if (!APPROVAL_METHODS.has(method)) return otherRequest(method)
@@ -71,7 +72,7 @@ async function callTool(
   callId: string,
   { turn, context }: { turn: CodexTurn; context: Context },
 ) {
-  const name = bridgeToolName(textOf(params.tool) ?? '')
+  const name = bridgeToolName(optionalText(params.tool) ?? '')
   const outcome = await context.bridge.call(name, params.arguments, callId, turn.signal)
   if (!turn.isRunning) throw new Error("The tool's turn ended")
   turn.bridged.record(callId, outcome)

@@ -2,13 +2,14 @@ import { createHash } from 'node:crypto'
 import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
 import { AgentRuntimeCompatibilityError } from '../compatibility.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import { leaseAgentDirectory, type DirectoryLease } from '../processes/process-recovery.ts'
 import { stageSkills } from '../skills.ts'
 import { CodexAppServer, codexLimits, CodexRequestError } from './app-server.ts'
-import { idOf, textOf, type Params } from './protocol.ts'
+import { idOf, type Params } from './protocol.ts'
 
 const SIDE_REQUEST_MS = 5000
 const LIVENESS_MS = 10_000
@@ -263,5 +264,5 @@ class PoolEntry {
 
 /** Older versions name the thread of an approval request as `conversationId`. */
 function threadOf({ threadId, thread, conversationId }: Params): string | undefined {
-  return textOf(threadId) || idOf(thread) || textOf(conversationId) || undefined
+  return optionalText(threadId) || idOf(thread) || optionalText(conversationId) || undefined
 }

@@ -1,12 +1,13 @@
 import type { NativeActivity } from '#shared/agent/native-activity.ts'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
 import { textStart } from '#shared/core/text-start.ts'
 import { AgentRefusal } from '../../agent/agent-manager/refusal.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import type { NativeActivityStore } from '../session/native-activity.ts'
 import { BackgroundCommands, type TerminalControl } from './background-commands.ts'
-import { idOf, textOf, type Notification, type Params } from './protocol.ts'
+import { idOf, type Notification, type Params } from './protocol.ts'
 
 export const DEFAULT_SUBAGENT_TITLE = 'Codex subagent'
 const MAX_TITLE = 80
@@ -136,7 +137,7 @@ export class CodexTasks {
         return this.#readCollaboration(item, readOnly)
       case 'commandExecution':
         if (isCompleted) return this.#commands.completed(item)
-        return this.#commands.started(threadId, textOf(params.turnId), item)
+        return this.#commands.started(threadId, optionalText(params.turnId), item)
       case 'agentMessage':
         if (isCompleted && typeof item.text === 'string')
           this.#store.output(taskId(threadId), `${item.text}\n`)
@@ -144,7 +145,7 @@ export class CodexTasks {
   }
 
   #readActivity({ kind, agentThreadId, agentPath }: Params, readOnly: boolean) {
-    const name = textOf(agentPath)?.split('/').findLast(Boolean)
+    const name = optionalText(agentPath)?.split('/').findLast(Boolean)
     if (kind === 'started') this.#register(agentThreadId, name === 'root' ? undefined : name, readOnly)
     // How Codex reports a subagent that was stopped after its parent's turn.
     if (kind === 'interrupted' && typeof agentThreadId === 'string')
@@ -153,12 +154,12 @@ export class CodexTasks {
 
   #readCollaboration({ tool, receiverThreadIds, prompt, agentsStates }: Params, readOnly: boolean) {
     if (tool === 'spawnAgent') {
-      const [firstLine = ''] = (textOf(prompt) ?? '').trim().split('\n', 1)
+      const [firstLine = ''] = (optionalText(prompt) ?? '').trim().split('\n', 1)
       for (const threadId of asList(receiverThreadIds))
         this.#register(threadId, textStart(firstLine.trim(), MAX_TITLE), readOnly)
     }
     for (const [threadId, state] of Object.entries(asRecord(agentsStates))) {
-      const status = ownEntry(COLLAB_STATUS, textOf(asRecord(state).status) ?? '')
+      const status = ownEntry(COLLAB_STATUS, optionalText(asRecord(state).status) ?? '')
       if (status && !this.child(threadId)?.turnId) this.#store.finish(taskId(threadId), status)
     }
   }
@@ -175,7 +176,7 @@ export class CodexTasks {
     const turnId = idOf(turn)
     if (!turnId) return
     child.turnId = turnId
-    child.rootTurnId = textOf(turn.rootTurnId)
+    child.rootTurnId = optionalText(turn.rootTurnId)
     this.#store.run(taskId(child.threadId), 'subagent', { title: child.title, canCancel: true })
   }
 

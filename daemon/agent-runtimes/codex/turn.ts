@@ -1,11 +1,12 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import type { NativeToolResult, NativeTurnOutcome, NativeTurnSink } from '../session/driver.ts'
 import { BridgeResults, textResult } from '../session/tool-mapping.ts'
 import { AsyncQuestions } from './async-questions.ts'
 import { itemCall, itemOutcome, type SubagentTitle } from './items.ts'
-import { childItemId, codexError, idOf, textOf, type Notification, type Params } from './protocol.ts'
+import { childItemId, codexError, idOf, type Notification, type Params } from './protocol.ts'
 import type { Subagent } from './tasks.ts'
 import { TurnUsage, usageReport } from './usage.ts'
 
@@ -142,7 +143,7 @@ export class CodexTurn {
         return
       case 'item/completed':
         if (!id) return
-        if (item.type === 'agentMessage' && textOf(item.text)) this.sink.retryRecovered?.()
+        if (item.type === 'agentMessage' && optionalText(item.text)) this.sink.retryRecovered?.()
         if (!this.#asyncQuestions.showAsyncQuestion(id, item)) this.#itemCompleted(id, item)
         return
       case 'thread/tokenUsage/updated':
@@ -214,12 +215,12 @@ export class CodexTurn {
   }
 
   #itemCompleted(id: string, item: Params, label?: string) {
-    const text = textOf(item.text)
+    const text = optionalText(item.text)
     switch (item.type) {
       case 'agentMessage':
         return this.sink.textDone(id, text)
       case 'reasoning':
-        return this.sink.thinkingDone(id, asList(item.summary).filter(textOf).join('\n\n') || undefined)
+        return this.sink.thinkingDone(id, asList(item.summary).filter(optionalText).join('\n\n') || undefined)
       case 'plan':
         if (text?.trim()) this.sink.proposedPlan(id, text)
         return
@@ -243,7 +244,7 @@ export class CodexTurn {
     try {
       if (this.readOnly) throw new Error('Cannot import generated images during a planning turn')
       if (item.status !== 'completed' || item.failure)
-        throw new Error(`Codex image generation failed (${textOf(item.status) ?? 'unknown'})`)
+        throw new Error(`Codex image generation failed (${optionalText(item.status) ?? 'unknown'})`)
       const result = await this.#thread.importImage(item)
       if (this.#isShown) this.sink.toolResult(id, result, false)
     } catch (error) {

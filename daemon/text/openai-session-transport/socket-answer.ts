@@ -1,3 +1,4 @@
+import { optionalText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ResponseSocket } from './response-socket.ts'
@@ -130,21 +131,20 @@ function eventFailure(event: Record<string, unknown>): Failure | undefined {
 
 function refusal({ type, status }: Record<string, unknown>, failure: Failure): SocketError {
   if (type === 'response.failed')
-    return new SocketError(text(failure.message) ?? 'OpenAI response failed', text(failure.code))
-  const reason = text(failure.message) ?? 'OpenAI WebSocket request failed'
-  return new SocketError(reason, text(failure.code), typeof status === 'number' ? status : undefined)
+    return new SocketError(
+      optionalText(failure.message) ?? 'OpenAI response failed',
+      optionalText(failure.code),
+    )
+  const reason = optionalText(failure.message) ?? 'OpenAI WebSocket request failed'
+  return new SocketError(reason, optionalText(failure.code), typeof status === 'number' ? status : undefined)
 }
 
 function rejectedFile({ message, code }: Failure): SocketError {
   return new SocketError(
-    text(message) ?? 'OpenAI image file is unavailable',
-    text(code) ?? 'file_not_found',
+    optionalText(message) ?? 'OpenAI image file is unavailable',
+    optionalText(code) ?? 'file_not_found',
     400,
   )
-}
-
-function text(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
 }
 
 function closed(event: Event): Error {
