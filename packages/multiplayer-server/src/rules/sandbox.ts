@@ -18,6 +18,7 @@ const HEAP_MEGABYTES = 256
 /** Typed arrays live outside the heap, so on Linux the whole process is watched as well. */
 const MEMORY_KILOBYTES = 768 * 1024
 const MEMORY_POLL = 50
+const CPU_SECONDS = 600
 /** For Node's own start, which the code under test is not to blame for. */
 const START_TIMEOUT = 30_000
 
@@ -47,7 +48,8 @@ export class Sandbox {
   }
 
   private constructor(args: string[], signal: AbortSignal | undefined) {
-    const child = spawn(process.execPath, args, {
+    const [program, ...parameters] = withCpuLimit([process.execPath, ...args])
+    const child = spawn(program!, parameters, {
       env: { ELECTRON_RUN_AS_NODE: '1' },
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
       windowsHide: true,
@@ -99,6 +101,12 @@ export class Sandbox {
     this.#isOverMemory = true
     this.#child.kill('SIGKILL')
   }
+}
+
+/** An endless loop never notices that the service was killed, so the system has to end it. */
+function withCpuLimit(command: string[]) {
+  if (process.platform === 'win32') return command
+  return ['/bin/sh', '-c', `ulimit -t ${CPU_SECONDS}; unset PWD; exec "$0" "$@"`, ...command]
 }
 
 function nodeOptions(gameFolder: string) {
