@@ -7,7 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ConversationTurn } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { startScriptedModelServer } from './support/scripted-model-server.ts'
+import { connectModel } from './support/connected-model.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { DAEMON_ENTRY, startTestService, testEnvironment } from './support/test-service.ts'
 
@@ -146,13 +146,11 @@ test.skipIf(process.platform === 'win32')('the same signal again ends a close th
 
 test('a stop in the middle of a turn leaves it so that it can be undone', async () => {
   const write = { name: 'write', args: { path: 'index.html', content: 'Half a game' } }
-  const model = await startScriptedModelServer({
+  const before = await startTestService()
+  const model = await connectModel(before, {
     steps: [{ calls: [write] }, { text: 'Now', until: new Promise(() => {}) }],
     aside: 'Leap',
   })
-  onTestFinished(() => model.close())
-  const before = await startTestService()
-  await before.ask('/settings/models/providers/custom', model.provider)
   const { id: projectId } = await before.ask<ProjectRecord>('/projects', { type: 'web-game' })
   const { id } = await before.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
   const path = `/projects/${projectId}/conversations/${id}`

@@ -2,17 +2,18 @@ import { existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Ajv2020 } from 'ajv/dist/2020.js'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { CanvasAsset, CanvasEvent, CanvasWorkspace } from '#shared/canvas/api.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { boardFile, node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { follow } from '../support/follow-stream.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { solidImage } from '../support/media/sample-media.ts'
-import { startScriptedModelServer, type ScriptedStep } from '../support/scripted-model-server.ts'
+import type { ScriptedStep } from '../support/scripted-model-server.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const BOARD = '/projects/:projectId/canvas/boards/:boardId'
@@ -32,9 +33,7 @@ async function startWithProject(service?: TestService) {
 }
 
 async function startConversation(service: TestService, projectId: string) {
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
   const url = `/projects/${projectId}/conversations/${id}`
   const events = await follow(service, `/projects/${projectId}/events`)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface, overflowingElements } from '../support/browser.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const app = sharedInterface()
@@ -55,13 +55,11 @@ test('a first project begins on Home, and back leads there again', async () => {
 })
 
 test('a prompt on Home becomes the first message of a new project', async () => {
-  const model = await startScriptedModelServer({
+  const service = await startUsedService()
+  await connectModel(service, {
     steps: [{ text: 'The lamp is lit.' }],
     aside: '{"name":"Tidekeeper"}',
   })
-  onTestFinished(() => model.close())
-  const service = await startUsedService()
-  await service.request('/settings/models/providers/custom', { body: model.provider })
   const { page } = await app.openPage('#/', { service })
   await page.getByRole('button', { name: /^Web game/ }).click()
   const prompt = page.getByRole('dialog').getByRole('textbox')

@@ -8,9 +8,10 @@ import { joinConversation, type TestConversation } from '../outside-agents/conve
 import { startPluginHosts } from '../plugins/market/plugin-hosts.ts'
 import { skillText } from '../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { solidImage } from '../support/media/sample-media.ts'
 import { openProjectWindow } from '../support/project-window.ts'
-import { startScriptedModelServer, type ScriptedModelServer } from '../support/scripted-model-server.ts'
+import type { ScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService } from '../support/test-service.ts'
 
@@ -63,9 +64,7 @@ test(
       return startTestService({ ...options, environment })
     }
     const service = await start()
-    const model = await startScriptedModelServer({ aside: 'Fox' })
-    onTestFinished(() => model.close())
-    await service.ask('/settings/models/providers/custom', model.provider)
+    const model = await connectModel(service, { aside: 'Fox' })
     const project = await service.call('POST /projects', { body: { name: 'Leap', type: 'general' } })
     const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
     const chat = await joinConversation(service, project, id)

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { closeServer, listen } from '../../daemon/core/http/loopback.ts'
 import type { MultiplayerManifestConfig } from '../../packages/game-sdk/src/manifest.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 import { examples } from './guide-examples.ts'
 import { PLAYTEST, press, pressInLobby, sharedBrowser, snapshot, startCable } from './pages.ts'
@@ -18,7 +18,8 @@ test(
   { timeout: 120_000 },
   async () => {
     const files = Object.entries({ ...examples.lobby, ...examples.gomoku })
-    const model = await startScriptedModelServer({
+    const service = await startTestService()
+    const model = await connectModel(service, {
       steps: [
         { calls: [{ name: 'multiplayer_setup', args: { adapterId: 'gomoku' } }] },
         { calls: [{ name: 'game_sdk_setup', args: {} }] },
@@ -29,9 +30,6 @@ test(
       ],
       aside: 'Gomoku',
     })
-    onTestFinished(() => model.close())
-    const service = await startTestService()
-    await service.ask('/settings/models/providers/custom', model.provider)
     const { id, workspacePath } = await service.ask<ProjectRecord>('/projects', { name: 'Gomoku' })
     const conversation = await service.ask<{ id: string }>(`/projects/${id}/conversations`, {})
     await service.ask(`/projects/${id}/conversations/${conversation.id}/turns`, { prompt: 'Gomoku for two' })

@@ -13,7 +13,7 @@ import { NOTHING_MOVED } from '../../daemon/media/migration/moved-selections.ts'
 import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
 import { mcpPlugin } from '../plugins/mcp-servers.ts'
 import { writePlugin } from '../plugins/plugin-folders.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { serviceClient, startTestService, testEnvironment } from '../support/test-service.ts'
 import { endOf, itemsOf, joinConversation, startConversation, turnOn } from './conversation.ts'
@@ -375,9 +375,7 @@ test("a message can name the project's own Skills", async () => {
 
 test('a conversation goes from the built-in agent to an outside one and back', async () => {
   const { service, agent } = await start()
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const { provider, id } = (await service.call('GET /models')).models[0]!
   const chat = await startConversation(service, { provider, id })
   model.reply(

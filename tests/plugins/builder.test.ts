@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { PluginSetupSummary } from '#shared/plugins/builder/draft.ts'
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 import { EVERYTHING_SERVER } from './mcp-servers.ts'
 import { panelPlugin } from './panel-plugin.ts'
@@ -44,9 +44,7 @@ function workspaceOf(service: TestService, { id, projectId }: PluginSetupSummary
 
   /** The workspace's agent, on a scripted model. */
   async function openAgent() {
-    const model = await startScriptedModelServer({ aside: 'Dice', supportsImages: true })
-    onTestFinished(() => model.close())
-    await service.ask('/settings/models/providers/custom', model.provider)
+    const model = await connectModel(service, { aside: 'Dice', supportsImages: true })
     const project = await service.call('GET /projects/:projectId', { params: { projectId } })
     const conversation = await service.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
     const chat = await joinConversation(service, project, conversation.id)

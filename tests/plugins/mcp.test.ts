@@ -1,9 +1,9 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
 import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService } from '../support/test-service.ts'
 import { mcpPlugin } from './mcp-servers.ts'
@@ -38,9 +38,7 @@ async function start(dataDirectory?: string) {
 test("the agent calls a plugin's server through the plugin's gate, until the server's settings change", async () => {
   const { service, project, setKey } = await start()
   await setKey('!first-key')
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const chat = await joinConversation(service, project, id)
   const calling = (tool: string, args = {}) => ({

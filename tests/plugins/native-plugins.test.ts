@@ -1,15 +1,16 @@
 import { existsSync } from 'node:fs'
 import { cp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { isProcessRunning } from '../support/processes.ts'
-import { startScriptedModelServer, type ScriptedCall } from '../support/scripted-model-server.ts'
+import type { ScriptedCall } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 import { EXAMPLE_PLUGIN, writePlugin, type TestPlugin } from './plugin-folders.ts'
@@ -57,9 +58,7 @@ async function runCommand(service: TestService, { id }: ProjectRecord, command: 
 }
 
 async function startAgent(service: TestService, project: ProjectRecord) {
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const conversation = await joinConversation(service, project, id)
   return {

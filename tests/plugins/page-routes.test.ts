@@ -1,16 +1,17 @@
 import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { request as httpRequest, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { PluginPanelEntry } from '#shared/plugins/pages/api.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { PROJECT_NOT_STARTED } from '#shared/projects/project-runtime.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { solidImage } from '../support/media/sample-media.ts'
 import { startVendorServer } from '../support/media/vendor-server/index.ts'
-import { startScriptedModelServer, type ScriptedCall } from '../support/scripted-model-server.ts'
+import type { ScriptedCall } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService } from '../support/test-service.ts'
 import { askAssistant, MAIN_PANEL, PAINT_TOOL, panelPlugin } from './panel-plugin.ts'
@@ -40,9 +41,7 @@ async function startWith(plugin: TestPlugin, options: { dataDirectory?: string; 
 
   /** A window of the project, and its agent on a scripted model. */
   async function openWindow() {
-    const model = await startScriptedModelServer()
-    onTestFinished(() => model.close())
-    await service.ask('/settings/models/providers/custom', model.provider)
+    const model = await connectModel(service)
     const { id } = await service.ask<{ id: string }>(`${base}/conversations`, {})
     const chat = await joinConversation(service, project, id)
     /** Runs a turn with one call, and returns what the model was told of it. */

@@ -1,14 +1,15 @@
 import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ToolBridge } from '../../daemon/agent-runtimes/session/tool-bridge.ts'
 import { entryTools } from '../../daemon/plugins/runtime/contributions/agent-tools.ts'
 import { callTool } from '../../daemon/plugins/runtime/contributions/calls.ts'
 import { endOf, joinConversation } from '../outside-agents/conversation.ts'
-import { startScriptedModelServer, type ScriptedRequest } from '../support/scripted-model-server.ts'
+import { connectModel } from '../support/connected-model.ts'
+import type { ScriptedRequest } from '../support/scripted-model-server.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 import { skillText, writePlugin, type TestPlugin } from './plugin-folders.ts'
 import { pluginRuntime } from './plugin-runtime.ts'
@@ -21,13 +22,6 @@ async function startWith(plugins: TestPlugin[], environment?: NodeJS.ProcessEnv)
   const { install, dataDirectory } = await pluginRuntime()
   for (const plugin of plugins) await install(plugin, { consent: false })
   return startTestService({ dataDirectory, environment })
-}
-
-async function connectModel(service: TestService) {
-  const models = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => models.close())
-  await service.ask('/settings/models/providers/custom', models.provider)
-  return models
 }
 
 async function converse(service: TestService, project: ProjectRecord) {
@@ -76,7 +70,7 @@ const TOO_LONG = expect.stringContaining('has a schema that takes too long to ch
 
 test('a plugin that is turned on reaches the agent, which can fork it and install one of its own', async () => {
   const service = await startWith([ENDLESS])
-  const models = await connectModel(service)
+  const models = await connectModel(service, { aside: 'Fox' })
   const project = await service.call('POST /projects', { body: { name: 'Fox' } })
   const talk = await converse(service, project)
   const mentions = [{ name: 'kit', marketplaceId: 'acme', displayName: 'Kit' }]
@@ -355,7 +349,7 @@ test('a plugin’s type builds the preview and holds prompts back; its code hear
     actions: [],
   })
 
-  await connectModel(service)
+  await connectModel(service, { aside: 'Fox' })
   const talk = await converse(service, project)
   await expect(talk.send('Hello')).rejects.toThrow('Sign in first')
 

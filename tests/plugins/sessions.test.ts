@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
+import { expect, test, vi } from 'vitest'
+import { connectModel } from '../support/connected-model.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService } from '../support/test-service.ts'
 import { writePlugin } from './plugin-folders.ts'
@@ -44,9 +44,7 @@ test('a messaging plugin makes a conversation, chooses its model, and sends, fol
   expect(await ask('settings', chat)).toEqual({ models: [], busy: false, loading: false, truncated: false })
   expect(await ask('send', { ...chat, text: 'Hi' })).toBe('Choose a model in Brivalto first')
 
-  const server = await startScriptedModelServer()
-  onTestFinished(() => server.close())
-  await service.ask('/settings/models/providers/custom', server.provider)
+  const server = await connectModel(service)
   const [{ provider, id, levels }] = (await ask('settings', chat)).models
   const [model, level] = [{ provider, id }, levels.at(-1)]
   expect(await ask('model', { ...chat, model: { provider, id: 'other' } })).toBe('Model is not available')

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { follow } from '../support/follow-stream.ts'
-import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const preinstalledPluginsDirectory = join(import.meta.dirname, '../../.runtime/preinstalled-plugins')
@@ -13,9 +13,7 @@ const FOR_WEB_GAMES = ['game-ui-frontend', 'web-game-studio']
 
 test("the agent's next request has the Skills as they are now", async () => {
   const service = await startTestService({ preinstalledPluginsDirectory })
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const project = await service.ask<ProjectRecord>('/projects', { name: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const events = await follow(service, `/projects/${project.id}/events`)

@@ -1,9 +1,8 @@
-import { onTestFinished } from 'vitest'
 import type { AssetCanvasNode, CanvasBoardFile } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { Interface } from './browser.ts'
 import { canvasFolder } from './canvas/canvas-store.ts'
-import { startScriptedModelServer } from './scripted-model-server.ts'
+import { connectModel } from './connected-model.ts'
 import { startTestService, type TestService } from './test-service.ts'
 
 interface CanvasWindowOptions {
@@ -21,10 +20,8 @@ interface CanvasWindowOptions {
 /** The window of a project of the real service, whose agent runs on a scripted model. An asset canvas shows its board. */
 export async function openCanvasWindow(app: Pick<Interface, 'openPage'>, options: CanvasWindowOptions = {}) {
   const { nodes, documents = {}, type = 'asset-canvas', service = await startTestService() } = options
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
   await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const project = await service.ask<ProjectRecord>('/projects', { name: 'Fox', type })
 
   const folder = canvasFolder(project.workspacePath)

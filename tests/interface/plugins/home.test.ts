@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { writePlugin, type TestPlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 
@@ -64,11 +64,9 @@ test('plugins that were never allowed say what they ask for before a project use
     ...PLUGIN,
     manifest: { id: 'acme/novels', capabilities: { 'project.files': 'read' }, contributes },
   })
-  const model = await startScriptedModelServer({ steps: [{ text: 'Hi there' }], aside: 'Leap' })
-  onTestFinished(() => model.close())
   const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
   await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
-  await service.ask('/settings/models/providers/custom', model.provider)
+  await connectModel(service, { steps: [{ text: 'Hi there' }], aside: 'Leap' })
   const { page } = await app.openPage('', { service })
   await page.getByRole('button', { name: 'Visual novel' }).click()
   await page.getByText('Read the project’s files').waitFor()

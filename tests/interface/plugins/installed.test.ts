@@ -7,7 +7,7 @@ import { fromMarket, inDevelopment } from '../../plugins/market/market-runtime.t
 import { INDEX_URL, startPluginHosts } from '../../plugins/market/plugin-hosts.ts'
 import { skillText, writePlugin, type TestPlugin } from '../../plugins/plugin-folders.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../../support/test-service.ts'
 
@@ -137,9 +137,7 @@ test('a plugin is read, paired and set up; uninstalled with its settings kept, i
 
 test('a plugin that crashed is turned on again and tried in a project', async () => {
   const { service, project } = await startWithKit()
-  const model = await startScriptedModelServer({ aside: 'Cave' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Cave' })
   for (let crashes = 0; crashes < 3; crashes++) {
     await service.request(`/projects/${project.id}/plugin-commands`, { body: { command: 'acme/kit:crash' } })
   }

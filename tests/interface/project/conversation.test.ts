@@ -2,20 +2,18 @@ import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { startLongConversation } from '../../support/long-conversation.ts'
-import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
 
 /** A new game's window, and the model that answers in it. */
 async function openGame() {
-  const model = await startScriptedModelServer({
+  const service = await startTestService()
+  const model = await connectModel(service, {
     aside: 'Lighthouse',
   })
-  onTestFinished(() => model.close())
-  const service = await startTestService()
-  await service.request('/settings/models/providers/custom', { body: model.provider })
   const answer = await service.request('/projects', { body: { name: 'Tidekeeper', type: 'web-game' } })
   const { id } = (await answer.json()) as { id: string }
   const line = await startLine(service.url)

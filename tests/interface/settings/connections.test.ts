@@ -1,10 +1,10 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { itemsOf, joinConversation } from '../../outside-agents/conversation.ts'
 import { EVERYTHING_SERVER, startHttpMcpServer } from '../../plugins/mcp-servers.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { startTestService, type TestService } from '../../support/test-service.ts'
 import { choose, openSettings } from './settings-window.ts'
 
@@ -16,9 +16,7 @@ const SECRET = 'hunter-two-4711'
 
 /** What the agent of a new project gets from a server's tool. */
 async function callAsAgent(service: TestService, server: string, tool: string, args = {}) {
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const project = await service.call('POST /projects', { body: { name: 'Fox' } })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const chat = await joinConversation(service, project, id)

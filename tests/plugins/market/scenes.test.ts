@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PluginSource, PluginSourcePreview } from '#shared/plugins/market/sources.ts'
 import { joinConversation } from '../../outside-agents/conversation.ts'
-import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../../support/test-service.ts'
 import { EXAMPLE_PLUGIN, writePlugin, type TestPlugin } from '../plugin-folders.ts'
@@ -87,9 +87,7 @@ test('a plugin from a market made by the script is reviewed, added and called by
     error: "acme/kit is signed with a key this app doesn't know",
   })
 
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const project = await service.call('POST /projects', { body: { name: 'Fox' } })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const conversation = await joinConversation(service, project, id)

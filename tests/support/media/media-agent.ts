@@ -1,18 +1,15 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectAssets } from '../../../daemon/projects/asset-registry/index.ts'
+import { connectModel } from '../connected-model.ts'
 import { follow } from '../follow-stream.ts'
-import { startScriptedModelServer } from '../scripted-model-server.ts'
 import type { TestService } from '../test-service.ts'
 
 /** A new project of the real service, whose scripted agent calls one tool a turn. */
 export async function startMediaAgent(service: TestService) {
-  const model = await startScriptedModelServer({ aside: 'Fox' })
-  onTestFinished(() => model.close())
-  await service.ask('/settings/models/providers/custom', model.provider)
+  const model = await connectModel(service, { aside: 'Fox' })
   const project = await service.ask<ProjectRecord>('/projects', { name: 'Fox' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const events = await follow(service, `/projects/${project.id}/events`)
