@@ -1,5 +1,5 @@
 import { VoiceQuery } from '#shared/media/providers-api.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import { clientSignal } from '../core/http/client-signal.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { route } from '../core/http/route.ts'

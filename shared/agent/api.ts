@@ -2,7 +2,7 @@ import Type from 'typebox'
 import type { LocaleQuery } from '#shared/core/api.ts'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import {
   USER_INSTRUCTIONS_MAX_CHARACTERS,

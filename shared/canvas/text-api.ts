@@ -1,7 +1,7 @@
 import Type from 'typebox'
 import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import type { CanvasTable } from './canvas-table/index.ts'
 
 const closed = { additionalProperties: false }

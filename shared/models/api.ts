@@ -8,7 +8,7 @@ import {
 import { OnboardingStatus, OnboardingStep, type OnboardingState } from '#shared/core/onboarding.ts'
 import type { EventStream } from '#shared/core/route-content.ts'
 import type { CustomProviderInput, CustomProviderSettings, ModelDiscoveryResult } from './custom-provider.ts'
-import { ModelRef } from './model-ref.ts'
+import { ModelRef } from './model-ref-schema.ts'
 import type { ModelList, ProviderModelsView, ProviderSummary } from './provider-views.ts'
 import type { ModelAuthEvent } from './sign-in.ts'
 import type { UsageStats } from './usage-stats.ts'

@@ -1,16 +1,7 @@
-import Type from 'typebox'
 import { isRecord } from '#shared/core/record.ts'
-import { MAX_MODEL_ID_LENGTH } from './model-id.ts'
+import type { ModelRef } from './model-ref-schema.ts'
 
-/** A model as requests, settings and conversations name it. */
-export const ModelRef = Type.Object(
-  {
-    provider: Type.String({ minLength: 1, maxLength: 100 }),
-    id: Type.String({ minLength: 1, maxLength: MAX_MODEL_ID_LENGTH }),
-  },
-  { additionalProperties: false },
-)
-export type ModelRef = Type.Static<typeof ModelRef>
+export type { ModelRef }
 
 /** The reference of a model that carries more. */
 export function modelRef({ provider, id }: ModelRef): ModelRef {

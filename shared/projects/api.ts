@@ -7,7 +7,7 @@ import {
   PROJECT_TYPE_IDS,
 } from '#shared/core/contracts.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import { PREVIEW_MODES } from '#shared/preview/preview-settings.ts'
 import { EXAMPLE_ID_PATTERN, type ExampleSummary } from './examples.ts'
 import type { ActivitySnapshot } from './project-activity.ts'

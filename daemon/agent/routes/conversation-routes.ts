@@ -7,7 +7,7 @@ import {
 } from '#shared/agent/api.ts'
 import { LocaleQuery } from '#shared/core/api.ts'
 import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'

@@ -8,7 +8,7 @@ import {
 } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { ModelRef } from '#shared/models/model-ref.ts'
+import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import { previewSettings, validPreviewSettings } from '#shared/preview/preview-settings.ts'
 import { parseProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { LocalFields, PortableSettings, ProjectRecord } from '#shared/projects/project-record.ts'
