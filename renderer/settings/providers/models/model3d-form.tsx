@@ -5,6 +5,7 @@ import { focusOnMount, FormError, SelectField, submitWith, TextField } from '../
 import { ModelFormFooter } from './model-forms.tsx'
 import './texts.ts'
 import '../custom-provider/texts.ts'
+import '../model-settings/texts.ts'
 
 interface Model3DFormProps {
   /** A model is added, not edited. */
