@@ -86,7 +86,7 @@ export const USE_THE_BLUE_STAR: ScriptedStep[] = [
   { text: 'The star is blue now.' },
 ]
 
-const ROOM = `<button id="join">Play together</button> <span id="rival"></span>
+const ROOM = `<button id="join" hidden>Play together</button> <span id="rival"></span>
 <script type="module">
   import { createMultiplayerClient, init } from './src/brivalto/client.js'
   const room = createMultiplayerClient(await init({ allowLocalhost: true }))
@@ -94,6 +94,8 @@ const ROOM = `<button id="join">Play together</button> <span id="rival"></span>
   room.onRoom(() => (join.textContent = room.room ? 'Players: ' + room.room.players.length : 'Play together'))
   room.onPlayerState((id, state) => (rival.textContent = 'The other player has ' + state.score))
   star.addEventListener('click', () => room.setPlayerState({ score: score.textContent }))
+  await room.reconnect().catch(() => {}) // the room may be gone
+  join.hidden = false
 </script>
 `
 
