@@ -7,14 +7,10 @@ const common = {
   expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
 }
 
-/** These encode video in real time and take several times as long without a spare core, so they run last and alone. */
-const RECORDING_TESTS = ['tests/game/agent-plays.test.ts']
+/** These encode video in real time, or play with several people at once, so each runs alone after all others. */
+const RUN_ALONE = ['tests/game/agent-plays.test.ts', 'tests/interface/long-day/long-day.test.ts']
 
-const SLOW_FILES = [
-  /\/(tour|long-day)[./]/,
-  /\/tests\/(faults\/|desktop\.test|browser-panel\.test)/,
-  /\/tests\//,
-]
+const SLOW_FILES = [/\/tour\//, /\/tests\/(faults\/|desktop\.test|browser-panel\.test)/, /\/tests\//]
 
 export default defineConfig({
   test: {
@@ -30,13 +26,13 @@ export default defineConfig({
           ...common,
           name: 'main',
           include: ['{daemon,shared,renderer,desktop,packages,tests}/**/*.test.{ts,tsx}'],
-          exclude: [...configDefaults.exclude, ...RECORDING_TESTS, 'tests/peers/**'],
+          exclude: [...configDefaults.exclude, ...RUN_ALONE, 'tests/peers/**'],
         },
       },
-      {
-        extends: false,
-        test: { ...common, name: 'recording', include: RECORDING_TESTS, sequence: { groupOrder: 1 } },
-      },
+      ...RUN_ALONE.map((file, index) => ({
+        extends: false as const,
+        test: { ...common, name: `alone ${index + 1}`, include: [file], sequence: { groupOrder: index + 1 } },
+      })),
     ],
   },
 })
