@@ -22,7 +22,7 @@ const EXPECTED = [
   /40[49].*\/cover\b/, // a new game has none, and gets none while its files change
   /404.*\/manifest\.json$/, // the game's SDK looks there first
   /401.*\/seats$/, // a game looks for its seat in a room that ended with the application
-  /ERR_CONNECTION_REFUSED/, // a server that was just stopped
+  /ERR_(CONNECTION_(REFUSED|RESET|CLOSED)|SOCKET_NOT_CONNECTED|EMPTY_RESPONSE)/, // a server that was just stopped
 ]
 
 /** The names of the keys that a file's bytes hold. */
