@@ -120,7 +120,10 @@ const keepSourceAddresses = (folder) => ({
   },
 })
 
-/** One other character would make V8 keep a file's whole text with two bytes for each. */
+/**
+ * One other character would make V8 keep a file's whole text with two bytes for each. `String.raw` keeps an escape as it
+ * is written, so such a text may hold other characters only if it becomes a regular expression.
+ */
 async function escapeToAscii(folder) {
   for (const name of await readdir(folder)) {
     if (!name.endsWith('.js')) continue

@@ -10,7 +10,10 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const binaries = join(root, 'node_modules', '.bin')
 const stamp = join(root, 'node_modules', '.brivalto-setup')
 
-/** The shell's tests open real windows: a display, a window manager, and a hand to close them. By program, the package. */
+/**
+ * By program, the package. The shell's tests open real windows: a display, a window manager, and a hand to close them.
+ * Tests of pages use Chromium's headless shell.
+ */
 const TEST_PROGRAMS = {
   Xvfb: 'xvfb',
   openbox: 'openbox',

@@ -48,8 +48,7 @@ export class Sandbox {
   }
 
   private constructor(args: string[], signal: AbortSignal | undefined) {
-    const [program, ...parameters] = withCpuLimit([process.execPath, ...args])
-    const child = spawn(program!, parameters, {
+    const child = spawn(...withCpuLimit(process.execPath, args), {
       env: { ELECTRON_RUN_AS_NODE: '1' },
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
       windowsHide: true,
@@ -104,9 +103,10 @@ export class Sandbox {
 }
 
 /** An endless loop never notices that the service was killed, so the system has to end it. */
-function withCpuLimit(command: string[]) {
-  if (process.platform === 'win32') return command
-  return ['/bin/sh', '-c', `ulimit -t ${CPU_SECONDS}; unset PWD; exec "$0" "$@"`, ...command]
+function withCpuLimit(program: string, args: string[]): [string, string[]] {
+  if (process.platform === 'win32') return [program, args]
+  // The shell would hand its PWD to the code under test.
+  return ['/bin/sh', ['-c', `ulimit -t ${CPU_SECONDS}; unset PWD; exec "$0" "$@"`, program, ...args]]
 }
 
 function nodeOptions(gameFolder: string) {
