@@ -1,23 +1,31 @@
 // Builds the interface into `dist/renderer` when its sources changed. Run it as a process of its own: the builder reads
 // NODE_ENV, and needs much memory.
 import { hash } from 'node:crypto'
-import { glob, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { sourceState } from './source-state.mjs'
 
-const SOURCES = [
-  'renderer/**/*',
-  'shared/**/*.ts',
-  'CHANGELOG.md',
-  'package.json',
-  'package-lock.json',
-  'vite.config.ts',
-  'scripts/build-interface.ts',
-]
 const STAMP = '.built-from'
 
 const root = dirname(import.meta.dirname)
 const folder = join(root, 'dist', 'renderer')
-const state = await sourceState()
+const settings = Object.entries(process.env)
+  .filter(([name]) => name.startsWith('VITE_'))
+  .map((setting) => setting.join('='))
+  .toSorted()
+const sources = sourceState({
+  folders: ['renderer', 'shared'],
+  files: [
+    'CHANGELOG.md',
+    'package.json',
+    'package-lock.json',
+    'vite.config.ts',
+    'scripts/build-interface.ts',
+    'scripts/canvas-checkers.ts',
+  ],
+  isSource: (path) => !/\.test\.tsx?$/.test(path),
+})
+const state = hash('sha256', JSON.stringify([sources, settings]))
 if (!(await isBuilt())) await buildInterface()
 
 async function buildInterface() {
@@ -43,14 +51,4 @@ async function buildInterface() {
 
 async function isBuilt() {
   return (await readFile(join(folder, STAMP), 'utf8').catch(() => '')) === state
-}
-
-/** Names, sizes and times, as for the service. */
-async function sourceState() {
-  const files = await Array.fromAsync(glob(SOURCES, { cwd: root }))
-  const states = files.toSorted().map(async (file) => {
-    const { size, mtimeMs } = await stat(join(root, file))
-    return `${file} ${size} ${mtimeMs}`
-  })
-  return hash('sha256', (await Promise.all(states)).join('\n'))
 }

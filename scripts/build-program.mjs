@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { sourceState } from './source-state.mjs'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const PROGRAMS = {
@@ -23,7 +23,12 @@ const DAY = 24 * 60 * 60 * 1000
  * its thousand TypeScript modules it would take three times as long to start, and keep the compiler in memory.
  */
 export function builtProgram(program) {
-  const entry = join(root, 'dist', program, `main-${sourceState(PROGRAMS[program].sources)}.js`)
+  const state = sourceState({
+    folders: PROGRAMS[program].sources,
+    files: ['package.json', 'package-lock.json', 'scripts/build-program.mjs'],
+    isSource: (path) => /\.(?:ts|json|mjs)$/.test(path) && !path.endsWith('.test.ts'),
+  })
+  const entry = join(root, 'dist', program, `main-${state}.js`)
   if (!existsSync(entry)) {
     // In a process of its own: the program shouldn't keep the builder in memory.
     const { status } = spawnSync(process.execPath, [import.meta.filename, program, entry], {
@@ -34,21 +39,6 @@ export function builtProgram(program) {
   return pathToFileURL(entry)
 }
 
-/** A hash of names, sizes and times. Comparing with the build's time would miss a restored file, whose time is old. */
-function sourceState(sources) {
-  const state = createHash('sha256')
-  const files = ['package.json', 'package-lock.json', 'scripts/build-program.mjs']
-  for (const source of sources) {
-    for (const name of readdirSync(join(root, source), { recursive: true })) files.push(join(source, name))
-  }
-  for (const file of files.toSorted()) {
-    if (!/\.(?:ts|json|mjs)$/.test(file) || file.endsWith('.test.ts')) continue
-    const { size, mtimeMs } = statSync(join(root, file))
-    state.update(`${file} ${size} ${mtimeMs}\n`)
-  }
-  return state.digest('hex').slice(0, 16)
-}
-
 async function build(program, entry) {
   const folder = dirname(entry)
   const { rolldown } = await import('rolldown')
@@ -56,13 +46,8 @@ async function build(program, entry) {
     cwd: root,
     input: join(root, PROGRAMS[program].input),
     platform: 'node',
-    // Packages stay external, except those that every start loads and that are made of many small modules.
-    external: (id, importer = '') =>
-      /^[^./#]/.test(id) &&
-      !/^(?:typebox|@fastify\/type-provider-typebox|fastify|yaml)(?:\/|$)/.test(id) &&
-      !id.startsWith(root) &&
-      !importer.includes('node_modules'),
-    plugins: [bundleEntries, keepSourceAddresses(folder)],
+    external: isExternal,
+    plugins: [bundleEntries, keepSourceAddresses(folder), lightModules, lightRouter],
     logLevel: 'silent',
   })
   const staging = join(folder, `.${process.pid}`)
@@ -86,6 +71,40 @@ async function build(program, entry) {
   await rename(join(staging, 'main.js'), entry)
   await rm(staging, { recursive: true })
   await removeOldBuilds(entry)
+}
+
+/** Packages stay external, except those that every start loads and that are made of many small modules. */
+function isExternal(id, importer = '') {
+  if (importer.startsWith('\0')) return true
+  if (/^[./#\0]/.test(id) || id.startsWith(root) || id in LIGHT_MODULES) return false
+  // Of what the bundled packages need, these are loaded only at a request, or never.
+  if (importer.includes('node_modules'))
+    return /^(?:@fastify\/(?:ajv|fast-json-stringify)-compiler|light-my-request)$/.test(id)
+  return !/^(?:typebox|@fastify\/type-provider-typebox|fastify|yaml)(?:\/|$)/.test(id)
+}
+
+/** In place of modules that would load much which no start needs. */
+const LIGHT_MODULES = {
+  // An `import` reads everything that it exports, and `WebSocket` among it loads all of Node's `fetch`.
+  'node:http': "module.exports = process.getBuiltinModule('node:http')",
+  // Nothing is checked before the first canvas file is read.
+  ajv: "exports.Ajv = function (options) { return new (require('ajv').Ajv)(options) }",
+}
+
+const lightModules = {
+  name: 'light-modules',
+  resolveId: (id, importer) =>
+    id in LIGHT_MODULES && !importer?.startsWith('\0') ? `\0${id}.cjs` : undefined,
+  load: (id) => LIGHT_MODULES[/^\0(.+)\.cjs$/.exec(id)?.[1]],
+}
+
+/** The router compiles a function for each short piece of a path. Comparing texts, as with long ones, needs none. */
+const lightRouter = {
+  name: 'light-router',
+  transform(code, id) {
+    if (!id.replaceAll('\\', '/').endsWith('find-my-way/lib/node.js')) return undefined
+    return { code: code.replace('LONG_PREFIX_MIN_LENGTH = 16', 'LONG_PREFIX_MIN_LENGTH = 2'), map: null }
+  },
 }
 
 /**

@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { sourceState } from './source-state.mjs'
 
 const root = join(import.meta.dirname, '..')
-const SOURCES = join(root, 'resources', 'skills')
+const SOURCES = 'resources/skills'
 const PREPARED = join(root, '.runtime', 'preinstalled-plugins', 'skills')
 
 /**
@@ -12,10 +12,10 @@ const PREPARED = join(root, '.runtime', 'preinstalled-plugins', 'skills')
  * failure is only told.
  */
 export function preparePreinstalledSkills() {
-  const state = sourceState()
+  const state = sourceState({ folders: [SOURCES] })
   if (preparedState() === state) return
   const script = join(import.meta.dirname, 'prepare-skills.ts')
-  const { status } = spawnSync(process.execPath, [script, SOURCES, PREPARED, state], {
+  const { status } = spawnSync(process.execPath, [script, join(root, SOURCES), PREPARED, state], {
     stdio: ['ignore', 2, 2],
   })
   if (status !== 0) console.error('The Skills that come with the application could not be prepared.')
@@ -27,13 +27,4 @@ function preparedState() {
   } catch {
     return undefined // not prepared yet
   }
-}
-
-function sourceState() {
-  const state = createHash('sha256')
-  for (const name of readdirSync(SOURCES, { recursive: true }).toSorted()) {
-    const { size, mtimeMs } = statSync(join(SOURCES, name))
-    state.update(`${name} ${size} ${mtimeMs}\n`)
-  }
-  return state.digest('hex').slice(0, 16)
 }

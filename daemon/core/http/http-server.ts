@@ -1,5 +1,7 @@
 import { STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http'
-import AjvCompiler, { type RouteDefinition, type ValidatorFactory } from '@fastify/ajv-compiler'
+import { createRequire } from 'node:module'
+import type AjvCompiler from '@fastify/ajv-compiler'
+import type { RouteDefinition, ValidatorFactory } from '@fastify/ajv-compiler'
 import type { TypeBoxTypeProvider } from '@fastify/type-provider-typebox'
 import type { ValidateFunction } from 'ajv'
 import Fastify, {
@@ -20,6 +22,7 @@ export type HttpServer = FastifyInstance<
   TypeBoxTypeProvider
 >
 
+const require = createRequire(import.meta.url)
 /** The first start extracts the packaged data, which takes a while on a slow disk. */
 const READY_TIMEOUT = 60_000
 const MAX_PARAM_LENGTH = 300
@@ -32,7 +35,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     logController: new LogController({ disableRequestLogging: true }),
     pluginTimeout: READY_TIMEOUT,
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
-    schemaController: { compilersFactory: { buildValidator } },
+    schemaController: { compilersFactory },
     ajv: { customOptions: { coerceTypes: false, removeAdditional: true, allowUnionTypes: true } },
     frameworkErrors: (error, _request, reply: FastifyReply) => {
       // An over-long parameter is a 404, like any other unknown path.
@@ -73,12 +76,19 @@ function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyRe
   return reply.code(statusCode).send({ error: message, ...(code && { code }), ...details })
 }
 
+/** Both stand in for Fastify's own, which would load much code at the start. No route has a schema of its answers. */
+const compilersFactory = {
+  buildValidator: buildValidator as ValidatorFactory,
+  buildSerializer: () => () => JSON.stringify,
+}
+
 /** Compiles a route's schema at its first request: compiling hundreds of them would slow the start. */
-const buildValidator = ((schemas, options) => {
-  const compile = AjvCompiler()(schemas, options)
+function buildValidator(...setup: Parameters<ValidatorFactory>) {
+  let compile: ReturnType<ValidatorFactory> | undefined
   return (definition: RouteDefinition) => {
     let compiled: ValidateFunction | undefined
     const validate = (data: unknown) => {
+      compile ??= (require('@fastify/ajv-compiler') as typeof AjvCompiler)()(...setup)
       compiled ??= compile(definition) as ValidateFunction
       const isValid = compiled(data)
       validate.errors = compiled.errors
@@ -87,7 +97,7 @@ const buildValidator = ((schemas, options) => {
     validate.errors = undefined as ValidateFunction['errors']
     return validate
   }
-}) as ValidatorFactory
+}
 
 /** One line for each failed request, with the route's pattern instead of its ids and paths, and a refusal's cause. */
 export function logFailedRequests(server: HttpServer) {
