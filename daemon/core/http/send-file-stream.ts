@@ -11,10 +11,7 @@ import { freeBuffer } from '../files/free-buffer.ts'
 export function sendFileStream(reply: FastifyReply, file: Readable): void {
   const response = reply.hijack().raw
   response.writeHead(200, reply.getHeaders() as OutgoingHttpHeaders)
-  if (reply.request.method === 'HEAD' || response.destroyed) {
-    file.destroy()
-    return void response.end()
-  }
+  if (response.destroyed) return void file.destroy()
   const socket = new Writable({
     write: (chunk: Buffer, _encoding, done) =>
       response.write(chunk, (error) => {

@@ -69,16 +69,12 @@ function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRu
   if (section === 'conversations') return rest.includes('checkpoints')
   if (section === 'plugins') return rest.at(-1) === 'fork'
   if (section !== 'plugin-files') return false
-  if (!isReading(request)) return true
+  if (request.method !== 'GET') return true
 
   // A page tool's reads must not wait for the workspace lock that its own caller holds.
   const { projectId, publisher, name } = request.params as Record<string, string>
   const panel = request.headers['x-plugin-panel']
   return typeof panel === 'string' && pageToolRunning(projectId!, `${publisher}/${name}`, panel)
-}
-
-function isReading({ method }: FastifyRequest): boolean {
-  return method === 'GET' || method === 'HEAD'
 }
 
 async function admit(request: FastifyRequest, projectId: string, services: Services): Promise<void> {
@@ -104,7 +100,7 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   }
   // Wait before being admitted, since the closing snapshot waits for admitted requests.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
-  const isRead = isReading(request) || section === 'export'
+  const isRead = request.method === 'GET' || section === 'export'
   writes.track(request, await writes.enter(projectId, isRead, version))
 }
 
