@@ -3,8 +3,16 @@ import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import manifest from './package.json' with { type: 'json' }
 import { canvasCheckers } from './scripts/canvas-checkers.ts'
+import { stageChunks } from './scripts/stage-chunks.ts'
 
-const page = (name: string) => fileURLToPath(new URL(`renderer/${name}.html`, import.meta.url))
+const source = (path: string) => fileURLToPath(new URL(`renderer/${path}`, import.meta.url))
+
+/** Shown in the desktop shell's own windows. */
+const shellPages = { gameRecorder: source('game-recorder.html'), webGameHost: source('web-game-host.html') }
+const stages = {
+  start: source('index.html'),
+  composer: source('widgets/composer/home/home-composer-box.tsx'), // loaded as soon as the window is idle
+}
 
 // The interface. `kit.html` is served in development only.
 export default defineConfig({
@@ -28,13 +36,9 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     rolldownOptions: {
-      // The last two are pages of the desktop shell's own windows.
-      input: {
-        index: page('index'),
-        gameRecorder: page('game-recorder'),
-        webGameHost: page('web-game-host'),
-      },
+      input: { index: stages.start, ...shellPages },
       output: {
+        codeSplitting: { groups: stageChunks(stages, Object.values(shellPages)) },
         // The 3D viewer looks for its decoders by name.
         assetFileNames: ({ originalFileNames: [source = ''] }) =>
           source.includes('/three/examples/jsm/libs/')

@@ -14,15 +14,8 @@ const settings = Object.entries(process.env)
   .map((setting) => setting.join('='))
   .toSorted()
 const sources = sourceState({
-  folders: ['renderer', 'shared'],
-  files: [
-    'CHANGELOG.md',
-    'package.json',
-    'package-lock.json',
-    'vite.config.ts',
-    'scripts/build-interface.ts',
-    'scripts/canvas-checkers.ts',
-  ],
+  folders: ['renderer', 'shared', 'scripts'],
+  files: ['CHANGELOG.md', 'package.json', 'package-lock.json', 'vite.config.ts'],
   isSource: (path) => !/\.test\.tsx?$/.test(path),
 })
 const state = hash('sha256', JSON.stringify([sources, settings]))

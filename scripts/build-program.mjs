@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { sourceState } from './source-state.mjs'
@@ -54,6 +54,9 @@ async function build(program, entry) {
   const output = {
     dir: staging,
     format: 'esm',
+    // V8 keeps a file's whole text with two bytes for each character once one isn't ASCII.
+    charset: 'ascii',
+    comments: false,
     sourcemap: true,
     // Stack traces need only the positions.
     sourcemapExcludeSources: true,
@@ -64,7 +67,6 @@ async function build(program, entry) {
   }
   await bundle.write(output)
   await bundle.close()
-  await escapeToAscii(staging)
   // Another start may be building at the same time, so each file is renamed into place, the entry last.
   for (const name of await readdir(staging))
     if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
@@ -138,22 +140,6 @@ const keepSourceAddresses = (folder) => ({
     }
   },
 })
-
-/**
- * One other character would make V8 keep a file's whole text with two bytes for each. `String.raw` keeps an escape as it
- * is written, so such a text may hold other characters only if it becomes a regular expression.
- */
-async function escapeToAscii(folder) {
-  for (const name of await readdir(folder)) {
-    if (!name.endsWith('.js')) continue
-    const text = await readFile(join(folder, name), 'utf8')
-    const ascii = text.replaceAll(
-      /[^\0-\x7f]/g,
-      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
-    )
-    if (ascii !== text) await writeFile(join(folder, name), ascii)
-  }
-}
 
 /** A running service may still import its lazy chunks, so old builds are deleted only after a day. */
 async function removeOldBuilds(newest) {

@@ -13,7 +13,7 @@ import { serveChildRequests, type ChildRequestHandler } from './child-requests.t
 
 const HEALTH_TIMEOUT = 15_000
 const HEALTH_REQUEST_TIMEOUT = 500
-const HEALTH_PAUSE = 100
+const HEALTH_PAUSE = 25
 const GRACEFUL_SHUTDOWN_TIMEOUT = 20_000
 const KILL_TIMEOUT = 5000
 const EDITOR_CHECK_TIMEOUT = 5000

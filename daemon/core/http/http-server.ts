@@ -26,6 +26,16 @@ const require = createRequire(import.meta.url)
 /** The first start extracts the packaged data, which takes a while on a slow disk. */
 const READY_TIMEOUT = 60_000
 const MAX_PARAM_LENGTH = 300
+/** The last two keep Ajv from checking our schemas by its own, which it would have to compile first. */
+const SCHEMA_RULES = {
+  coerceTypes: false,
+  removeAdditional: true,
+  allowUnionTypes: true,
+  meta: false,
+  validateSchema: false,
+} as const
+/** Until the first answer is out. */
+const COMPILER_DELAY = 50
 
 /** The Fastify server for all routes. Schemas coerce no types and drop unlisted properties. */
 export function createHttpServer({ logger = false }: { logger?: boolean } = {}): HttpServer {
@@ -37,7 +47,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     exposeHeadRoutes: false, // no client asks for one, and registering them would take 40 ms
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
     schemaController: { compilersFactory },
-    ajv: { customOptions: { coerceTypes: false, removeAdditional: true, allowUnionTypes: true } },
+    ajv: { customOptions: SCHEMA_RULES },
     frameworkErrors: (error, _request, reply: FastifyReply) => {
       // An over-long parameter is a 404, like any other unknown path.
       const statusCode = error.code === 'FST_ERR_MAX_PARAM_LENGTH' ? 404 : (error.statusCode ?? 500)
@@ -47,6 +57,8 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     },
   }).withTypeProvider<TypeBoxTypeProvider>()
   server.setErrorHandler(replyWithError)
+  // The first request with a schema would wait for it, while the window that will send it is still opening.
+  server.addHook('onListen', async () => void setTimeout(loadSchemaCompiler, COMPILER_DELAY).unref())
   drainUnreadBodies(server)
   endConnectionsWhileClosing(server)
   if (logger) logFailedRequests(server)
@@ -77,6 +89,8 @@ function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyRe
   return reply.code(statusCode).send({ error: message, ...(code && { code }), ...details })
 }
 
+const loadSchemaCompiler = () => require('@fastify/ajv-compiler') as typeof AjvCompiler
+
 /** Both stand in for Fastify's own, which would load much code at the start. No route has a schema of its answers. */
 const compilersFactory = {
   buildValidator: buildValidator as ValidatorFactory,
@@ -89,7 +103,7 @@ function buildValidator(...setup: Parameters<ValidatorFactory>) {
   return (definition: RouteDefinition) => {
     let compiled: ValidateFunction | undefined
     const validate = (data: unknown) => {
-      compile ??= (require('@fastify/ajv-compiler') as typeof AjvCompiler)()(...setup)
+      compile ??= loadSchemaCompiler()()(...setup)
       compiled ??= compile(definition) as ValidateFunction
       const isValid = compiled(data)
       validate.errors = compiled.errors
