@@ -27,7 +27,7 @@ const bench: Bench = async () => {
     }
     await talk(1) // warm-up: the first run loads the modules that all runs share
     const before = await usedMemory()
-    await Promise.all(Array.from({ length: CONVERSATIONS }, () => talk(4 * MIB)))
+    for (let count = 0; count < CONVERSATIONS; count++) await talk(4 * MIB) // a project runs one at a time
     const loaded = await usedMemory()
     agents.invalidateProjectSessions(project.id)
     await conversations.list(project)
