@@ -1,6 +1,7 @@
 // Keeps documents and boards in step when the project registry renames or deletes media files.
 import type { CanvasDocumentDetail } from '#shared/canvas/api.ts'
 import { canvasNodeAssetIds } from '#shared/canvas/canvas-assets.ts'
+import { filterCanvasSources } from '#shared/canvas/canvas-core/references.ts'
 import type {
   AssetCanvasNode,
   CanvasBoard,
@@ -99,33 +100,12 @@ function withoutAssets(board: CanvasBoard, assetIds: ReadonlySet<string>) {
     reference.type === 'library' ? !assetIds.has(reference.assetId) : !removed.has(reference.nodeId)
   const nodes = board.nodes
     .filter(({ id }) => !removed.has(id))
-    .map((node) => withoutUses(node, assetIds, stays))
+    .map((node) => filterCanvasSources(withoutOutput(node, assetIds), stays))
   const edges = board.edges.filter(({ source, target }) => !removed.has(source) && !removed.has(target))
   return heldBoard({ ...board, nodes, edges }, board.editorLayout)
 }
 
-/** The fields in which a node of any type may name an asset. */
-interface AssetFields {
-  assetId?: string
-  source?: CanvasReference
-  images?: CanvasReference[]
-  references?: CanvasReference[]
-  inputs?: Record<string, CanvasReference[]>
-}
-
-function withoutUses(
-  node: AssetCanvasNode,
-  assetIds: ReadonlySet<string>,
-  stays: (reference: CanvasReference) => boolean,
-) {
-  const { assetId, source, images, references, inputs } = node.data as AssetFields
-  const kept: AssetFields = {
-    assetId: assetId && !assetIds.has(assetId) ? assetId : undefined,
-    source: source && stays(source) ? source : undefined,
-    images: images?.filter(stays),
-    references: references?.filter(stays),
-    inputs:
-      inputs && Object.fromEntries(Object.entries(inputs).map(([id, list]) => [id, list.filter(stays)])),
-  }
-  return { ...node, data: definedOnly({ ...node.data, ...kept }) } as AssetCanvasNode
+function withoutOutput(node: AssetCanvasNode, assetIds: ReadonlySet<string>) {
+  if (!('assetId' in node.data && node.data.assetId && assetIds.has(node.data.assetId))) return node
+  return { ...node, data: definedOnly({ ...node.data, assetId: undefined }) } as AssetCanvasNode
 }

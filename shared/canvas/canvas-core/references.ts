@@ -1,5 +1,5 @@
-import { ownEntry } from '#shared/core/record.ts'
-import type { CanvasFileNode, CanvasReference } from '../schemas/asset-canvas-schema.ts'
+import { definedOnly, ownEntry } from '#shared/core/record.ts'
+import type { AssetCanvasNode, CanvasFileNode, CanvasReference } from '../schemas/asset-canvas-schema.ts'
 import type { MergePatch } from './merge-patch.ts'
 
 /** The fields of a node's data through which it reads other nodes. No node type has them all. */
@@ -88,6 +88,24 @@ export function withoutCanvasSource(
     inputs: dropFromEach({ ...inputs }, nodeId),
     referenceMentions: dropFromEach({ ...referenceMentions }, nodeId),
   })
+}
+
+/** The node without the sources that don't stay. */
+export function filterCanvasSources(
+  node: AssetCanvasNode,
+  stays: (reference: CanvasReference) => boolean,
+): AssetCanvasNode {
+  const { promptSource, source, images, references, inputs } = referenceFields(node)
+  const data = definedOnly({
+    ...node.data,
+    promptSource: promptSource && stays(promptSource) ? promptSource : undefined,
+    source: source && stays(source) ? source : undefined,
+    images: images?.filter(stays),
+    references: references?.filter(stays),
+    inputs:
+      inputs && Object.fromEntries(Object.entries(inputs).map(([id, list]) => [id, list.filter(stays)])),
+  })
+  return { ...node, data } as AssetCanvasNode
 }
 
 function dropFromEach(

@@ -1,10 +1,10 @@
 import { definedOnly, isRecord } from '#shared/core/record.ts'
 import { isAssetCanvasDocument } from '../asset-canvas.ts'
 import { canvasNodeSourceIds } from '../canvas-chains.ts'
-import { referenceFields } from '../canvas-core/references.ts'
+import { filterCanvasSources } from '../canvas-core/references.ts'
 import { canvasNodeLayouts } from '../canvas-node-layout.ts'
 import { isCanvasBoard } from '../canvas-workspace.ts'
-import type { AssetCanvasDocument, AssetCanvasNode, CanvasReference } from '../schemas/asset-canvas-schema.ts'
+import type { AssetCanvasDocument, AssetCanvasNode } from '../schemas/asset-canvas-schema.ts'
 import { indexById, MergeConflict, mergeMembers, mergeValue, unlessConflict } from './three-way.ts'
 
 /** Merges two edits of a board, node by node and field by field. The board may have its id or not. */
@@ -90,16 +90,5 @@ function mergeDataField(base: unknown, local: unknown, remote: unknown, name: st
 
 function withoutMissingSources(node: AssetCanvasNode, ids: ReadonlySet<string>) {
   if (canvasNodeSourceIds(node).every((id) => ids.has(id))) return node
-  const exists = (reference: CanvasReference) => reference.type === 'library' || ids.has(reference.nodeId)
-  const { images, references, source, promptSource, inputs } = referenceFields(node)
-  const data = definedOnly({
-    ...node.data,
-    images: images?.filter(exists),
-    references: references?.filter(exists),
-    source: source && exists(source) ? source : undefined,
-    promptSource: promptSource && exists(promptSource) ? promptSource : undefined,
-    inputs:
-      inputs && Object.fromEntries(Object.entries(inputs).map(([id, list]) => [id, list.filter(exists)])),
-  })
-  return { ...node, data } as AssetCanvasNode
+  return filterCanvasSources(node, (source) => source.type === 'library' || ids.has(source.nodeId))
 }
