@@ -3,20 +3,11 @@ import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
 import { AGENT_REASONING_LEVELS } from '#shared/core/contracts.ts'
 import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import type { CanvasTable } from './canvas-table/index.ts'
-
-const closed = { additionalProperties: false }
+import { CanvasId, closed, Identifier } from './schemas/value-schemas.ts'
 
 const textGenerationOptions = {
   instruction: Type.String({ minLength: 1, maxLength: 12_000 }),
-  referenceSource: Type.Optional(
-    Type.Object(
-      {
-        boardId: Type.String({ pattern: '^[a-zA-Z0-9_-]{1,100}$' }),
-        nodeId: Type.String({ minLength: 1, maxLength: 120 }),
-      },
-      closed,
-    ),
-  ),
+  referenceSource: Type.Optional(Type.Object({ boardId: CanvasId, nodeId: Identifier }, closed)),
   reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
   nativeReasoningLevel: Type.Optional(Type.String({ minLength: 1, maxLength: 100 })),
   model: Type.Optional(ModelRef),

@@ -4,6 +4,7 @@ import { canvasTablePath } from '#shared/canvas/canvas-table/index.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { ownEntry } from '#shared/core/record.ts'
+import { shortened } from '#shared/core/text-start.ts'
 import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import type { ProjectAssets } from '#shared/projects/project-assets.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -180,7 +181,5 @@ function jobState(job: CanvasGenerationJob | undefined) {
 }
 
 function excerpt(text: string, length = EXCERPT_LENGTH) {
-  const line = text.replace(/\s+/g, ' ').trim()
-  // The cut may split a surrogate pair, and model providers refuse a request with half of one.
-  return line.length > length ? `${line.slice(0, length - 1).toWellFormed()}…` : line
+  return shortened(text.replace(/\s+/g, ' ').trim(), length)
 }
