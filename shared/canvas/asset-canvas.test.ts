@@ -178,6 +178,8 @@ test('titles, assets in use and the cover come from what the nodes show', () => 
   ]
   const titles = nodes.map((each) => canvasNodeTitle(each, [], new Map([['sound', { name: 'Jump' }]])))
   expect(titles).toEqual(['Hello', 'blur', 'Untitled document', '3D model', 'Knight', 'Jump'])
+  const start = 'a'.repeat(79)
+  expect(canvasNodeTitle(node('long', 'text', { text: `${start}🦊` }))).toBe(start)
   expect(canvasNodeAssetIds(nodes)).toEqual(['ref', 'input', 'out', 'src', 'a1', 'sound'])
   expect(findAssetCanvasCoverSource({ nodes })).toEqual({ assetId: 'a1', mediaType: 'image' })
 })

@@ -1,3 +1,4 @@
+import { textStart } from '#shared/core/text-start.ts'
 import type { CanvasFileNode, CanvasReference } from './schemas/asset-canvas-schema.ts'
 
 const MAX_TITLE_LINE = 80
@@ -76,5 +77,5 @@ function mediaReferences({ type, data }: CanvasFileNode): (CanvasReference | und
 }
 
 function firstLine(text: string) {
-  return text.trim().split(/\r?\n/, 1)[0]!.slice(0, MAX_TITLE_LINE)
+  return textStart(text.trim().split(/\r?\n/, 1)[0]!, MAX_TITLE_LINE)
 }
