@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 
 /** A game can't be built or packed. The message is a sentence for the person. */
 export class PublishError extends Error {
@@ -19,6 +20,11 @@ export class RemotePublishError extends Error {
     super(message)
     this.statusCode = statusCode
     this.code = code
+  }
+
+  /** Keeps it out of the log. */
+  get isNormal() {
+    return this.code === NO_COMMUNITY
   }
 }
 

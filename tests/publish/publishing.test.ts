@@ -222,6 +222,8 @@ test('the cloud is asked as its API expects; a comment is sent once, and a lost 
 test('without a cloud, the community says so in a sentence', async () => {
   const client = new CloudClient({ fetch: () => Promise.reject(new TypeError('fetch failed')) })
   await expect(client.send('/v1/community/games')).rejects.toMatchObject({
+    statusCode: 502,
+    isNormal: true,
     code: NO_COMMUNITY,
     message: 'This copy of Brivalto is not connected to a community.',
   })

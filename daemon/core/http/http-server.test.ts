@@ -137,6 +137,16 @@ test.each([
   )
 })
 
+test('a normal state is answered with its status, and not logged', async () => {
+  const server = startFrame()
+  const logged = [vi.spyOn(server.log, 'warn'), vi.spyOn(server.log, 'error')]
+  logFailedRequests(server)
+  const state = Object.assign(new RequestError(502, 'No community'), { isNormal: true })
+  server.get('/community', () => Promise.reject(state))
+  expect((await server.inject('/community')).statusCode).toBe(502)
+  for (const log of logged) expect(log).not.toHaveBeenCalled()
+})
+
 test('a refusal is logged with its cause', async () => {
   const server = startFrame()
   const warn = vi.spyOn(server.log, 'warn')

@@ -80,6 +80,8 @@ interface KnownFailure extends Error {
   code?: string
   details?: Record<string, unknown>
   validation?: unknown
+  /** It tells of a normal state, such as having no community, and not of a fault: nothing is logged. */
+  isNormal?: boolean
 }
 
 /** Answers an error that carries a status with its sentence in `error`. Bugs and Fastify's own errors keep the default body. */
@@ -116,20 +118,20 @@ function buildValidator(...setup: Parameters<ValidatorFactory>) {
 
 /** One line for each failed request, with the route's pattern instead of its ids and paths, and a refusal's cause. */
 export function logFailedRequests(server: HttpServer) {
-  const failures = new WeakMap<object, Error>()
+  const failures = new WeakMap<object, KnownFailure>()
   server.addHook('onError', async (request, _reply, error) => {
     failures.set(request, error)
   })
   server.addHook('onResponse', async (request, reply) => {
     const { statusCode, elapsedTime } = reply
-    if (statusCode < 400) return
+    const error = failures.get(request)
+    if (statusCode < 400 || error?.isNormal) return
     const fields = {
       method: request.method,
       route: request.routeOptions.url ?? '(no route)',
       statusCode,
       responseTime: Math.round(elapsedTime),
     }
-    const error = failures.get(request)
     if (statusCode >= 500) return server.log.error({ ...fields, err: error }, 'Request failed')
     // Only the stack: an error's other properties can hold the refused input, such as a proxy's password.
     const cause = error?.cause instanceof Error ? error.cause.stack : undefined
