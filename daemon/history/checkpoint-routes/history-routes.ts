@@ -7,6 +7,7 @@ import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
+import { decodeText } from '../../projects/workspace/read-file.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWriteError } from '../project-writes.ts'
@@ -14,12 +15,11 @@ import type { CheckpointRouteServices } from './services.ts'
 import { findTurn, type TurnParams } from './turn.ts'
 
 const MAX_SIDE_BYTES = 256 * 1024
-/** The most bytes of a UTF-8 character that the limit can cut off. */
-const MAX_CUT_BYTES = 4
 
 const FileQuery = Type.Object({ path: Type.Optional(Type.String()) })
 /** Milliseconds since the epoch. */
 const HistoryQuery = Type.Object({ before: Type.Optional(Type.String({ pattern: '^\\d{1,16}$' })) })
+
 /** Reads a project's file history, and clears it. */
 export function historyRoutes(server: HttpServer, services: CheckpointRouteServices) {
   const { store, projects } = services
@@ -167,27 +167,9 @@ async function readSide(
     return content === undefined ? { binary: true } : { binary: false, content }
   } catch (error) {
     if (!(error instanceof CheckpointFileTooLargeError)) throw error
-    const content = decodeCutText(error.preview)
+    const content = decodeText(error.preview, true)
     return content === undefined
       ? { binary: true, truncated: true }
       : { binary: false, content, truncated: true }
-  }
-}
-
-/** Text whose last character may have been cut off. */
-function decodeCutText(bytes: Buffer): string | undefined {
-  for (let cut = 0; cut <= MAX_CUT_BYTES; cut++) {
-    const content = decodeText(bytes.subarray(0, bytes.length - cut))
-    if (content !== undefined) return content
-  }
-  return undefined
-}
-
-function decodeText(bytes: Buffer): string | undefined {
-  if (bytes.includes(0)) return undefined
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
-  } catch {
-    return undefined
   }
 }
