@@ -1,5 +1,6 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { definedOnly } from '#shared/core/record.ts'
+import { sameJson } from '#shared/core/same-json.ts'
 import type { PreviewDiagnostic, PreviewSource, PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { OutputTail } from './project-program.ts'
@@ -46,7 +47,7 @@ export class LiveState {
 
   showProblems(diagnostic?: PreviewDiagnostic, diagnostics?: PreviewDiagnostic[]) {
     const { status, ...shown } = this.#project.preview
-    const isShown = isSame(diagnostics ?? diagnostic, shown.diagnostics ?? shown.diagnostic)
+    const isShown = sameJson(diagnostics ?? diagnostic, shown.diagnostics ?? shown.diagnostic)
     if (status === 'ready' && !isShown) this.update({ diagnostic, diagnostics })
   }
 
@@ -69,8 +70,4 @@ export class LiveState {
     if (preview.logs !== undefined) preview.logs = this.#output.toString()
     this.#events.publish(this.#project.id, 'preview.updated', { preview: structuredClone(preview) })
   }
-}
-
-function isSame(left: unknown, right: unknown) {
-  return JSON.stringify(left) === JSON.stringify(right)
 }

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { sameJson } from '#shared/core/same-json.ts'
 import type { GameTuningValue } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
@@ -157,13 +158,13 @@ export class PreviewPages {
   }
 
   setTuning(values: Record<string, GameTuningValue>) {
-    if (isSame(values, this.#tuning)) return
+    if (sameJson(values, this.#tuning)) return
     this.#tuning = values
     this.#tellPlayers({ tuning: values })
   }
 
   setInputMap(map: GamepadKeyMap | null) {
-    if (isSame(map, this.#inputMap)) return
+    if (sameJson(map, this.#inputMap)) return
     this.#inputMap = map
     this.#tellPlayers({ inputMap: map })
   }
@@ -224,8 +225,4 @@ export class PreviewPages {
 
 function send(stream: ServerResponse, frame: Record<string, unknown>) {
   stream.write(`data: ${JSON.stringify(frame)}\n\n`)
-}
-
-function isSame(left: unknown, right: unknown) {
-  return JSON.stringify(left) === JSON.stringify(right)
 }
