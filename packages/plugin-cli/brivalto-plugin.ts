@@ -39,8 +39,8 @@ async function components(major: string) {
 async function pack(folder: string, out: string) {
   await mkdir(out, { recursive: true })
   const args = ['pack', '--ignore-scripts', '--pack-destination', out]
-  const npm = process.env.npm_execpath
-  const { status, error } = npm?.endsWith('.js')
+  const npm = process.env.npm_execpath // other package managers name their own script here
+  const { status, error } = npm?.endsWith('npm-cli.js')
     ? spawnSync(process.execPath, [npm, ...args], { cwd: folder, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: folder, stdio: 'inherit' })
   if (error) throw error

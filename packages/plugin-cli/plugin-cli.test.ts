@@ -18,6 +18,7 @@ test('prints findings, fails on errors, and writes a tarball only without any', 
     const { status, stdout } = spawnSync(process.execPath, [PROGRAM, ...args], {
       cwd: folder,
       encoding: 'utf8',
+      env: { ...process.env, npm_execpath: '/yarn/bin/yarn.js' }, // as Yarn runs it
     })
     return [status, stdout]
   }
