@@ -1,9 +1,10 @@
-import { mkdir, readdir, realpath, writeFile } from 'node:fs/promises'
+import { mkdir, realpath, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import type { SkillInstallSource, SkillSource } from '#shared/skills/api.ts'
 import { SKILL_ARCHIVE_MAX_BYTES, SKILL_ARCHIVE_MAX_ENTRIES } from '#shared/skills/skill-files.ts'
 import { extractArchive, extractTarball } from '../../core/files/archive-extraction/index.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
+import { packageRoot } from '../../plugins/market/plugin-pack/index.ts'
 import { inTemporaryFolder } from '../../plugins/market/sources/fetched-package.ts'
 import type { GitHubLookups } from '../../plugins/market/sources/github.ts'
 import { SkillLibraryError } from '../library/places.ts'
@@ -57,7 +58,7 @@ async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work
     const folder = await makeSkillsFolder(temporary)
     await extractTarball(archive, folder, { ...LIMITS, error: refusal('This repository') })
     return work({
-      root: await topFolder(folder),
+      root: await packageRoot(folder),
       folder: path ?? '.',
       source: { type: 'github', ...target },
       collection: basename(path ?? repository),
@@ -72,7 +73,7 @@ export function withArchive<Result>(archive: Buffer, fileName: string | undefine
     await unpack(archive, { to: folder, file: join(temporary, 'skills.zip'), name: 'This ZIP' })
     const name = fileName?.replace(/\.zip$/i, '')
     return work({
-      root: await topFolder(folder),
+      root: await packageRoot(folder),
       folder: '.',
       source: { type: 'archive', ...(name && { name }) },
       collection: name || 'skills',
@@ -119,10 +120,4 @@ async function unpack(archive: Buffer, { to, file, name }: { to: string; file: s
 
 function refusal(name: string) {
   return (reason: string) => new SkillLibraryError(`${name} can't be unpacked (${reason}).`)
-}
-
-/** The one folder that GitHub, and many ZIP files, wrap everything in. */
-async function topFolder(folder: string) {
-  const [only, another] = await readdir(folder, { withFileTypes: true })
-  return only?.isDirectory() && !another ? join(folder, only.name) : folder
 }

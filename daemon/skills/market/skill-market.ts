@@ -7,7 +7,6 @@ import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { MarketSkill, SkillMarketListing } from '#shared/skills/api.ts'
 import { SKILL_ARCHIVE_MAX_BYTES } from '#shared/skills/skill-files.ts'
-import { readLimited } from '../../core/network/read-limited.ts'
 import {
   indexCopyFile,
   indexImage,
@@ -221,20 +220,16 @@ export class SkillMarket {
   }
 
   async #downloadRelease({ name, version, url, size, sha256: digest }: SkillRelease): Promise<SkillDownload> {
-    const archive = await this.#read(url, size).catch((cause: unknown) => {
+    const archive = await readFromMarket(this.#options.fetch, url, {
+      maxBytes: size,
+      redirect: 'error',
+      timeoutMs: DOWNLOAD_TIMEOUT_MS,
+    }).catch((cause: unknown) => {
       throw new SkillMarketError(`${name} couldn't be downloaded (${errorMessage(cause)}).`, 502)
     })
     if (archive.length !== size || sha256(archive) !== digest)
       throw new SkillMarketError(`${name} didn't download as the market signed it.`, 502)
     return { name, version, archive }
-  }
-
-  async #read(url: string, maxBytes: number) {
-    const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)
-    const response = await this.#options.fetch(url, { redirect: 'error', signal })
-    if (response.ok) return readLimited(response, maxBytes)
-    await response.body?.cancel()
-    throw new Error(`HTTP ${response.status}`)
   }
 }
 

@@ -115,9 +115,13 @@ export function indexCopyFile(folder: string, url: string): string {
 export async function readFromMarket(
   request: typeof fetch,
   url: string,
-  { maxBytes, redirect = 'follow' }: { maxBytes: number; redirect?: 'follow' | 'error' },
+  {
+    maxBytes,
+    redirect = 'follow',
+    timeoutMs = REQUEST_TIMEOUT_MS,
+  }: { maxBytes: number; redirect?: 'follow' | 'error'; timeoutMs?: number },
 ): Promise<Buffer> {
-  const response = await request(url, { redirect, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })
+  const response = await request(url, { redirect, signal: AbortSignal.timeout(timeoutMs) })
   if (response.ok) return readLimited(response, maxBytes)
   await response.body?.cancel()
   throw new Error(`HTTP ${response.status}`)

@@ -54,7 +54,7 @@ export async function unpackPlugin(
 }
 
 /** The one folder that an unpacked archive is wrapped in, else `folder` itself. */
-export async function packageRoot(folder: string, canWrap: (name: string) => boolean): Promise<string> {
+export async function packageRoot(folder: string, canWrap = (_name: string) => true): Promise<string> {
   const [only, another] = await readdir(folder, { withFileTypes: true })
   return only?.isDirectory() && !another && canWrap(only.name) ? join(folder, only.name) : folder
 }
