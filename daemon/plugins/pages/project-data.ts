@@ -1,6 +1,6 @@
 import type { ConversationSummary, UserMessageItem } from '#shared/agent/turns.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { textStart } from '#shared/core/text-start.ts'
+import { shortened } from '#shared/core/text-start.ts'
 import type { UsageRow } from '#shared/models/usage-stats.ts'
 import type { PluginHistoryTurn, PluginUsageRow } from '#shared/plugins/pages/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -47,8 +47,7 @@ function historyTurn({ id, title }: ConversationSummary, { text, timestamp, chan
   return definedOnly({
     conversation: { id, title },
     at: timestamp === undefined ? undefined : new Date(timestamp).toISOString(),
-    message:
-      text.length > HISTORY_MESSAGE_MAX_CHARS ? `${textStart(text, HISTORY_MESSAGE_MAX_CHARS - 1)}…` : text,
+    message: shortened(text, HISTORY_MESSAGE_MAX_CHARS),
     changes: changes?.items?.map(({ path, kind, lines }) => definedOnly({ path, kind, lines })) ?? [],
     undone: changes?.undone,
   })

@@ -1,4 +1,5 @@
 import { decodePercent } from '#shared/core/decode-percent.ts'
+
 const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }
 const REFERENCE = /&(?:(amp|lt|gt|quot|apos|nbsp)|#(\d{1,7})|#x([\da-f]{1,6}));/gi
 const ESCAPED = /\\([!-/:-@[-`{-~])/g

@@ -100,8 +100,7 @@ export class ServiceRequests {
     const family = this.#families['browser-reply']
     const kind = request.operation === 'panel' ? 'Panel' : 'Browser'
     const reason = () => new Error(`${kind} request cancelled`)
-    using limit = timeLimit()
-    const signal = anyOf([...signals, limit.signal])
+    const signal = anyOf([...signals, AbortSignal.timeout(REQUEST_TIMEOUT)])
     if (signal.aborted || this.leaving) throw reason()
     if (family.waiting.size >= HOST_MAX_OPEN_REQUESTS)
       throw new Error(`Too many ${kind.toLowerCase()} requests`)
@@ -110,8 +109,7 @@ export class ServiceRequests {
 
   async sessions(plugin: string, request: unknown, signals: Signals): Promise<unknown> {
     const family = this.#families['sessions-reply']
-    using limit = timeLimit()
-    const signal = anyOf([...signals, limit.signal])
+    const signal = anyOf([...signals, AbortSignal.timeout(REQUEST_TIMEOUT)])
     if (signal.aborted || this.leaving) throw new Error('Session request cancelled')
     if (family.waiting.size >= HOST_MAX_OPEN_REQUESTS) throw new Error('Too many session requests')
     return await family.ask({ plugin, request }, { signal, reason: () => signal.reason })
@@ -175,14 +173,4 @@ export class ServiceRequests {
 
 function anyOf(signals: Signals) {
   return AbortSignal.any(signals.filter((signal) => signal !== undefined))
-}
-
-/** Holds the timeout's signal: `AbortSignal.any` alone would let it be collected before it fires. */
-function timeLimit() {
-  const controller = new AbortController()
-  const timer = setTimeout(
-    () => controller.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError')),
-    REQUEST_TIMEOUT,
-  )
-  return { signal: controller.signal, [Symbol.dispose]: () => clearTimeout(timer) }
 }

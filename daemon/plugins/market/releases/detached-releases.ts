@@ -1,6 +1,4 @@
-import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
-import { resolve } from 'node:path'
 import Type from 'typebox'
 import { Compile } from 'typebox/compile'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
@@ -9,7 +7,7 @@ import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import type { PluginIndex } from '../../packages/plugin-index.ts'
 import type { PluginServices } from '../../runtime/plugin-services.ts'
-import { firstIssues } from '../../runtime/store/package-folders.ts'
+import { firstIssues, stagingFolder } from '../../runtime/store/package-folders.ts'
 import {
   downloadRelease,
   PluginReleaseError,
@@ -66,7 +64,7 @@ export class DetachedReleases {
     const installed = services.index.get(id, version)
     if (installed) return installed
 
-    const folder = resolve(services.packagesDirectory, `.staging-${randomUUID()}`)
+    const folder = stagingFolder(services.packagesDirectory)
     const archive = `${folder}.zip`
     await mkdir(folder, { recursive: true })
     try {

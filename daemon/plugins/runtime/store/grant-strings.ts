@@ -1,4 +1,5 @@
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
+import { ownedFolders } from '../../pages/files/owned-folders.ts'
 
 /** The capabilities whose grant string is their name. */
 const FLAGS = [
@@ -20,9 +21,7 @@ const FLAGS = [
 export function capabilityGrants({ capabilities = {}, ui }: PluginManifest): string[] {
   const { 'project.files': files, network = [], processes = [] } = capabilities
   // Pages run code from these folders, which the plugin or the agent may write.
-  const modules = (files ? (ui?.projectModules ?? []) : [])
-    .map((folder) => folder.replace(/^\.\//, '').replace(/\/+$/, ''))
-    .filter(Boolean)
+  const modules = files ? ownedFolders(ui?.projectModules) : []
   return sortedSet([
     ...FLAGS.filter((flag) => capabilities[flag]),
     ...(files ? [`project.files:${files}`] : []),

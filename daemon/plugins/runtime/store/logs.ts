@@ -1,4 +1,5 @@
 import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
+import { shortened } from '#shared/core/text-start.ts'
 import type { PluginLogEntry } from '#shared/plugins/plugin-views.ts'
 
 export const PLUGIN_LOG_MAX_ENTRIES = 500
@@ -16,8 +17,7 @@ export class PluginLogs {
 
   add(id: string, { level, source, text }: Omit<PluginLogEntry, 'at'>) {
     // Redact before cutting, or the start of a secret could remain.
-    const clean = this.redact(id, text)
-    const kept = clean.length > PLUGIN_LOG_MAX_CHARS ? `${clean.slice(0, PLUGIN_LOG_MAX_CHARS - 1)}…` : clean
+    const kept = shortened(this.redact(id, text), PLUGIN_LOG_MAX_CHARS)
     const log = this.#logs.get(id) ?? { entries: [], added: 0 }
     log.entries.push({ at: new Date().toISOString(), level, source, text: kept })
     if (log.entries.length > PLUGIN_LOG_MAX_ENTRIES) log.entries.shift()
