@@ -1,4 +1,4 @@
-import { ApiError, errorText } from '../../client/api-error.ts'
+import { errorText } from '../../client/api-error.ts'
 import { postTurn } from '../../client/requests/conversations.ts'
 import { t } from '../../i18n/translate.ts'
 import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
@@ -19,7 +19,6 @@ export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: I
     void refreshSettings(projectWindow, conversationId)
     if (attachments.length > 0) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
-    if (!(error instanceof ApiError)) return projectWindow.report(error)
     const handled = showNeededPanel(projectWindow, error)
     returnPromptToComposer(
       projectWindow,

@@ -61,15 +61,14 @@ export function changeReasoningLevel(
   projectWindow.notice()
   return change(projectWindow, async (conversationId) => {
     const answered = await setConversationReasoning(projectWindow.projectId, conversationId, level)
-    return model && { model, ...ownLevel(answered) }
+    return model && { ...projectWindow.conversation.settings, model, ...ownLevel(answered) }
   })
 }
 
 export function changeNativeReasoningLevel(projectWindow: ProjectWindow, level: string, model: ModelRef) {
   return change(projectWindow, async (conversationId) => {
-    const { fastMode } = projectWindow.conversation.settings
     const answered = await setConversationReasoning(projectWindow.projectId, conversationId, level)
-    return { model, nativeReasoningLevel: answered, ...(fastMode && { fastMode }) }
+    return { ...projectWindow.conversation.settings, model, nativeReasoningLevel: answered }
   })
 }
 
