@@ -33,8 +33,10 @@ export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | und
   const isReady = useWindowState(({ conversation }) => conversation.phase === 'ready') && status === 'ready'
   useEffect(() => {
     if (!isReady || !wanted) return
+    // After a restart of the service `openWindow` brings the conversation back.
+    const isReopening = projectWindow.conversation.connection === 'reconnecting'
     // Back at the loaded conversation before another one had loaded: its events must be subscribed to again.
-    if (wanted === loaded && isFollowing(projectWindow)) return
+    if (wanted === loaded && (isReopening || isFollowing(projectWindow))) return
     const switching = new AbortController()
     void switchConversation(projectWindow, wanted, switching.signal)
     return () => switching.abort()
