@@ -2,12 +2,12 @@ import { useState, type ReactNode } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { Action } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
+import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title.ts'
 import { ArrowLeftIcon, SpinnerIcon, TrashIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
 import { deleteArchived, restoreArchived } from '../commands/conversation-list.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
-import { conversationDisplayTitle } from './conversation-title.ts'
 import './texts.ts'
 
 interface ArchivedConversationsProps {

@@ -5,7 +5,6 @@ addTexts({
     history: ['Conversations', '对话列表'],
     label: ['Conversations', '对话列表'],
     search: ['Search conversations', '搜索对话'],
-    untitled: ['New conversation', '新对话'],
     running: ['Running', '正在运行'],
     empty: ['Empty', '空'],
     noMatch: ['No conversation matches', '没有匹配的对话'],

@@ -7,6 +7,7 @@ import { classes } from '../../ui/kit/classes.ts'
 import { attentionDescription, AttentionMark } from '../../widgets/attention/attention-mark.tsx'
 import { useProjectAttention } from '../../widgets/attention/attention-provider.tsx'
 import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
+import { conversationDisplayTitle } from './conversation-title.ts'
 import { useFrozenOrder } from './use-frozen-order.ts'
 import './texts.ts'
 
@@ -99,7 +100,7 @@ function RailConversationItem({
       onClick={onOpen}
     >
       <ChatIcon size="sm" />
-      <span>{title}</span>
+      <span>{conversationDisplayTitle({ title })}</span>
       <AttentionMark kind={attention} />
       <time dateTime={updatedAt}>{relativeEditTime(updatedAt)}</time>
     </button>
