@@ -8,7 +8,6 @@ import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { ProjectTitleMenu } from '../../../project/frame/project-frame.tsx'
 import type { HostedView } from '../../../project/hosted-workspace.ts'
 import { takePendingBuilderPrompt } from '../../../project/plugins/builder-drafts.ts'
-import { useProjectWindow } from '../../../project/window/use-project-window.ts'
 import {
   CheckIcon,
   GamepadIcon,
@@ -121,15 +120,10 @@ interface BuilderTitleProps {
 }
 
 function BuilderTitle({ builder, onDialog }: BuilderTitleProps) {
-  const projectWindow = useProjectWindow()
   const { state, sessionId, title, installed, isCurrent, blocked } = builder
   const plugin = state?.draft.plugin
   const isUpdate = state?.summary.pluginId !== undefined
   const asksForMore = installed !== undefined && (state?.draft.update?.asks.added ?? []).length > 0
-  const install = () => {
-    projectWindow.host.showPanel('plugin') // it offers what comes next: to try the plugin in a project
-    builder.install()
-  }
   return (
     <ProjectTitleMenu
       name={title}
@@ -152,7 +146,7 @@ function BuilderTitle({ builder, onDialog }: BuilderTitleProps) {
           variant="primary"
           icon={builder.running === 'install' ? <Spinner size={14} /> : isCurrent && <CheckIcon size="sm" />}
           disabled={blocked || isCurrent}
-          onClick={() => (asksForMore ? onDialog('asks-more') : install())}
+          onClick={() => (asksForMore ? onDialog('asks-more') : builder.install())}
         >
           {t(
             isCurrent ? 'pluginBuilder.installed' : isUpdate ? 'pluginStore.update' : 'pluginBuilder.install',

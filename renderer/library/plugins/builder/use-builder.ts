@@ -19,6 +19,7 @@ import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { pluginsTabRoute } from '../../../navigation/hash-routes.ts'
 import type { HostedView } from '../../../project/hosted-workspace.ts'
+import { useProjectWindow } from '../../../project/window/use-project-window.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { groupPluginVersions, type PluginVersionGroup } from '../installed/installed-plugins.ts'
 import { sessionTitle } from './workspaces.ts'
@@ -47,6 +48,7 @@ export function useBuilder(
   { busy, workspaceRevision, ask, openFile }: HostedView,
   onChange: (summary: PluginSetupSummary) => void,
 ) {
+  const projectWindow = useProjectWindow()
   const action = useAction()
   const read = useRead(
     ['plugin-builder', sessionId, busy, workspaceRevision],
@@ -96,7 +98,10 @@ export function useBuilder(
     refresh: () => operate('refresh', async () => {}),
     /** `path` is the file's in the draft. */
     openFile: (path: string) => openFile(draft?.path === '.' ? path : `${draft?.path}/${path}`),
-    install: () => operate('install', () => installPluginDraft(sessionId, draft!.revision!)),
+    install: () => {
+      projectWindow.host.showPanel('plugin') // it offers what comes next: to try the plugin in a project
+      operate('install', () => installPluginDraft(sessionId, draft!.revision!))
+    },
     test: (server: string) =>
       operate(`test:${server}`, () => testPluginDraftMcpServer(sessionId, server, draft!.revision!)),
     allowRun: (key: string) => operate('allow-run', () => allowDraftRun(sessionId, key)),
