@@ -1,6 +1,5 @@
 import { t } from '../../i18n/translate.ts'
 import type { DesignReference } from '../../widgets/composer/drafts/composer-draft.ts'
-import '../composer/texts.ts'
 import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import '../composer/texts.ts'

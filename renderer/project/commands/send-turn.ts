@@ -64,9 +64,14 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
   }
 }
 
+type ContextSources = Pick<
+  WindowState,
+  'designContext' | 'removedDesignKey' | 'picks' | 'panelContexts' | 'removedPanelKeys'
+>
+
 /** What the next message takes along, in the order in which the composer shows it. */
-export function windowContexts(state: WindowState): WindowContext[] {
-  const { designContext, removedDesignKey, picks, panelContexts, removedPanelKeys } = state
+export function windowContexts(sources: ContextSources): WindowContext[] {
+  const { designContext, removedDesignKey, picks, panelContexts, removedPanelKeys } = sources
   const design = designContext && { key: `design:${designContext.text}`, context: designContext }
   return [
     ...(design && design.key !== removedDesignKey ? [design] : []),

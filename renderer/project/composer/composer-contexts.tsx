@@ -29,7 +29,7 @@ export function ComposerContexts({ draft, session }: ComposerContextsProps) {
       removedPanelKeys,
     }),
   )
-  const gathered = windowContexts({ ...projectWindow.state, ...sources })
+  const gathered = windowContexts(sources)
   const { skillRequest, reference, designReference } = draft
   return (
     <>

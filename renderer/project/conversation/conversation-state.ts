@@ -55,7 +55,7 @@ export type ConversationAction =
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
   | { type: 'game-renamed'; projectId: string; renamed: PageRename }
   | { type: 'connection'; status: ConversationState['connection'] }
-  | { type: 'conversation-settings'; settings: ConversationSettings; conversationId?: string }
+  | { type: 'conversation-settings'; settings: ConversationSettings; conversationId: string }
   | { type: 'notice'; message?: string }
   | { type: 'fatal'; message: string }
   | { type: 'runtime-event'; event: RuntimeEvent }
@@ -84,10 +84,10 @@ export const conversationStateReducer: ConversationStateReducer = (state, action
       )
     case 'connection':
       return { ...state, connection: action.status }
-    case 'conversation-settings': {
-      const isOther = action.conversationId && action.conversationId !== state.conversation?.id
-      return isOther ? state : { ...state, settings: action.settings }
-    }
+    case 'conversation-settings':
+      return action.conversationId === state.conversation?.id
+        ? { ...state, settings: action.settings }
+        : state
     case 'notice':
       return { ...state, notice: action.message }
     case 'fatal':

@@ -3,8 +3,8 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   proposedPlan: { label: ['Proposed plan', '建议的计划'] },
   timeline: {
-    compactedFrom: ['{{before}} tokens before', '压缩前 {{before}} 个词元'],
-    compactedFromTo: ['From {{before}} to {{after}} tokens', '从 {{before}} 压缩到 {{after}} 个词元'],
+    compactedFrom: ['{{before}} tokens before', '压缩前 {{before}} 个 token'],
+    compactedFromTo: ['From {{before}} to {{after}} tokens', '从 {{before}} 压缩到 {{after}} 个 token'],
     compaction: {
       cancelled: ['Compacting was stopped', '已停止压缩上下文'],
       completed: ['Earlier messages were summarized', '已总结较早的消息'],

@@ -99,7 +99,6 @@ function shortcutAction(key: string, target: EventTarget | null, goTo: (hash: st
 }
 
 function Palette({ onClose, goTo }: { onClose: () => void; goTo: (hash: string) => void }) {
-  // What the sidebar knows is there at once; it may be out of date.
   // The sidebar's projects stand in until the list arrives, or if it can't be read.
   const projects =
     useRead(['palette-projects'], () => listProjects()).data ?? SidebarProjectsStore.getState().projects

@@ -42,7 +42,7 @@ const DEVICE_LABEL_KEYS: Record<BuiltinPreviewViewport, string> = {
 
 interface PreviewActions {
   onReinstall: () => void
-  onStop?: () => void
+  onStop: () => void
 }
 
 interface RunSettingsFormProps {
@@ -303,11 +303,9 @@ function PreviewActionButtons({ project, onReinstall, onStop }: PreviewActionBut
     previewMode !== 'static' && previewMode !== 'command' && preview.command !== 'Serve static files'
   return (
     <div className="run-settings-actions">
-      {onStop && (
-        <Button disabled={status !== 'ready' && status !== 'starting'} onClick={onStop}>
-          {t(`projectSettings.${status === 'starting' ? 'cancelStartup' : 'stopPreview'}`)}
-        </Button>
-      )}
+      <Button disabled={status !== 'ready' && status !== 'starting'} onClick={onStop}>
+        {t(`projectSettings.${status === 'starting' ? 'cancelStartup' : 'stopPreview'}`)}
+      </Button>
       {hasPackages && (
         <Button disabled={status === 'starting' || status === 'waiting'} onClick={onReinstall}>
           {t('projectSettings.reinstall')}
