@@ -3,6 +3,7 @@ export async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Pr
   const { promise, reject } = Promise.withResolvers<never>()
   const stop = () => reject(signal.reason)
   signal.addEventListener('abort', stop, { once: true })
+  if (signal.aborted) stop() // it fires no event any more
   try {
     return await Promise.race([work, promise])
   } finally {

@@ -96,7 +96,7 @@ export class SealedRuns {
     this.#needs.warm.start(key, runtime, () => this.#sealedAgent(tool, setup))
     const agent = await taken?.made
     // After a cancel the agent is handed on all the same, for `run` to dispose of.
-    const isUsable = taken && (signal.aborted || (await untilAborted(taken.ready, signal).catch(() => true)))
+    const isUsable = taken && (await untilAborted(taken.ready, signal).catch(() => true))
     return isUsable ? agent : undefined
   }
 
