@@ -10,6 +10,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
+import { mapConcurrent } from '../../core/map-concurrent.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import { ConversationCache } from './conversation-cache.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
@@ -343,12 +344,7 @@ export class ConversationManager {
 
   async #infos(project: ProjectRecord, folder: string): Promise<SessionInfo[]> {
     const paths = await sessionFiles(folder)
-    const infos: (SessionInfo | undefined)[] = []
-    const waiting = paths.entries()
-    const readNext = async () => {
-      for (const [index, path] of waiting) infos[index] = await this.#cache.listed(project, path)
-    }
-    await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext))
+    const infos = await mapConcurrent(paths, READS_AT_ONCE, (path) => this.#cache.listed(project, path))
     return withoutCopies(infos.filter((info) => info !== undefined))
   }
 }
@@ -407,7 +403,7 @@ function byLatest(a: ConversationSummary, b: ConversationSummary) {
   return Date.parse(b.updatedAt) - Date.parse(a.updatedAt)
 }
 
-/** One line of at most 80 graphemes. */
+/** One line of at most 80 characters. */
 function normalizeTitle(text: string): string {
   const title = text.replace(/\s+/g, ' ').trim()
   const characters = Array.from(title)

@@ -14,6 +14,7 @@ import type {
   DiscoveredModel,
   ModelDiscoveryResult,
 } from '#shared/models/custom-provider.ts'
+import { readLimited } from '../../core/network/read-limited.ts'
 import type { CustomMediaSource } from '../custom-providers/custom-media-source.ts'
 import type { CustomModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
 import {
@@ -193,17 +194,8 @@ function listHeaders({ api, authentication, apiKey }: CustomProviderInput): Reco
   return { ...headers, authorization: `Bearer ${apiKey}` }
 }
 
-/** An endless reply must not fill the memory. */
 async function readJson(response: Response): Promise<unknown> {
-  const decoder = new TextDecoder()
-  let text = ''
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength
-    if (size > MAX_PAGE_BYTES) throw new Error('The model list is too large')
-    text += decoder.decode(chunk, { stream: true })
-  }
-  return JSON.parse(text + decoder.decode())
+  return JSON.parse(new TextDecoder().decode(await readLimited(response, MAX_PAGE_BYTES)))
 }
 
 function nextCursor(api: CustomModelApi, body: Record<string, unknown>): string | undefined {
