@@ -305,7 +305,7 @@ export class TurnRunner {
   }
 
   #sendAgain({ project, conversation }: ActiveTurn, message: NewMessage): Waiting {
-    const sent = this.send(project, conversation, { ...message, source: undefined })
+    const sent = this.send(project, conversation, message)
     return { delivered: sent.queued ? sent.result.then(() => {}) : undefined }
   }
 }

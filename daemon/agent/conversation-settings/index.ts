@@ -31,7 +31,7 @@ interface SettingsServices {
   outsideAgents: OutsideAgents
 }
 
-/** Changes a conversation's model, reasoning level and account, one change at a time. */
+/** Changes a conversation's model, reasoning level, fast mode and account. */
 export class ConversationSettingsService {
   readonly #services: SettingsServices
   readonly #changing = new Set<string>()
@@ -147,13 +147,7 @@ export class ConversationSettingsService {
     })
     if (!replacement) return chosen
     this.#announceModel(project, conversation, modelRef(replacement), replacement.name)
-    const { accountProfiles: _accounts, ...settings } = await this.#nativeSettings(
-      project,
-      conversation,
-      modelRef(replacement),
-      replacement,
-      {},
-    )
+    const settings = await this.#nativeSettings(project, conversation, modelRef(replacement), replacement, {})
     return { ...chosen, ...settings }
   }
 

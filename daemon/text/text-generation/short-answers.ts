@@ -97,7 +97,7 @@ function jsonResponse(text: string): Record<string, unknown> | undefined {
   }
 }
 
-/** A single-line text of limited length, counted in graphemes. */
+/** A single-line text of limited length, counted in characters. */
 function shortText(value: unknown, maxLength: number): string | undefined {
   const text = typeof value === 'string' ? value.trim() : ''
   return text && Array.from(text).length <= maxLength && !/[\p{Cc}\p{Cf}]/u.test(text) ? text : undefined

@@ -117,10 +117,8 @@ export class TextModels {
 
   /** A coding agent's turn with tools, for callers that let it act. Failures throw. */
   async act(model: CodingAgentModel, request: SealedTurn): Promise<SealedAnswer> {
-    const { agents } = this.#options
-    if (!agents) throw new Error(`${model.providerName} is not available.`)
     const reasoningLevel = nativeEffort(model, this.#chosenEffort(model))
-    return agents.run({
+    return this.#options.agents.run({
       ...request,
       runtime: model.provider,
       model: model.id,
@@ -160,13 +158,11 @@ export class TextModels {
 
   async #answerOfAgent(model: CodingAgentModel, request: AnswerRequest): Promise<TextAnswer> {
     const { system, messages, signal, onText, nativeReasoningLevel } = request
-    const { agents } = this.#options
     let partial = ''
     try {
-      if (!agents) throw new Error(`${model.providerName} is not available.`)
       const reasoningLevel = nativeEffort(model, nativeReasoningLevel, this.#chosenEffort(model))
       const images = agentImages(messages)
-      const { text, stopReason, usage } = await agents.run({
+      const { text, stopReason, usage } = await this.#options.agents.run({
         runtime: model.provider,
         model: model.id,
         ...(reasoningLevel && { reasoningLevel }),
