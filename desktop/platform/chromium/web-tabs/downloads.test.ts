@@ -8,7 +8,7 @@ import type { Window } from '../../window.ts'
 import { findBrowser } from '../find-program.ts'
 import { ChromiumWebTabs } from './index.ts'
 
-/** Each link starts a download. The page clicks one after another until twenty were refused or served. */
+/** Each link starts a download. The page clicks twenty of them; of more than ten in a second the browser drops some itself. */
 const PAGE = `<title>0</title><body style="height: 100vh"><script>
   let started = 0
   const flood = setInterval(() => {
@@ -16,7 +16,7 @@ const PAGE = `<title>0</title><body style="height: 100vh"><script>
     link.click()
     document.title = ++started
     if (started === 20) clearInterval(flood)
-  }, 50)
+  }, 150)
 </script>`
 
 test('a page that floods the person with downloads is stopped, until it is clicked', async () => {
