@@ -22,7 +22,7 @@ export class RemotePublishError extends Error {
     this.code = code
   }
 
-  /** Keeps it out of the log. */
+  /** Having no community is a normal state, which the log doesn't report. */
   get isNormal() {
     return this.code === NO_COMMUNITY
   }

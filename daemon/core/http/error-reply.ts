@@ -15,3 +15,8 @@ export class RequestError extends Error {
     this.details = details
   }
 }
+
+/** Tells of a normal state, such as a project without a cover, and not of a fault: it isn't logged. */
+export class NormalStateError extends RequestError {
+  readonly isNormal = true
+}

@@ -6,7 +6,7 @@ import Type from 'typebox'
 import { onTestFinished, vi, expect, test } from 'vitest'
 import { checkAccess } from './access.ts'
 import { acceptBodyTypes } from './body-types.ts'
-import { RequestError } from './error-reply.ts'
+import { NormalStateError, RequestError } from './error-reply.ts'
 import { logFailedRequests, createHttpServer } from './http-server.ts'
 import { refusedAs } from './refused-as.ts'
 
@@ -141,9 +141,8 @@ test('a normal state is answered with its status, and not logged', async () => {
   const server = startFrame()
   const logged = [vi.spyOn(server.log, 'warn'), vi.spyOn(server.log, 'error')]
   logFailedRequests(server)
-  const state = Object.assign(new RequestError(502, 'No community'), { isNormal: true })
-  server.get('/community', () => Promise.reject(state))
-  expect((await server.inject('/community')).statusCode).toBe(502)
+  server.get('/cover-of-none', () => Promise.reject(new NormalStateError(404, 'No cover')))
+  expect((await server.inject('/cover-of-none')).statusCode).toBe(404)
   for (const log of logged) expect(log).not.toHaveBeenCalled()
 })
 

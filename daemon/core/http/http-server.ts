@@ -80,7 +80,7 @@ interface KnownFailure extends Error {
   code?: string
   details?: Record<string, unknown>
   validation?: unknown
-  /** It tells of a normal state, such as having no community, and not of a fault: nothing is logged. */
+  /** See `NormalStateError`. */
   isNormal?: boolean
 }
 

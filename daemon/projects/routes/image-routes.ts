@@ -5,7 +5,7 @@ import { sniffImageType } from '#shared/core/image-type.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { CoverMode } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { RequestError } from '../../core/http/error-reply.ts'
+import { NormalStateError, RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import { MAX_PROJECT_LOGO_BYTES } from '../project-covers.ts'
@@ -28,7 +28,7 @@ export function imageRoutes(server: HttpServer, { projects, events }: Services) 
 
   route(server, 'GET /projects/:projectId/cover', async ({ params }, reply) => {
     const image = await withProject(projects, params, ({ id }) => projects.cover(id))
-    if (!image) throw new RequestError(404, 'Project cover not found')
+    if (!image) throw new NormalStateError(404, 'Project cover not found')
     return sendWebp(reply, image)
   })
   route(
@@ -61,7 +61,7 @@ export function imageRoutes(server: HttpServer, { projects, events }: Services) 
 
   route(server, 'GET /projects/:projectId/logo', async ({ params }, reply) => {
     const image = await withProject(projects, params, ({ id }) => projects.logo(id))
-    if (!image) throw new RequestError(404, 'Project logo not found')
+    if (!image) throw new NormalStateError(404, 'Project logo not found')
     return sendWebp(reply, image)
   })
   route(server, 'PUT /projects/:projectId/logo', { takesFile: true }, ({ params, body }) =>
