@@ -24,7 +24,7 @@ export async function apiRequest<Answer = void>(
   if (options.body != null) headers.set('content-type', 'application/json')
   if (knownVersion !== undefined) headers.set('x-workspace-version', workspaceVersion ?? knownVersion)
   for (const [name, value] of new Headers(options.headers)) headers.set(name, value)
-  const response = await send(serviceUrl(path), { ...options, headers })
+  const response = await sendRequest(path, { ...options, headers })
 
   if (projectId !== undefined && (options.method ?? 'GET') === 'GET') {
     const version = response.headers.get('x-workspace-version')
@@ -35,9 +35,10 @@ export async function apiRequest<Answer = void>(
   return (response.status === 204 ? undefined : await response.json()) as Answer
 }
 
-async function send(url: string, options: RequestInit) {
+/** A `fetch` from the service that says in a sentence when no answer came. */
+export async function sendRequest(path: string, options: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, options)
+    return await fetch(serviceUrl(path), options)
   } catch (error) {
     // `fetch` throws a `TypeError` when no response came. An abort is passed on unchanged.
     if (error instanceof TypeError) throw new ServiceUnavailableError({ cause: error })

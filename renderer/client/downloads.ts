@@ -1,10 +1,9 @@
 import { routePath } from '#shared/api.ts'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
-import { apiErrorFromResponse, readApiError } from './api-error.ts'
+import { apiErrorFromResponse } from './api-error.ts'
 import { opaqueBlobUrl } from './blob-url.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { requestResponse } from './request.ts'
-import { serviceUrl, workspaceWriteHeaders } from './service-connection.ts'
+import { requestBytes, requestResponse } from './request.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
 
 const DIAGNOSTICS_TIMEOUT = 15_000
@@ -16,25 +15,18 @@ export async function saveServiceDownload(
   fileName: string,
   workspaceVersion = getWorkspaceVersion(projectId),
 ): Promise<boolean> {
+  assertWorkspaceVersion(projectId, workspaceVersion)
+  const route = kind === 'web' ? 'POST /projects/:projectId/build' : 'POST /projects/:projectId/export'
+  const params = { projectId }
   const bridge = desktopBridge()
   if (!bridge?.saveServiceDownload) {
-    const download = kind === 'web' ? downloadWebBuild : downloadProjectExport
-    saveBlob(await download(projectId, workspaceVersion), fileName)
+    const headers = { 'x-workspace-version': workspaceVersion }
+    saveBlob(await requestBytes(route, { params, headers }), fileName)
     return true
   }
-
-  assertWorkspaceVersion(projectId, workspaceVersion)
-  const result = await bridge.saveServiceDownload(downloadRoute(projectId, kind), workspaceVersion, fileName)
+  const result = await bridge.saveServiceDownload(routePath(route, { params }), workspaceVersion, fileName)
   if (result.status === 'refused') throw apiErrorFromResponse(result.code, result.body)
   return result.status === 'saved'
-}
-
-export function downloadWebBuild(projectId: string, version?: string): Promise<Blob> {
-  return downloadArchive(projectId, 'web', version)
-}
-
-export function downloadProjectExport(projectId: string, version?: string): Promise<Blob> {
-  return downloadArchive(projectId, 'project', version)
 }
 
 /** The service's diagnostics. When it can't give them, the shell's own. */
@@ -63,18 +55,4 @@ export function saveBlob(blob: Blob, fileName: string) {
   link.download = fileName
   link.click()
   setTimeout(() => URL.revokeObjectURL(url)) // the download reads the address after this task
-}
-
-function downloadRoute(projectId: string, kind: 'web' | 'project') {
-  if (kind === 'web') return routePath('POST /projects/:projectId/build', { params: { projectId } })
-  return routePath('POST /projects/:projectId/export', { params: { projectId } })
-}
-
-async function downloadArchive(projectId: string, kind: 'web' | 'project', version?: string) {
-  const response = await fetch(serviceUrl(downloadRoute(projectId, kind)), {
-    method: 'POST',
-    headers: workspaceWriteHeaders(projectId, version),
-  })
-  if (!response.ok) throw await readApiError(response)
-  return response.blob()
 }

@@ -80,7 +80,7 @@ export async function subscribeProjectEvents(
       if (signal.aborted) return
       if (result === undefined) continue // another window took over the connection
       if (result === 'expired') {
-        position = await onReset!()
+        position = await onReset()
         continue
       }
       onError()
@@ -163,7 +163,7 @@ export async function readModelAuthEvents(
   }
 }
 
-/** These three start a subscription and return the function that ends it. */
+/** These two start a subscription and return the function that ends it. */
 export function watchProjectEvents(projectId: string, start: EventPosition, handlers: ProjectEventHandlers) {
   return untilStopped((signal) => subscribeProjectEvents(projectId, start, signal, handlers))
 }

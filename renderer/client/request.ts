@@ -8,8 +8,8 @@ import {
 } from '#shared/api.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
 import { ApiError, readApiError } from './api-error.ts'
-import { apiRequest, type ApiRequestOptions } from './api-request.ts'
-import { authHeaders, serviceUrl } from './service-connection.ts'
+import { apiRequest, sendRequest, type ApiRequestOptions } from './api-request.ts'
+import { authHeaders } from './service-connection.ts'
 
 type RequestOptions = Omit<ApiRequestOptions, 'method' | 'body'>
 
@@ -39,7 +39,7 @@ export function requestResponse<R extends BytesRoute>(
 export async function requestResponse(route: Route, input: unknown = {}) {
   const { params, query, body, signal, headers } = input as AnyRouteInput & BytesOptions
   const { method, path } = routeAddress(route, { params, query })
-  const response = await fetch(serviceUrl(path), {
+  const response = await sendRequest(path, {
     method,
     signal,
     body: JSON.stringify(body),

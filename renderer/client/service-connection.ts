@@ -3,7 +3,6 @@ import { browserKey } from './browser-key.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { getRuntimeState } from './runtime-state.ts'
 import './texts.ts'
-import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
 
 // A restart gives the service a new address, so read these at the moment of each request.
 
@@ -24,10 +23,4 @@ export function serviceUrl(path: string): string {
 export function authHeaders(): Record<string, string> {
   const token = serviceConnection()?.token ?? browserKey()
   return token ? { authorization: `Bearer ${token}` } : {}
-}
-
-/** For writes that send their own request. A given version is the one that the draft was loaded at. */
-export function workspaceWriteHeaders(projectId: string, version = getWorkspaceVersion(projectId)) {
-  assertWorkspaceVersion(projectId, version)
-  return { ...authHeaders(), 'x-workspace-version': version }
 }

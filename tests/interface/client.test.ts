@@ -91,9 +91,14 @@ test.each([
 
 test('no service, and a service that is restarting', async () => {
   const { apiRequest } = await import('../../renderer/client/api-request.ts')
+  const { exportDiagnostics, saveServiceDownload } = await import('../../renderer/client/downloads.ts')
   const { initRuntimeService } = await import('../../renderer/client/runtime-state.ts')
   vi.stubGlobal('brivaltoDesktop', { runtime: { daemonUrl: 'http://127.0.0.1:1', token: '' } })
   await expect(apiRequest('/models')).rejects.toThrow('The local service can’t be reached.')
+  await expect(saveServiceDownload('web', 'p1', 'game.zip')).rejects.toThrow(
+    'The local service can’t be reached.',
+  )
+  await expect(exportDiagnostics()).rejects.toThrow('The local service can’t be reached.')
 
   vi.stubGlobal('brivaltoDesktop', {
     runtime: { daemonUrl: url, token: '' },
