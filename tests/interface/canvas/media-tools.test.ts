@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -7,21 +7,32 @@ import { sharedInterface } from '../../support/browser.ts'
 import { node } from '../../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../../support/canvas/canvas-store.ts'
 import { testPicture } from '../../support/media/media-providers.ts'
+import { writeSampleVideo } from '../../support/media/sample-media.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
+import { temporaryFolder } from '../../support/temporary-folder.ts'
 
 const app = sharedInterface()
 
-test('a picture is cropped, split into frames and composed into a GIF', async () => {
-  const { page, ask, project, workspacePath, errors } = await openProjectWindow(app)
+/** A window whose board shows one file. */
+async function openBoardOf(path: string, content: Uint8Array, mediaType: 'image' | 'video') {
+  const window = await openProjectWindow(app, { files: { [path]: content } })
+  const { page, ask, project } = window
   const canvas = `/projects/${project.id}/canvas`
-  await writeFile(join(workspacePath, 'sheet.png'), await testPicture({ width: 400, height: 200 }))
-  const sheet = await ask<CanvasAsset>(`${canvas}/assets/media`, { projectId: project.id, path: 'sheet.png' })
-  const files = canvasFolder(workspacePath)
-  await files.writeBoard([node('sheet', 'asset', { assetId: sheet.id, mediaType: 'image' })])
+  const { id } = await ask<CanvasAsset>(`${canvas}/assets/media`, { projectId: project.id, path })
+  const files = canvasFolder(window.workspacePath)
+  await files.writeBoard([node('file', 'asset', { assetId: id, mediaType })])
   await showPanel(page, 'Canvas')
+  return { ...window, canvas, files, nodes: page.locator('.react-flow__node') }
+}
 
+test('a picture is cropped, split into frames and composed into a GIF', async () => {
+  const picture = await testPicture({ width: 400, height: 200 })
+  const { page, ask, canvas, files, nodes, workspacePath, errors } = await openBoardOf(
+    'sheet.png',
+    picture,
+    'image',
+  )
   const tools = page.getByRole('toolbar', { name: 'Media tools' })
-  const nodes = page.locator('.react-flow__node')
   async function choose(menu: string, item: string) {
     await tools.getByRole('button', { name: menu }).click()
     await tools.getByRole('menuitem', { name: item }).click()
@@ -48,4 +59,17 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   expect([width, height, delay.reduce((sum, time) => sum + time)]).toEqual([100, 100, 800])
   await expect.poll(() => files.read('boards/main.json'), { timeout: 15_000 }).toContain(gif.id)
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
+})
+
+test('a video is trimmed although its file couldn’t be read for the pictures on the track', async () => {
+  const video = await readFile(await writeSampleVideo(join(await temporaryFolder(), 'intro.webm')))
+  const { page, nodes } = await openBoardOf('intro.webm', video, 'video')
+  await nodes.locator('video').waitFor()
+  let reads = 0 // the first is the viewer's, the second the track's
+  await page.route('**/files/raw*', (route) => (++reads === 2 ? route.abort() : route.fallback()))
+  await nodes.hover()
+  await nodes.getByRole('button', { name: 'View' }).click()
+  await page.getByRole('slider', { name: 'End' }).press('ArrowLeft')
+  await page.getByRole('button', { name: 'Save as new video' }).click()
+  await nodes.nth(1).waitFor()
 })

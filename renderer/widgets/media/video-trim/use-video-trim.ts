@@ -23,7 +23,11 @@ export function useVideoTrim(
   useEffect(() => () => running.current?.abort(), [])
 
   const source = useRef<Promise<Blob>>(undefined)
-  const file = () => (source.current ??= loadSource())
+  const file = () =>
+    (source.current ??= loadSource().catch((failure) => {
+      source.current = undefined // so that saving again reads it again
+      throw failure
+    }))
 
   const save = async (kept: Trim) => {
     if (running.current) return
