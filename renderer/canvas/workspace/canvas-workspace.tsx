@@ -87,7 +87,7 @@ function LoadedWorkspace(props: CanvasWorkspaceProps & { listing: Listing }) {
   const { boards, assets, unavailableAssets } = listing
   const { store } = documents
   const tableStore = useCanvasTables(project.id, listing)
-  const { guarded, busy, error, clearError } = useGuardedActions()
+  const { guarded, busy, error, isNoticed, clearError } = useGuardedActions()
   const [board, setActiveId] = useActiveBoard(project.id, boards)
 
   const [Editor] = useState(() => (usesOperationBoard(project.id) ? OpBoardHost : BoardEditor))
@@ -167,7 +167,8 @@ function LoadedWorkspace(props: CanvasWorkspaceProps & { listing: Listing }) {
   })
   // Closed after a failed save too: the draft keeps the text, and the notice lies behind the editor.
   const closeDocument = () => void guarded(store.flush).then(() => setOpenDocument(undefined))
-  const isShownElsewhere = [documents.error, documents.loadError, tableStore.error].includes(error)
+  const isShownElsewhere =
+    isNoticed || [documents.error, documents.loadError, tableStore.error].includes(error)
 
   return (
     <AssetLookupProvider assets={assetLookup}>

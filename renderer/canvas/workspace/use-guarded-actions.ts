@@ -9,20 +9,27 @@ export type Guarded = <Result>(work: () => Promise<Result>) => Promise<Result | 
 /** Unlike `useAction`, work may overlap (an import adds tables while a menu is used), and its result is given back. */
 export function useGuardedActions() {
   const [running, setRunning] = useState(0)
-  const [error, setError] = useState<string>()
+  const [failure, setFailure] = useState<unknown>()
   const guarded: Guarded = useCallback(async (work) => {
     setRunning((count) => count + 1)
-    setError(undefined)
+    setFailure(undefined)
     try {
       return await work()
-    } catch (failure) {
-      if (!(failure instanceof FlushError)) setError(errorText(failure))
+    } catch (thrown) {
+      setFailure(thrown)
       return undefined
     } finally {
       setRunning((count) => count - 1)
     }
   }, [])
-  return { guarded, busy: running > 0, error, clearError: () => setError(undefined) }
+  return {
+    guarded,
+    busy: running > 0,
+    error: failure === undefined ? undefined : errorText(failure),
+    /** The board or its documents have a notice of their own for it. */
+    isNoticed: failure instanceof FlushError,
+    clearError: () => setFailure(undefined),
+  }
 }
 
 /** Waits for all, even after one has failed. */

@@ -153,6 +153,11 @@ test('unsaved work that can’t be restored is kept until it is copied or discar
   )
   await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
   await page.getByText('The board isn’t saved.').waitFor()
+  await page.getByRole('button', { name: 'Board: Main' }).click()
+  await page.getByText('New board').click()
+  await page.keyboard.type('Levels\n')
+  await page.getByRole('dialog').getByRole('alert').waitFor() // the notice lies behind the dialog
+  await page.keyboard.press('Escape')
 
   await write('boards/other.json', { ...boardFile([]), id: 'other' })
   await write('index.json', { version: 1, boards: [{ id: 'other', name: 'Other' }], documents: [] })
