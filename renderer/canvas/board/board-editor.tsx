@@ -41,7 +41,6 @@ function useWholeBoardSession(props: BoardProps) {
     return () => {
       removeEventListener('pagehide', keepDraft)
       document.removeEventListener('visibilitychange', keepDraft)
-
       session.sync.leave()
     }
   }, [session, isReady])

@@ -27,8 +27,6 @@ import { drawnEdges, drawnNodes, drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
 
-const DELETE_KEYS = ['Backspace', 'Delete']
-
 /** What each editor does in its own way. */
 export interface FlowParts {
   nodeTypes: NodeTypes
@@ -69,8 +67,6 @@ export const BoardFlow = memo(function BoardFlow({
           connectionRadius={28}
           connectionDragThreshold={4}
           pickingReferences={picking !== undefined}
-          deleteKeyCode={picking ? null : DELETE_KEYS}
-          addOnDoubleClick={!picking}
           emptyHint={{ title: t('assetCanvas.emptyTitle'), description: t('assetCanvas.emptyHint') }}
           addControl={<AddControl session={session} />}
         >
@@ -142,7 +138,6 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
 
 function canvasInteraction(session: BoardSession, portsDisabled: boolean): CanvasInteraction {
   return {
-    hidden: false,
     portsDisabled,
     openPort: (nodeId, side, screenPosition, handle) =>
       openPort(session, { nodeId, side, screenPosition, handle }),

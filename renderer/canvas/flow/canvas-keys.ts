@@ -5,6 +5,8 @@ import { CANVAS_SURFACE, isActiveCanvas, isCoveredByModal, wasAnyCanvasTouched }
 const INTERACTIVE_SELECTOR =
   'input, textarea, select, [contenteditable], button, a, summary, video, audio, [role="button"], [role="slider"], [role="textbox"], .nokey'
 
+const DELETE_KEYS = ['Backspace', 'Delete']
+
 type Keys = Pick<KeyboardEvent, 'key' | 'altKey' | 'metaKey' | 'ctrlKey' | 'shiftKey'>
 
 export function undoRedoForKey({
@@ -64,13 +66,13 @@ export function useSpacePan(root: RefObject<HTMLElement | null>): boolean {
 }
 
 /** Replaces the library's delete key, which every mounted canvas would obey at once. */
-export function DeleteKeyHandler({ keys }: { keys: readonly string[] }) {
+export function DeleteKeyHandler() {
   const flow = useReactFlow()
   const { optionsStore } = useReactFlowStoreApi()
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const canvas = optionsStore.getState().domNode
     const [target] = event.composedPath()
-    if (!canvas || !keys.includes(event.key) || event.repeat || !isPlainKey(event)) return
+    if (!canvas || !DELETE_KEYS.includes(event.key) || event.repeat || !isPlainKey(event)) return
     if (target instanceof Element && target.closest('input, select, textarea, [contenteditable], .nokey'))
       return
     if (!isActiveCanvas(canvas) || isCoveredByModal(canvas)) return

@@ -34,18 +34,13 @@ const LEFT_AND_MIDDLE_BUTTON = [0, 1]
 const MIDDLE_BUTTON = [1]
 const NO_ATTRIBUTION = { hideAttribution: true }
 
-interface FlowCanvasProps<N extends Node, E extends Edge> extends Omit<
-  ReactFlowProps<N, E>,
-  'deleteKeyCode'
-> {
+interface FlowCanvasProps<N extends Node, E extends Edge> extends ReactFlowProps<N, E> {
   nodes: N[]
   edges: E[]
-  deleteKeyCode?: string | readonly string[] | null
   /** First in the toolbar. */
   addControl?: ReactNode
   onOpenMenu: (request: CanvasMenuRequest) => void
-  addOnDoubleClick?: boolean
-  /** Nodes can be clicked, but not moved, selected or connected. */
+  /** Nodes can be clicked, but not added, deleted, moved, selected or connected. */
   pickingReferences?: boolean
   emptyHint?: { title: string; description: string }
   fitViewOnLoad?: boolean
@@ -56,10 +51,8 @@ interface FlowCanvasProps<N extends Node, E extends Edge> extends Omit<
 export function FlowCanvas<N extends Node, E extends Edge>({
   nodes,
   edges,
-  deleteKeyCode = 'Backspace',
   addControl,
   onOpenMenu,
-  addOnDoubleClick = false,
   pickingReferences = false,
   emptyHint,
   fitViewOnLoad = false,
@@ -165,7 +158,7 @@ export function FlowCanvas<N extends Node, E extends Edge>({
       onPaneContextMenu={openPaneMenu}
       onDoubleClick={(event) => {
         const onPane = (event.target as Element).classList.contains('react-flow__pane')
-        if (onPane && addOnDoubleClick && !panning) openMenu(event, 'add')
+        if (onPane && interactive) openMenu(event, 'add')
       }}
     >
       <Background gap={24} size={1.5} color="var(--canvas-grid)" />
@@ -181,7 +174,7 @@ export function FlowCanvas<N extends Node, E extends Edge>({
       <CanvasToolbar tool={tool} onTool={setTool}>
         {addControl}
       </CanvasToolbar>
-      <DeleteKeyHandler keys={deleteKeyCode === null ? [] : [deleteKeyCode].flat()} />
+      {!pickingReferences && <DeleteKeyHandler />}
       {children}
     </ReactFlow>
   )

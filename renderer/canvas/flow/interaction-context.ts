@@ -3,8 +3,6 @@ import { createContext } from 'react'
 
 /** What a board editor offers to the ports, edges and composers of its nodes. */
 export interface CanvasInteraction {
-  /** The canvas is out of sight, so open editors close. */
-  hidden: boolean
   portsDisabled: boolean
   openPort?: (nodeId: string, side: 'source' | 'target', screenPosition: XYPosition, handle?: string) => void
   canPickReferences?: (nodeId: string) => boolean
@@ -13,7 +11,4 @@ export interface CanvasInteraction {
   canDisconnect?: (targetId: string) => boolean
 }
 
-export const CanvasInteractionContext = createContext<CanvasInteraction>({
-  hidden: false,
-  portsDisabled: false,
-})
+export const CanvasInteractionContext = createContext<CanvasInteraction>({ portsDisabled: false })

@@ -17,8 +17,8 @@ import './texts.ts'
 interface AssetViewerProps {
   asset: ViewerAsset
   name: string
-  onDownload: (name: string) => void
-  onSendToProject: (name: string) => void
+  onDownload: () => void
+  onSendToProject: () => void
   /** Offered only for images. */
   onCopyImage?: () => void
   /** Offered only for videos. */
@@ -35,7 +35,7 @@ export function AssetViewerActions(props: AssetViewerProps) {
         size="sm"
         title={t('assetCanvas.addToProject')}
         label={t('assetCanvas.addNameToProject', { name })}
-        onClick={() => onSendToProject(name)}
+        onClick={onSendToProject}
       >
         <PlusIcon />
       </IconButton>
@@ -44,7 +44,7 @@ export function AssetViewerActions(props: AssetViewerProps) {
           size="sm"
           title={t('imageViewer.copy')}
           label={t('assetCanvas.copyImageName', { name })}
-          onClick={() => onCopyImage()}
+          onClick={onCopyImage}
         >
           <CopyIcon />
         </IconButton>
@@ -53,7 +53,7 @@ export function AssetViewerActions(props: AssetViewerProps) {
         size="sm"
         title={t('assetCanvas.download')}
         label={t('assetCanvas.downloadName', { name })}
-        onClick={() => onDownload(name)}
+        onClick={onDownload}
       >
         <DownloadIcon />
       </IconButton>

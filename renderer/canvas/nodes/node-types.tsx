@@ -1,4 +1,3 @@
-import { memo, type ComponentType } from 'react'
 import type { NodeViewProps } from '../model/node-views.ts'
 import { FileNode, LibraryAssetNode } from './asset-nodes.tsx'
 import { AudioNode } from './audio/audio-node.tsx'
@@ -12,16 +11,16 @@ import { PluginNode } from './plugin-node.tsx'
 import { TextNode } from './text-node.tsx'
 
 export const NODE_VIEWS = {
-  group: memoView(GroupNode),
-  text: memoView(TextNode),
-  image: memoView(ImageNode),
-  video: memoView(VideoNodeSettings),
-  audio: memoView(AudioNode),
-  'model-3d': memoView(Model3DNode),
-  'animate-3d': memoView(AnimationNode),
-  asset: memoView(LibraryAssetNode),
-  file: memoView(FileNode),
-  plugin: memoView(PluginNode),
+  group: GroupNode,
+  text: TextNode,
+  image: ImageNode,
+  video: VideoNodeSettings,
+  audio: AudioNode,
+  'model-3d': Model3DNode,
+  'animate-3d': AnimationNode,
+  asset: LibraryAssetNode,
+  file: FileNode,
+  plugin: PluginNode,
 }
 
 export const EDGE_TYPES = { reference: ReferenceEdge }
@@ -32,9 +31,4 @@ function ImageNode(props: NodeViewProps<'image'>) {
   ) : (
     <ImageNodeSettings {...props} />
   )
-}
-
-/** The library also passes a view its position, which would draw it again in every frame of a drag. */
-function memoView<Props extends { data: unknown; selected: boolean }>(View: ComponentType<Props>) {
-  return memo(View, (before, after) => before.data === after.data && before.selected === after.selected)
 }

@@ -11,7 +11,7 @@ export type DerivedEdge = {
   sourceHandle: 'out'
   target: string
   targetHandle?: string
-  data: { relation: ReferenceRelation; referenceId: string }
+  data: { relation: ReferenceRelation }
 }
 
 export function referenceEdgeId(kind: ReferenceKind, nodeId: string, source: string): string {
@@ -31,8 +31,7 @@ export function referenceEdgesOf(node: EditorNode): DerivedEdge[] {
       if (reference?.type !== 'node') return []
       const source = reference.nodeId
       const id = referenceEdgeId(kind, node.id, kind === 'plugin' ? `${targetHandle}:${source}` : source)
-      const data = { relation, referenceId: source }
-      return [{ id, source, sourceHandle: 'out', target: node.id, targetHandle, data }]
+      return [{ id, source, sourceHandle: 'out', target: node.id, targetHandle, data: { relation } }]
     })
   return [
     ...edges('image', 'media-image', images),

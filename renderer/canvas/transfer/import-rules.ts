@@ -76,9 +76,9 @@ export function checkReferenceImageUpload(file: File): File {
 }
 
 /** For the slots of a video node. Throws a sentence for the person. */
-export function checkReferenceImageFile(file: File): { file: File; type: 'image'; mediaType: string } {
+export function checkReferenceImageFile(file: File): { file: File; mediaType: string } {
   const mediaType = mediaFileInfo(file.name)?.contentType ?? ''
   if (!REFERENCE_IMAGE_TYPES.includes(mediaType)) throw new Error(t('videoPrompt.imageTypes'))
   if (file.size > MAX_VIDEO_REFERENCE_BYTES) throw new Error(t('videoPrompt.imageSize'))
-  return { file, type: 'image', mediaType }
+  return { file, mediaType }
 }

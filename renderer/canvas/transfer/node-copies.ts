@@ -87,7 +87,7 @@ export function batchCopiesForAssets(
   nodes: readonly AssetCanvasNode[],
   startId: string,
   assets: readonly { assetId: string; name: string }[],
-  { groupName = (name: string) => name, newId = randomId } = {},
+  newId = randomId,
 ): { nodes: AssetCanvasNode[]; starts: string[] } {
   const start = nodes.find(({ id }) => id === startId)
   if (!start) return { nodes: [], starts: [] }
@@ -109,7 +109,7 @@ export function batchCopiesForAssets(
       type: 'group',
       position: findFreeSpot([...nodes, ...groups], size, preferred),
       ...size,
-      data: { name: Array.from(groupName(name)).slice(0, MAX_CANVAS_NAME_LENGTH).join('') || 'Batch' },
+      data: { name: Array.from(name).slice(0, MAX_CANVAS_NAME_LENGTH).join('') || 'Batch' },
     }
     const ids = new Map(nodes.map(({ id }) => [id, id])) // what lies outside the chain is still read
     for (const { id } of chain) ids.set(id, newId())

@@ -93,7 +93,7 @@ test('a batch repeats the chain for each image, without outputs', () => {
     ),
   ]
   const chosen = ['one', 'two'].map((name) => ({ assetId: name, name }))
-  const { nodes, starts } = batchCopiesForAssets(board, 'start', chosen, { newId: counter() })
+  const { nodes, starts } = batchCopiesForAssets(board, 'start', chosen, counter())
   expect(starts).toEqual(['new1', 'new4'])
   expect(nodes.slice(0, 3)).toEqual([
     node('new0', 'group', { name: 'one' }, { position: { x: -28, y: 562 }, width: 996, height: 482 }),

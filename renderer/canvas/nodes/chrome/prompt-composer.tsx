@@ -22,9 +22,8 @@ interface PromptComposerProps {
 /** The panel under a selected node. Its content can open as a large dialog. */
 export function PromptComposer({ className, expandable = true, children }: PromptComposerProps) {
   const nodeId = useNodeId()
-  const { hidden, canPickReferences, pickReferences } = use(CanvasInteractionContext)
+  const { canPickReferences, pickReferences } = use(CanvasInteractionContext)
   const [expanded, setExpanded] = useState(false)
-  if (hidden && expanded) setExpanded(false)
 
   const canPick = nodeId !== null && canPickReferences?.(nodeId)
   const pick = () => {
