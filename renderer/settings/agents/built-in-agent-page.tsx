@@ -10,6 +10,7 @@ import { classes } from '../../ui/kit/classes.ts'
 import { Select } from '../../ui/kit/select.tsx'
 import '../../widgets/media/defaults/media-defaults.css'
 import '../../widgets/media/defaults/texts.ts'
+import { modelKey } from '../../widgets/media/media-choices.ts'
 import { makeDefaultModel } from '../../widgets/models/make-default-model.ts'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
@@ -60,7 +61,7 @@ function ChatModelRow({ title }: { title: string }) {
   const error = saving.error ?? catalog.error
 
   const choose = (value: string) => {
-    const model = offered.find((each) => optionValue(each) === value)
+    const model = offered.find((each) => modelKey(each) === value)
     if (model && model !== current) void saving.run(() => changingModels(makeDefaultModel(catalog, model)))
   }
   return (
@@ -75,7 +76,7 @@ function ChatModelRow({ title }: { title: string }) {
             <Select
               size="sm"
               label={title}
-              value={current ? optionValue(current) : ''}
+              value={current ? modelKey(current) : ''}
               options={[...(current ? [] : [automaticOption(first)]), ...offered.map(modelOption)]}
               onChange={choose}
             />
@@ -91,13 +92,9 @@ function ChatModelRow({ title }: { title: string }) {
   )
 }
 
-function optionValue({ provider, id }: Model) {
-  return JSON.stringify([provider, id])
-}
-
 function modelOption(model: Model): Option {
   return {
-    value: optionValue(model),
+    value: modelKey(model),
     label: model.name,
     description: model.providerName,
     icon: <ProviderMark provider={model.provider} name={model.providerName} />,

@@ -26,7 +26,6 @@ import '../texts.ts'
 import '../../../widgets/providers/texts.ts'
 import '../../texts.ts'
 import '../../agents/coding-agents/texts.ts'
-import '../../../widgets/providers/texts.ts'
 
 interface ProviderRowProps {
   entry: CatalogueEntry

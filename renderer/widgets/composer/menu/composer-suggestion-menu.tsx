@@ -130,7 +130,6 @@ const ACTION_ICONS = {
   plan: PlanIcon,
   compact: CompactIcon,
   later: ClockIcon,
-  skill: SkillIcon,
   publish: PublishIcon,
 }
 

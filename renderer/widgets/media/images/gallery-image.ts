@@ -11,8 +11,7 @@ export type GalleryImage = { name?: string } & (
 export async function galleryImageBlob(image: GalleryImage, signal?: AbortSignal): Promise<Blob> {
   if ('blob' in image) return image.blob
   if (image.url) return getConversationImage(image.url, signal)
-  const bytes = Uint8Array.from(atob(image.data ?? ''), (character) => character.charCodeAt(0))
-  return new Blob([bytes], { type: image.mediaType })
+  return new Blob([Uint8Array.fromBase64(image.data ?? '')], { type: image.mediaType })
 }
 
 /** The address at which the page can show an image, once it is there. */
