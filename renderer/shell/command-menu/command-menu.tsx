@@ -28,6 +28,7 @@ import './texts.ts'
 
 const COMMAND_MENU_EVENT = 'brivalto:command-menu'
 
+/** The pages that the palette and the sidebar lead to. */
 export const PALETTE_PAGES = [
   { page: 'home', label: 'sidebar.home', icon: HomeIcon },
   { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },

@@ -1,18 +1,10 @@
 import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
-import {
-  FolderIcon,
-  HomeIcon,
-  PlugIcon,
-  SearchIcon,
-  SidebarIcon,
-  SkillIcon,
-  UsersIcon,
-} from '../../ui/icons/icon-set.tsx'
+import { SearchIcon, SidebarIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import '../../navigation/texts.ts'
-import { openCommandMenu } from '../command-menu/command-menu.tsx'
+import { openCommandMenu, PALETTE_PAGES } from '../command-menu/command-menu.tsx'
 import { formatShortcut } from '../command-menu/shortcuts.ts'
 import { SidebarAccountButton, SidebarUpdateButton } from './account-row.tsx'
 import { BrandLogoIcon } from './brand-logo.tsx'
@@ -23,14 +15,6 @@ import { SidebarResizer } from './sidebar-resizer.tsx'
 import './sidebar.css'
 import './texts.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
-
-export const SIDEBAR_NAV_ITEMS = [
-  { page: 'home', label: 'sidebar.home', icon: HomeIcon },
-  { page: 'projects', label: 'sidebar.projects', icon: FolderIcon },
-  { page: 'community', label: 'sidebar.community', icon: UsersIcon },
-  { page: 'plugins', label: 'sidebar.plugins', icon: PlugIcon },
-  { page: 'skills', label: 'sidebar.skills', icon: SkillIcon },
-] as const
 
 interface AppSidebarProps {
   activePage: PageName
@@ -80,7 +64,7 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
         </div>
       )}
       <div className="sidebar-group">
-        {SIDEBAR_NAV_ITEMS.map(({ page, label, icon: PageIcon }) => (
+        {PALETTE_PAGES.map(({ page, label, icon: PageIcon }) => (
           <SidebarItem
             key={page}
             compact={collapsed}
