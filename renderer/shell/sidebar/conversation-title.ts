@@ -6,5 +6,5 @@ import './texts.ts'
 const DEFAULT_CONVERSATION_TITLE = 'New conversation'
 
 export function conversationDisplayTitle({ title }: Pick<ConversationSummary, 'title'>): string {
-  return title === DEFAULT_CONVERSATION_TITLE ? t('projectShell.newConversation') : title
+  return title === DEFAULT_CONVERSATION_TITLE ? t('conversations.untitled') : title
 }

@@ -45,4 +45,5 @@ addTexts({
   },
   community: { myGames: ['My games', '我的游戏'] },
   projectShell: { newConversation: ['New conversation', '新对话'] },
+  conversations: { untitled: ['New conversation', '新对话'] },
 })
