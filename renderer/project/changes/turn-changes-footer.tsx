@@ -3,9 +3,8 @@ import type { TurnChange, TurnChanges } from '#shared/agent/turns.ts'
 import type { LineCounts } from '#shared/core/line-diff.ts'
 import type { CheckpointChange } from '#shared/history/api.ts'
 import { t } from '../../i18n/translate.ts'
-import { ChevronDownIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
+import { ChevronRightIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
-import { classes } from '../../ui/kit/classes.ts'
 import type { ChangeControls, ChangeOutcome, ConflictChoice, Direction } from '../commands/file-changes.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
@@ -82,7 +81,7 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
       >
         <span className="turn-changes-label">{t('checkpoints.filesChanged', { count: changes.files })}</span>
         {rows.some(({ lines }) => lines) && <LineChangeCounts lines={totalLines(rows)} />}
-        <ChevronDownIcon size="xs" className={classes('turn-changes-chevron', open && 'is-open')} />
+        <ChevronRightIcon size="xs" className="turn-changes-chevron" />
       </button>
       {open && (
         <div id={bodyId}>
