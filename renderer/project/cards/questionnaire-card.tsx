@@ -124,12 +124,12 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
               disabled={submitting}
               onClick={() => change(chooseOption(answers, question, value))}
             >
-              <span className="questionnaire-check">{selected && <CheckIcon size="sm" />}</span>
               <span>
                 <strong>{(recommended && label.replace(RECOMMENDED_MARK, '').trim()) || label}</strong>{' '}
                 {recommended && <Badge>{t('providers.recommended')}</Badge>}
                 {description && <small>{description}</small>}
               </span>
+              {selected && <CheckIcon size="sm" />}
             </button>
           )
         })}
@@ -144,8 +144,8 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
               change({ ...answers, custom: { ...answers.custom, [id]: multiSelect ? !manual : true } })
             }
           >
-            <span className="questionnaire-check">{manual && <CheckIcon size="sm" />}</span>
             <span>{t('questionnaire.answerManually')}</span>
+            {manual && <CheckIcon size="sm" />}
           </button>
         )}
       </div>
