@@ -121,7 +121,7 @@ function TuningValueRow({ row: { item, value, isChanged }, onChange }: TuningVal
   const { id, label } = item
   return (
     <div className={classes('game-tuning-value', isChanged && 'is-changed')}>
-      <span className="game-tuning-label" title={id}>
+      <span className="game-tuning-label" title={`${label} (${id})`}>
         {label}
       </span>
       {isChanged && (
