@@ -289,9 +289,11 @@ function WaitingMessages(props: WaitingMessagesProps) {
 /** `error` is the composer's own, and takes precedence over the window's notice. */
 function ComposerNotices({ error }: { error: string | undefined }) {
   const status = useWindowState((state) => state.composerStatus)
-  const notice = useWindowState(({ conversation }) =>
-    conversation.connection === 'reconnecting' ? t('projectShell.reconnecting') : conversation.notice,
-  )
+  const notice = useWindowState(({ conversation: { connection, notice, project } }) => {
+    if (connection === 'reconnecting') return t('projectShell.reconnecting')
+    // The game panel tells why the game didn't start, with its output and what to do.
+    return notice === project?.preview.error ? undefined : notice
+  })
   const message = error ?? notice
   return (
     <>
