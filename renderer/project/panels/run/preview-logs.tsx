@@ -14,6 +14,7 @@ interface PreviewLogsProps {
 /** What the game's server ran and printed. */
 export function PreviewLogs({ project: { startupDirectory, preview }, onClose }: PreviewLogsProps) {
   const { directory, command, manager, managerSource, logs, error, diagnostics = [] } = preview
+  const folder = directory || startupDirectory
   return (
     <GameDrawer
       className="preview-logs"
@@ -21,7 +22,7 @@ export function PreviewLogs({ project: { startupDirectory, preview }, onClose }:
       closeLabel={t('workspace.closeLogs')}
       onClose={onClose}
     >
-      <p>{[directory || startupDirectory || '.', command || t('workspace.notStarted')].join(' · ')}</p>
+      <p>{[folder !== '.' && folder, command || t('workspace.notStarted')].filter(Boolean).join(' · ')}</p>
       {manager && <p>{[manager, managerSource].filter(Boolean).join(' · ')}</p>}
       <pre>{logs || error || t('workspace.noOutput')}</pre>
       {diagnostics.map(({ client, source, path = '/', message }) => (
