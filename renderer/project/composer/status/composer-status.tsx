@@ -53,7 +53,7 @@ export function ComposerStatus({ usage }: { usage: ContextUsage | undefined }) {
         open={isOpen}
         onClose={() => setOpen(false)}
         anchor={ring}
-        placement="top-end"
+        placement="top"
         className="composer-status-popover"
         label={t('composerStatus.details')}
       >
