@@ -104,7 +104,7 @@ addTexts({
     webPreview: ['Web preview', '网页预览'],
     automaticPreview: ['Start the game by itself', '自动启动游戏'],
     previewAccess: ['Preview', '预览'],
-    startup: ['How the game starts', '启动方式'],
+    startup: ['How the game starts', '启动设置'],
     startupDirectory: ['Folder', '文件夹'],
     previewModeField: ['Start with', '启动方式'],
     mode: {
@@ -138,7 +138,7 @@ addTexts({
       missing: ['A plugin’s device that is gone', '插件设备（已不可用）'],
     },
     cleanup: ['When nobody plays', '无人游玩时'],
-    stopAfter: ['Stop after', '停止时间'],
+    stopAfter: ['Stop after', '多久后停止'],
     keepRunning: ['Keep running', '保持运行'],
     minutes_one: ['{{count}} minute', '{{count}} 分钟'],
     minutes_other: ['{{count}} minutes', '{{count}} 分钟'],
