@@ -8,6 +8,7 @@ import { ChevronDownIcon, CropIcon, FilmIcon, GridIcon, TextIcon } from '../../u
 import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Spinner } from '../../ui/kit/waiting.tsx'
+import { nodeBox } from '../model/board-layout.ts'
 import type { EditorNode } from '../model/editor-node.ts'
 import { GridMenuItems } from './grid-menu.tsx'
 import { GroupButtons, TOOLBAR_OFFSET, useIsNearTop, type GroupActions } from './group-toolbars.tsx'
@@ -18,6 +19,8 @@ import './texts.ts'
 const TOOLBAR_HEIGHT = 34
 const ROOM_FOR_TOOLBAR = TOOLBAR_HEIGHT + 20
 const ROOM_FOR_MENUS = TOOLBAR_HEIGHT + 320
+/** Half the width of the longest toolbar, and a margin. */
+const ROOM_BESIDE = 220
 const SETTINGS_PANEL = '.canvas-composer'
 
 const [IMAGE_MENU, FRAMES_MENU] = MEDIA_TOOL_GROUPS
@@ -41,17 +44,29 @@ export function MediaToolbarPanel({
   const [panelReach, setPanelReach] = useState(0)
   useNodeMeasure(sources[0]!.id, (node) => setPanelReach(settingsReach(node)), SETTINGS_PANEL)
   const reach = useViewportStore(({ transform }) => (isBelow ? panelReach * transform[2] : 0))
+  const { x, width } = nodeBox(sources[0]!, nodes)
+  const shift = useViewportStore(({ transform: [left, , zoom], width: paneWidth }) =>
+    shiftIntoPane(left + x * zoom, width * zoom, paneWidth),
+  )
   return (
     <NodeToolbar
       isVisible
       nodeId={sources[0]!.id}
       position={isBelow ? Position.Bottom : Position.Top}
       offset={TOOLBAR_OFFSET + reach}
+      style={{ translate: `${shift}px` }}
       className="canvas-media-toolbar-panel nodrag nopan nowheel"
     >
       <MediaToolbar {...toolbar} opensDown={opensDown} />
     </NodeToolbar>
   )
+}
+
+/** How far the toolbar of a node near the pane's edge moves, so that it isn't cut off. It leaves the pane with its node. */
+function shiftIntoPane(start: number, width: number, paneWidth: number) {
+  if (start + width < 0 || start > paneWidth) return 0
+  const center = start + width / 2
+  return Math.max(ROOM_BESIDE, Math.min(center, paneWidth - ROOM_BESIDE)) - center
 }
 
 /** How far the node's settings reach below it, in board units. */
