@@ -62,6 +62,7 @@ export function TableGrid(props: TableGridProps) {
       aria-label={label}
       // A grid's own cells take the focus; without them the keyboard scrolls the region.
       tabIndex={rest.role === 'grid' ? -1 : 0}
+      data-modal-initial-focus // the title above it would take what the person types
     >
       <table
         {...rest}
