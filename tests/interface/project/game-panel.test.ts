@@ -31,11 +31,18 @@ test('the person plays, goes from page to page, and points at what they mean', a
   await page.keyboard.press('Enter')
   await game.getByText('Level 1').waitFor()
 
-  await page.getByRole('button', { name: 'More actions' }).click()
-  expect(await accessibilityProblems(page, '.ui-popover')).toEqual([])
-  await page.getByRole('menuitemradio', { name: 'Phone', exact: true }).click()
-  const frame = (await page.locator('.preview-frame').boundingBox())!
-  expect(frame.width / frame.height).toBeCloseTo(375 / 667, 1)
+  const chooseSize = async (name: string) => {
+    await page.getByRole('button', { name: 'More actions' }).click()
+    expect(await accessibilityProblems(page, '.ui-popover')).toEqual([])
+    await page.getByRole('menuitemradio', { name, exact: true }).click()
+  }
+  await chooseSize('Tablet')
+  // The panel is smaller, but the game doesn't notice.
+  await expect
+    .poll(async () => (await page.locator('.preview-frame').boundingBox())!.height)
+    .toBeLessThan(900)
+  expect(await game.locator('body').evaluate(() => [innerWidth, innerHeight])).toEqual([768, 1024])
+  await chooseSize('Phone') // it fits: Playwright can't click in a scaled frame
 
   const pick = page.getByRole('button', { name: 'Pick an element' })
   await pick.click()
