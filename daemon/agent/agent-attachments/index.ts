@@ -5,12 +5,7 @@ import type { Readable } from 'node:stream'
 import Type from 'typebox'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
 import { ATTACHMENT_ID } from '#shared/agent/turn-request.ts'
-import {
-  ATTACHMENT_KINDS,
-  type ConversationAttachment,
-  type PromptImage,
-  type PromptImageMediaType,
-} from '#shared/agent/turns.ts'
+import { ATTACHMENT_KINDS, type ConversationAttachment, type PromptImage } from '#shared/agent/turns.ts'
 import {
   MAX_ATTACHMENT_BATCH_BYTES,
   MAX_ATTACHMENT_BYTES,
@@ -25,15 +20,13 @@ import { isMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { localAttachmentsBlock } from '../messages/local-attachments.ts'
-import { isPromptImageMediaType } from '../messages/message-content.ts'
+import { isPromptImageMediaType, isSentAsImage } from '../messages/message-content.ts'
 import { AgentAttachmentError } from './attachment-error.ts'
 import { detectAttachment, sniffContentType } from './attachment-type.ts'
 import { attachmentUsage, removeUnclaimedBatches, type AttachmentUsage } from './attachment-usage.ts'
 import { receiveFile, START_BYTES } from './received-file.ts'
 
 const MAX_PROJECT_BYTES = 10 * 1024 * 1024 * 1024
-/** The largest image that the model itself sees; the agent can read any other by its path. */
-const MAX_PROMPT_IMAGE_BYTES = 20 * 1024 * 1024
 const MAX_RELATIVE_PATH = 1000
 const CLAIMED = '.claimed'
 
@@ -129,13 +122,13 @@ export class AgentAttachmentStore {
 
   /** An image that the model can see directly, or `undefined`. */
   async promptImage(attachment: ResolvedAttachment): Promise<PromptImage | undefined> {
-    const { mediaType, size, relativePath, absolutePath } = attachment
-    if (!isPromptImageMediaType(mediaType) || size > MAX_PROMPT_IMAGE_BYTES) return undefined
+    if (!isSentAsImage(attachment)) return undefined
+    const { mediaType, relativePath, absolutePath } = attachment
     const content = await readFile(absolutePath)
     if (sniffContentType(content) !== mediaType) return undefined
     return {
       name: relativePath,
-      mediaType: mediaType satisfies PromptImageMediaType,
+      mediaType,
       data: content.toString('base64'),
     }
   }

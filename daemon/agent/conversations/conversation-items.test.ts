@@ -1,5 +1,6 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import { expect, test } from 'vitest'
+import type { UserMessageItem } from '#shared/agent/turns.ts'
 import { promptHash } from '../messages/prompt-details.ts'
 import { parseUserPrompt } from '../messages/wire-prompt.ts'
 import { conversationItems } from './conversation-items.ts'
@@ -208,6 +209,26 @@ test('plans, questions and compactions read back', () => {
     { type: 'contextCompaction', turnId: 'e1', status: 'completed', summary: 'Short' },
     { type: 'contextCompaction', turnId: 'e1', status: 'failed', error: { message: 'Too long' } },
   ])
+})
+
+test('an attached image keeps the name of its file, so that it is shown once', () => {
+  const attachment = (name: string, mediaType: string, size = 9) => ({
+    name,
+    relativePath: name,
+    size,
+    kind: 'image',
+    mediaType,
+  })
+  const files = [
+    attachment('huge.png', 'image/png', 1e9),
+    attachment('fox.png', 'image/png'),
+    attachment('a.svg', 'image/svg+xml'),
+  ]
+  const wire = `Draw\n\n<local-attachments>\n${JSON.stringify({ files })}\n</local-attachments>`
+  const image = { type: 'image', mimeType: 'image/png', data: 'eA==' }
+  const [message] = conversationItems(branch(user([text(wire), image, image])))
+  const shown = { mediaType: 'image/png', data: 'eA==' }
+  expect((message as UserMessageItem).images).toEqual([shown, { ...shown, name: 'fox.png' }])
 })
 
 test('what a person wrote comes from its own entry, when that is for this very message', () => {

@@ -27,6 +27,7 @@ import {
   imageContent,
   textContent,
   threadItemStatus,
+  withFileNames,
 } from '../messages/message-content.ts'
 import {
   parseStoredPromptDetails,
@@ -160,7 +161,7 @@ class BranchReader {
     const parts = shownParts({
       source: details?.source,
       mentions,
-      images: imageContent(content),
+      images: withFileNames(imageContent(content), attachments),
       attachments,
       attachmentContext,
     })

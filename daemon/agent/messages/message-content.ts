@@ -2,6 +2,7 @@ import type { ImageContent } from '@earendil-works/pi-ai'
 import {
   PROMPT_IMAGE_MEDIA_TYPES,
   type AgentMessagePhase,
+  type ConversationAttachment,
   type PromptImage,
   type PromptImageMediaType,
 } from '#shared/agent/turns.ts'
@@ -30,6 +31,25 @@ export function imageContent(content: unknown): PromptImage[] {
 
 export function isPromptImageMediaType(value: unknown): value is PromptImageMediaType {
   return PROMPT_IMAGE_MEDIA_TYPES.some((known) => known === value)
+}
+
+/** The largest image that the model itself sees; the agent can read any other by its path. */
+const MAX_PROMPT_IMAGE_BYTES = 20 * 1024 * 1024
+
+export function isSentAsImage<Attachment extends Pick<ConversationAttachment, 'mediaType' | 'size'>>(
+  attachment: Attachment,
+): attachment is Attachment & { mediaType: PromptImageMediaType } {
+  return isPromptImageMediaType(attachment.mediaType) && attachment.size <= MAX_PROMPT_IMAGE_BYTES
+}
+
+/** Stored images have no names. Those of attached files come last, in the order of the files. */
+export function withFileNames(images: PromptImage[], attachments: ConversationAttachment[]): PromptImage[] {
+  const files = attachments.filter(isSentAsImage)
+  const firstFile = images.length - files.length
+  return images.map((image, at) => {
+    const file = files[at - firstFile]
+    return file ? { ...image, name: file.relativePath } : image
+  })
 }
 
 /** For the files that images are kept in. */
