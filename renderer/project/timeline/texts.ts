@@ -6,6 +6,16 @@ addTexts({
   },
   designDoc: { addToChat: ['Add to chat', '添加到对话'] },
   timeline: {
+    attachmentKind: {
+      image: ['image', '图像'],
+      text: ['text', '文本'],
+      document: ['document', '文档'],
+      audio: ['audio', '音频'],
+      video: ['video', '视频'],
+      model: ['3D model', '3D 模型'],
+      archive: ['archive', '压缩包'],
+      binary: ['file', '文件'],
+    },
     attachedImage: ['Attached image {{number}}', '附带的图片 {{number}}'],
     branchAction: ['Branch', '创建分支'],
     branchChat: ['Branch into a new conversation', '从此处创建新对话'],

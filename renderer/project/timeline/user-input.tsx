@@ -203,7 +203,7 @@ function MessageAttachments({ attachments }: { attachments: readonly Conversatio
         <li key={relativePath} title={`${relativePath} · ${formatFileSize(size)}`}>
           <BlankIcon size="xs" />
           <span>{relativePath}</span>
-          <small>{kind}</small>
+          <small>{t(`timeline.attachmentKind.${kind}`)}</small>
         </li>
       ))}
     </ul>
