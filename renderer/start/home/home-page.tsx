@@ -7,6 +7,7 @@ import { InfoIcon, PlusIcon, RefreshIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
+import { Tooltip } from '../../ui/overlays/tooltip.tsx'
 import { useProjectActions } from '../../widgets/project-list/project-actions.tsx'
 import { ProjectCard } from '../../widgets/project-list/project-card.tsx'
 import { HOME_PROJECT_TYPES, openNewGame } from '../../widgets/project-list/project-types.ts'
@@ -132,13 +133,11 @@ function NewGameActions() {
   const shortcut = /mac/i.test(navigator.platform) ? '⌘N' : 'Ctrl N'
   return (
     <>
-      <IconButton
-        size="sm"
-        label={t('projectTypeChoice.more')}
-        title={t('projectTypeChoice.pluginsAddTypes')}
-      >
-        <InfoIcon />
-      </IconButton>
+      <Tooltip content={t('projectTypeChoice.pluginsAddTypes')} placement="bottom">
+        <IconButton size="sm" label={t('projectTypeChoice.more')} title={undefined}>
+          <InfoIcon />
+        </IconButton>
+      </Tooltip>
       <IconButton
         size="sm"
         label={t('home.newGame')}
