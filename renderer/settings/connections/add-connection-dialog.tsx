@@ -54,7 +54,7 @@ export function AddConnectionDialog({ onCreated, onDone, onClose }: AddConnectio
       onClose={onClose}
       footer={
         <>
-          <Button variant="ghost" disabled={adding.busy} onClick={onClose}>
+          <Button disabled={adding.busy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} variant="primary" disabled={adding.busy}>

@@ -53,11 +53,7 @@ function SignIn({ provider, method, onBack, onCompleted, onFailed }: ProviderCre
       await signIn.respond(isChoice ? text || firstOption(prompt.value) : text)
     })
   }
-  const cancelButton = (
-    <Button variant="ghost" onClick={() => void signIn.cancel()}>
-      {t('common.cancel')}
-    </Button>
-  )
+  const cancelButton = <Button onClick={() => void signIn.cancel()}>{t('common.cancel')}</Button>
   const error = submitting.error ?? signIn.error ?? endpoint.error
   const hasFallback = prompt?.value.type === 'manual_code' && external !== undefined
   const change = (value: string) => prompt && setTyped({ promptId: prompt.id, text: value })

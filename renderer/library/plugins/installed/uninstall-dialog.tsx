@@ -40,9 +40,7 @@ export function PluginUninstallDialog({ plugin, onCancel, onUninstall }: PluginU
       onClose={onCancel}
       footer={
         <>
-          <Button variant="ghost" onClick={onCancel}>
-            {t('common.cancel')}
-          </Button>
+          <Button onClick={onCancel}>{t('common.cancel')}</Button>
           <Button variant="primary" disabled={!plan && !error} onClick={() => onUninstall(keepsData)}>
             {t('pluginStore.uninstall')}
           </Button>

@@ -94,7 +94,7 @@ function useCustomProviderForm({ initialFocus = 'name', onClose, ...options }: C
   )
   const buttons = (
     <>
-      <Button variant="ghost" disabled={saving} onClick={step === 'models' ? provider.back : onClose}>
+      <Button disabled={saving} onClick={step === 'models' ? provider.back : onClose}>
         {t(step === 'models' ? 'common.back' : 'common.cancel')}
       </Button>
       <Button
