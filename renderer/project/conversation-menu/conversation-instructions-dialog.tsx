@@ -18,6 +18,7 @@ const INSTRUCTION_SECTION_LABELS: Record<string, string> = {
   docs: 'docs',
   addendum: 'addendum',
   skills: 'skills',
+  model: 'model',
   cwd: 'cwd',
   project_context: 'projectContext',
   restore_notice: 'restoreNotice',

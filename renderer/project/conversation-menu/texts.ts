@@ -46,6 +46,7 @@ addTexts({
       docs: ['Documentation', '文档'],
       addendum: ['About this application', '关于本应用'],
       skills: ['Skills', '技能'],
+      model: ['Model', '模型'],
       cwd: ['Working folder', '工作文件夹'],
       projectContext: ['Project', '项目'],
       restoreNotice: ['Restored files', '已恢复的文件'],
