@@ -82,7 +82,7 @@ export async function joinConversation(service: TestService, project: ProjectRec
 
   async function send(prompt: string, rest: Partial<TurnRequest> = {}): Promise<AcceptedTurn> {
     // After an undo, the service accepts only requests that know the workspace's new version.
-    const { headers } = await service.request(path, { method: 'HEAD' })
+    const { headers } = await service.request(path)
     const response = await service.request(`${path}/turns`, {
       body: { prompt, ...rest },
       headers: { [VERSION_HEADER]: headers.get(VERSION_HEADER)! },

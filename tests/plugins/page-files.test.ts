@@ -98,9 +98,7 @@ test("a page's requests are answered as far as its plugin may, and its changes c
   const noAccess = [403, { error: "This plugin has no such access to this project's files" }]
   const noPath = [400, { error: 'File path is required' }]
   expect(await save('art/a.png', 'pixels')).toEqual([200, { value: 'art/a.png' }])
-  const { headers } = await service.request(`/projects/${project.id}/${FILES}/content?path=art/a.png`, {
-    method: 'HEAD',
-  })
+  const { headers } = await service.request(`/projects/${project.id}/${FILES}/content?path=art/a.png`)
   expect(Object.fromEntries(headers)).toMatchObject({
     'content-type': 'image/png',
     'content-length': '6',
