@@ -10,7 +10,7 @@ const source = (path: string) => fileURLToPath(new URL(`renderer/${path}`, impor
 /** Shown in the desktop shell's own windows. */
 const shellPages = { gameRecorder: source('game-recorder.html'), webGameHost: source('web-game-host.html') }
 const stages = {
-  start: source('index.html'),
+  start: source('boot/main.tsx'),
   composer: source('widgets/composer/home/home-composer-box.tsx'), // loaded as soon as the window is idle
 }
 
@@ -36,7 +36,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     rolldownOptions: {
-      input: { index: stages.start, ...shellPages },
+      input: { index: source('index.html'), ...shellPages },
       output: {
         codeSplitting: { groups: stageChunks(stages, Object.values(shellPages)) },
         // The 3D viewer looks for its decoders by name.

@@ -17,7 +17,7 @@ export default defineConfig({
     globalSetup: './tests/support/vitest/interface-server.ts',
     reporters: ['default', './tests/support/vitest/total-reporter.ts'],
     silent: 'passed-only', // console output is shown only for a test that fails
-    maxWorkers: 6,
+    maxWorkers: 7,
     sequence: { sequencer: slowestFirst(...SLOW_FILES) },
     projects: [
       {

@@ -8,14 +8,15 @@ const SHARED = 'every-page'
 
 /**
  * Puts each stage of every window's start into one file. The bundler alone would make a hundred small ones, which take a
- * fifth of a second longer. `stages` gives, by the file's name, the module that the stage begins with.
+ * fifth of a second longer. `stages` gives, by the file's name, the module that the stage begins with. That module gets a
+ * file of its own: it awaits others that import the stage, and in one file they would wait for each other forever.
  */
 export function stageChunks(stages: Record<string, string>, otherPages: string[]): Group[] {
   let chunks: Map<string, string> | undefined
   const sort = (graph: ModuleGraph) => {
     const sorted = new Map<string, string>()
     for (const [name, first] of Object.entries(stages))
-      for (const id of modulesOf([first], graph)) if (!sorted.has(id)) sorted.set(id, name)
+      for (const id of modulesOf([first], graph)) if (id !== first && !sorted.has(id)) sorted.set(id, name)
     for (const id of modulesOf(otherPages, graph)) if (sorted.has(id)) sorted.set(id, SHARED)
     return sorted
   }

@@ -87,11 +87,7 @@ async function buildKit(outDir: string): Promise<RequestListener> {
   const input = Object.fromEntries(
     KIT_ENTRIES.map((path) => [path.replace(/\.\w+$/, ''), `renderer/${path}`]),
   )
-  const output = {
-    entryFileNames: '[name].js',
-    assetFileNames: `${KIT_ASSETS}/[name]-[hash][extname]`,
-    codeSplitting: true, // the application's own files would open it inside the kit
-  }
+  const output = { entryFileNames: '[name].js', assetFileNames: `${KIT_ASSETS}/[name]-[hash][extname]` }
   await build({
     logLevel: 'error',
     define: { 'process.env.NODE_ENV': '"production"' },
