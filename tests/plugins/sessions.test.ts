@@ -73,6 +73,8 @@ test('a messaging plugin makes a conversation, chooses its model, and sends, fol
     truncated: false,
   })
 
+  // The project takes the next message once the first one's changes are recorded.
+  await expect.poll(() => ask('settings', chat)).toMatchObject({ busy: false })
   const second = await ask('send', { ...chat, text: 'And an owl' })
   await until('item.agentMessage.delta', second.turnId)
   expect(await ask('read', chat)).toMatchObject({
