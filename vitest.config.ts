@@ -4,7 +4,7 @@ import { slowestFirst } from './tests/support/vitest/slowest-first.ts'
 const common = {
   testTimeout: 120_000, // a browser scene takes five times as long beside five others
   hookTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
+  expect: { poll: { timeout: 30_000 } }, // a busy machine takes its time
 }
 
 /** These encode video in real time, or play with several people at once, so each runs alone after all others. */

@@ -84,7 +84,7 @@ test(
     onTestFinished(() => closeServer(squatter))
     const nextUrl = await previewUrl(await startTestService({ dataDirectory: service.dataDirectory }))
     expect(await declared()).not.toBe(firstAddress)
-    await bob.unrouteAll()
+    await bob.unrouteAll({ behavior: 'ignoreErrors' }) // the stopped service breaks off what is under way
     for (const page of [ann, bob]) {
       await page.goto(nextUrl)
       await pressInLobby(page, 'Play')

@@ -30,10 +30,11 @@ async function editAfter(page: Page, text: string) {
 
 /** Saves fail until the returned function is called, so that what is typed stays unsaved. */
 async function holdSaves(page: Page) {
+  let isHeld = true
   await page.route(/\/canvas\?documentId/, (route) =>
-    route.request().method() === 'PUT' ? route.abort() : route.fallback(),
+    isHeld && route.request().method() === 'PUT' ? route.abort() : route.fallback(),
   )
-  return () => page.unrouteAll()
+  return () => void (isHeld = false)
 }
 
 test('the person, the agent and an outside editor change one document, and all three changes are kept', async () => {
@@ -54,7 +55,7 @@ test('the person, the agent and an outside editor change one document, and all t
   await page.getByText('Done.').waitFor()
   await files.write(FILE, (await saved()).replace('Bats.', 'Bats and moths.'))
   await expect.poll(() => source.inputValue(), SAVED).toContain('moths')
-  await allowSaves()
+  allowSaves()
   await page.keyboard.type(' twice.')
 
   await expect
@@ -75,7 +76,7 @@ test('unsaved text comes back after a reload, asks in a conflict, and can be dis
   await files.write(FILE, PLAN.replace('Jump.', 'Fly.'))
   await page.reload()
   await page.getByText('Jump. Dash.').waitFor()
-  await allowSaves()
+  allowSaves()
   await page.getByRole('button', { name: 'Keep mine' }).click()
   await expect.poll(saved, SAVED).toContain('Jump. Dash.')
 
