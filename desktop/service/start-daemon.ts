@@ -67,6 +67,16 @@ export interface DaemonHandle {
 
 /** Starts the service process and resolves once it answers. The token goes through stdin, never the environment. */
 export async function startDaemon(options: StartDaemonOptions): Promise<DaemonHandle> {
+  try {
+    return await startOnFreePorts(options)
+  } catch (error) {
+    // Another program can take a port after we found it free, and before the service listens there.
+    if (!(error as Error).message.includes('EADDRINUSE')) throw error
+    return await startOnFreePorts(options)
+  }
+}
+
+async function startOnFreePorts(options: StartDaemonOptions): Promise<DaemonHandle> {
   const port = await freePort()
   const pluginUiPort = await freePort()
   const runtime: ServiceRuntime = {

@@ -88,6 +88,8 @@ test(
     for (const page of [ann, bob]) {
       await page.goto(nextUrl)
       await pressInLobby(page, 'Play')
+      // Before its room is open, the other player would get one of their own.
+      await expect.poll(async () => (await snapshot(page))?.room).toBeDefined()
     }
     const [first, second] = await inOrderOfTurns(ann, bob)
     await press(first, '7, 7')
