@@ -125,7 +125,7 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)
 
   const before = await serviceState(page)
-  process.kill(Number(/pid (\d+)/.exec(await app.log('daemon'))![1]), 'SIGKILL')
+  process.kill(Number(/.*pid (\d+)/s.exec(await app.log('daemon'))![1]), 'SIGKILL') // the last one: a start may take two
   await eventually(() => serviceState(page)).toMatchObject({ status: 'ready', generation: 2 })
   expect((await serviceState(page)).runtime!.url).not.toBe(before.runtime!.url)
   await send('Higher')
