@@ -2,7 +2,7 @@ import { configDefaults, defineConfig } from 'vitest/config'
 import { slowestFirst } from './tests/support/vitest/slowest-first.ts'
 
 const common = {
-  testTimeout: 120_000, // a browser scene takes five times as long beside five others
+  testTimeout: 120_000, // a browser scene takes five times as long beside six others
   hookTimeout: 60_000,
   expect: { poll: { timeout: 30_000 } }, // a busy machine takes its time
 }

@@ -77,7 +77,7 @@ async function build(program, entry) {
 
 /** Packages stay external, except those that every start loads and that are made of many small modules. */
 function isExternal(id, importer = '') {
-  if (importer.startsWith('\0')) return true
+  if (importer.startsWith('\0')) return true // the real module behind one of `LIGHT_MODULES`
   if (/^[./#\0]/.test(id) || id.startsWith(root) || id in LIGHT_MODULES) return false
   // Of what the bundled packages need, these are loaded only at a request, or never.
   if (importer.includes('node_modules'))
@@ -85,7 +85,7 @@ function isExternal(id, importer = '') {
   return !/^(?:typebox|@fastify\/type-provider-typebox|fastify|yaml)(?:\/|$)/.test(id)
 }
 
-/** In place of modules that would load much which no start needs. */
+/** What stands in for modules that load far more than a start needs. */
 const LIGHT_MODULES = {
   // An `import` reads everything that it exports, and `WebSocket` among it loads all of Node's `fetch`.
   'node:http': "module.exports = process.getBuiltinModule('node:http')",

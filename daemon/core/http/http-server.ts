@@ -23,6 +23,7 @@ export type HttpServer = FastifyInstance<
 >
 
 const require = createRequire(import.meta.url)
+
 /** The first start extracts the packaged data, which takes a while on a slow disk. */
 const READY_TIMEOUT = 60_000
 const MAX_PARAM_LENGTH = 300
@@ -34,7 +35,7 @@ const SCHEMA_RULES = {
   meta: false,
   validateSchema: false,
 } as const
-/** Until the first answer is out. */
+/** By then the service has given its first answer, for which the shell waits. */
 const COMPILER_DELAY = 50
 
 /** The Fastify server for all routes. Schemas coerce no types and drop unlisted properties. */
@@ -57,7 +58,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     },
   }).withTypeProvider<TypeBoxTypeProvider>()
   server.setErrorHandler(replyWithError)
-  // The first request with a schema would wait for it, while the window that will send it is still opening.
+  // Otherwise the window's first request with a schema waits for it. Now the window is still opening.
   server.addHook('onListen', async () => void setTimeout(loadSchemaCompiler, COMPILER_DELAY).unref())
   drainUnreadBodies(server)
   endConnectionsWhileClosing(server)
