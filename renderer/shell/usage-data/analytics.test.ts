@@ -13,7 +13,7 @@ test('an event names pages and nothing on this computer', () => {
       $current_url: conversation,
       $pathname: PATH,
       text: `${PAGE}#/settings/about ${PAGE}`,
-      list: [{ link: PAGE }, 3],
+      list: [{ link: PAGE }, 3, 'http://127.0.0.1:4100/#/projects/p1'],
     },
     $set_once: { $initial_current_url: `${PAGE}#/skills`, $initial_pathname: decodeURIComponent(PATH) },
   }
@@ -24,7 +24,7 @@ test('an event names pages and nothing on this computer', () => {
       $current_url: 'app://brivalto/projects/:id/conversations/:id',
       $pathname: '/projects/:id/conversations/:id',
       text: 'app://brivalto/settings/about app://brivalto/',
-      list: [{ link: 'app://brivalto/' }, 3],
+      list: [{ link: 'app://brivalto/' }, 3, 'app://brivalto/projects/:id'],
     },
     $set_once: { $initial_current_url: 'app://brivalto/skills', $initial_pathname: '/skills' },
   })

@@ -12,7 +12,8 @@ export interface AnalyticsEvent {
 
 /** Stands for the folder that the application runs from. */
 const ANALYTICS_APP_ORIGIN = 'app://brivalto'
-const FILE_ADDRESS = /file:\/\/[^\s"'<>]+/g
+/** Of a page on this computer: a file in an installed application, a local server's page elsewhere. */
+const LOCAL_ADDRESS = /(?:file:\/\/|https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\])(?=[:/]))[^\s"'<>]+/g
 
 /** Each path property, with the URL property that it is derived from. */
 const ADDRESS_OF_PATH: Record<string, string> = {
@@ -58,7 +59,7 @@ export class AnalyticsEventScrubber {
   #scrubValue(value: unknown, page: string, ownPage = page): unknown {
     if (typeof value === 'string') {
       if (this.#localPaths.includes(value)) return ownPage
-      return value.replace(FILE_ADDRESS, (address) => ANALYTICS_APP_ORIGIN + urlRoutePattern(address))
+      return value.replace(LOCAL_ADDRESS, (address) => ANALYTICS_APP_ORIGIN + urlRoutePattern(address))
     }
     if (Array.isArray(value)) return value.map((item) => this.#scrubValue(item, page))
     if (isPlainObject(value)) return this.#scrubRecord(value, page)
