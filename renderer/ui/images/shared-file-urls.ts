@@ -12,8 +12,13 @@ const files = new Map<string, SharedFile>()
 /** One object URL for all who show a revision of a file, such as several viewers of a large 3D model. */
 export function retainProjectFileUrl(projectId: string, path: string, revision: unknown) {
   const key = JSON.stringify([projectId, path, revision])
-  const file = files.get(key) ?? openFile(projectId, path)
-  files.set(key, file)
+  const known = files.get(key)
+  const file = known ?? openFile(projectId, path)
+  const forget = () => files.get(key) === file && files.delete(key)
+  if (!known) {
+    files.set(key, file)
+    file.result.catch(forget) // a retry reads it again, though others still show the failure
+  }
   file.users += 1
 
   let retained = true
@@ -21,7 +26,7 @@ export function retainProjectFileUrl(projectId: string, path: string, revision: 
     if (!retained) return
     retained = false
     if (--file.users > 0) return
-    files.delete(key)
+    forget()
     file.request.abort()
   }
   return { result: file.result, release }
