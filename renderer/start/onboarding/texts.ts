@@ -6,7 +6,7 @@ addTexts({
     welcomeStep: ['Make it yours', '个性化设置'],
     providerStep: ['Connect a model', '连接模型'],
     gettingStarted: ['Getting started', '开始使用'],
-    step: ['Step {{number}}: {{title}}', '第 {{number}} 步：{{title}}'],
+    step: ['Step {{number}} of 2: {{title}}', '第 {{number}} 步，共 2 步：{{title}}'],
     continue: ['Continue', '继续'],
     skipStep: ['Skip for now', '暂时跳过'],
     enterStudio: ['Start making', '开始创作'],
