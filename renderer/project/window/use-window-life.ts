@@ -109,11 +109,9 @@ export function useInitialPrompt(
   useEffect(() => {
     if (!initial || !canSend || used.current || getRuntimeState().status !== 'ready') return
     used.current = true
-    if (initial.generation !== getReadyGeneration()) {
-      returnPromptToComposer(projectWindow, initial, t('projectShell.promptPaused'))
-      return onHandled()
-    }
-    void sendInitialPrompt(projectWindow, initial).then(onHandled)
+    onHandled() // before the answer, so that a window opened meanwhile doesn't send it again
+    if (initial.generation === getReadyGeneration()) void sendInitialPrompt(projectWindow, initial)
+    else returnPromptToComposer(projectWindow, initial, t('projectShell.promptPaused'))
   }, [projectWindow, initial, canSend, onHandled])
 }
 
