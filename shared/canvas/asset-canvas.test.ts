@@ -26,6 +26,8 @@ test.each([
   { type: 'image', data: { params: { ...size, steps: {} } }, valid: false },
   { type: 'image', data: { extra: 1 }, valid: false },
   { type: 'text', data: { references: [nodeRef('a'), { nodeId: 'a', type: 'node' }] }, valid: false },
+  { type: 'text', data: { model: { provider: 'local', id: `/${'m'.repeat(199)}` } }, valid: true },
+  { type: 'text', data: { model: { provider: 'local', id: `/${'m'.repeat(200)}` } }, valid: false },
   { type: 'video', data: { referenceMentions: { Image0: nodeRef('a') } }, valid: false },
   { type: 'audio', data: { params: { speed: 12.5 } }, valid: true },
   { type: 'audio', data: { params: { pitch: 1.5 } }, valid: false },

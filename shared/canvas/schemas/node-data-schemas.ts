@@ -17,6 +17,7 @@ import {
   MODEL_3D_MAX_POLYCOUNT,
   MODEL_3D_MAX_REFERENCE_IMAGES,
 } from '#shared/media/generation-config.ts'
+import { MAX_MODEL_ID_LENGTH } from '#shared/models/model-id.ts'
 import { MAX_CANVAS_NAME_LENGTH, MAX_TEXT_NODE_REFERENCES } from '../canvas-limits.ts'
 import { CanvasId, closed, Identifier } from './value-schemas.ts'
 
@@ -30,7 +31,8 @@ const Reference = Type.Union([LibraryReference, NodeReference])
 const NodeReferences = Type.Array(NodeReference, { maxItems: MAX_TEXT_NODE_REFERENCES, uniqueItems: true })
 
 const Flag = Type.Optional(Type.Literal(true))
-const model = Type.Optional(Type.Object({ provider: Identifier, id: Identifier }, closed))
+const ModelId = Type.String({ minLength: 1, maxLength: MAX_MODEL_ID_LENGTH })
+const model = Type.Optional(Type.Object({ provider: Identifier, id: ModelId }, closed))
 const promptSource = Type.Optional(NodeReference)
 const assetId = Type.Optional(Identifier)
 const settings = { ...closed, description: "Settings for the node's model." }
