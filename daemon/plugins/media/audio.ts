@@ -46,6 +46,8 @@ export async function pluginAudioAdapters(
   return providers.map(({ problem, ...provider }) => {
     const { item, id, name, models, declared } = provider
     const voices = declaredVoices(item, declared)
+    // Boards and generation requests refuse any other id: a board with a node that named one couldn't be saved.
+    const choices = voices.filter((voice) => isVoiceId(voice.id))
     const listsVoices = item.media.audio!.listVoices === true
     const defaultVoiceId = defaultVoice(needs, item) ?? (listsVoices ? undefined : voices[0]?.id)
     return {
@@ -57,7 +59,7 @@ export async function pluginAudioAdapters(
       models: () => models,
       defaultVoiceId: () => defaultVoiceId,
       ...(listsVoices && { voices: (query, signal) => accountVoices(needs, item, query, signal) }),
-      ...(!listsVoices && voices.length > 0 && { voices: async () => ({ voices }) }),
+      ...(!listsVoices && voices.length > 0 && { voices: async () => ({ voices: choices }) }),
       ...(declared.some(({ transcribes }) => transcribes) && {
         transcribe: (request, signal) => transcribe(needs, provider, request, signal),
       }),

@@ -80,6 +80,7 @@ const VOICES = [
   { id: 'fox', name: 'Fox' },
   { id: 'owl', name: 'Owl' },
 ]
+const UNSTORABLE_VOICE = { id: 'Radio Host (US)', name: 'Radio host' }
 
 test.each<[Partial<AudioRequest>, unknown]>([
   [{}, { model: 'reader', kind: 'speech', prompt: 'Hello', format: 'mp3', voiceId: 'fox' }],
@@ -95,7 +96,7 @@ test.each<[Partial<AudioRequest>, unknown]>([
   [{ output: { channels: 2 } }, 'The selected audio model does not support this channel count'],
 ])('speech with %o', async (request, result) => {
   const { providers } = await startMediaPlugin({
-    media: { audio: { models: [{ ...SPEECH, voices: VOICES }] } } as never,
+    media: { audio: { models: [{ ...SPEECH, voices: [...VOICES, UNSTORABLE_VOICE] }] } } as never,
     adapter: `{ audio: { ${ECHO} } }`,
   })
   const [adapter] = await providers.audioAdapters(() => true)
