@@ -242,7 +242,9 @@ test('what a person wrote comes from its own entry, when that is for this very m
       attachments: [],
       attachmentContext: '',
     })
-  const entries = branch(details('wire'), user('wire'), details('other'), user('wire'))
+  const notes = `[Image converted from image/bmp to image/png.]
+[Image: original 2880x1800, displayed at 2000x1250. Multiply coordinates by 1.44 to map to original image.]`
+  const entries = branch(details('wire'), user(`wire\n\n${notes}`), details('other'), user('wire'))
   expect(conversationItems(entries, { markInterrupted: false })).toMatchObject([
     { text: 'Fix it', source: { plugin: 'me/helper' } },
     { text: 'wire' },

@@ -25,7 +25,6 @@ import { record } from '../messages/json-values.ts'
 import {
   assistantMessagePhase,
   imageContent,
-  textContent,
   threadItemStatus,
   withFileNames,
 } from '../messages/message-content.ts'
@@ -46,7 +45,7 @@ import {
   UPDATE_PLAN_TOOL,
 } from '../messages/tool-calls.ts'
 import { shownParts, userMessageItems } from '../messages/user-message-items.ts'
-import { parseUserPrompt } from '../messages/wire-prompt.ts'
+import { parseUserPrompt, sentText } from '../messages/wire-prompt.ts'
 import { answeredQuestion, shownOutput } from './stored-results.ts'
 
 /** Custom types of the entries that keep questions of outside coding agents, and approvals, with what was answered. */
@@ -150,7 +149,7 @@ class BranchReader {
 
   #readUserMessage(id: string, { content }: UserMessage, time: number | undefined) {
     this.#openTurn(id)
-    const wirePrompt = textContent(content)
+    const wirePrompt = sentText(content)
     const details = this.#details?.wirePromptHash === promptHash(wirePrompt) ? this.#details : undefined
     const checkpoint = this.#checkpoint
     this.#dropPending()

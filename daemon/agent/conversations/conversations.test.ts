@@ -4,6 +4,7 @@ import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import { expect, test } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { promptContextBlock } from '../messages/prompt-context.ts'
 import { ConversationImageStore } from './conversation-images.ts'
 import { ConversationManager } from './index.ts'
 
@@ -90,6 +91,15 @@ test.each([
   const { summary } = await conversations.create(project)
   expect(conversations.setInitialTitle(project, summary.id, prompt)?.title).toBe(title)
   if (title) expect(conversations.setInitialTitle(project, summary.id, 'Another')).toBeUndefined()
+})
+
+test.each([
+  { sent: `Add snow${promptContextBlock([], 'Two boards')}`, title: 'Add snow' },
+  { sent: promptContextBlock([], 'Two boards'), title: 'New conversation' }, // an image without a word
+])('without a title of its own a conversation is called "$title"', async ({ sent, title }) => {
+  const { project, conversations, talk } = await conversationStore()
+  await talk(sent)
+  expect(await conversations.list(project)).toMatchObject([{ title }])
 })
 
 test('archived conversations come back, or are deleted for good', async () => {

@@ -1,8 +1,8 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { PromptImage } from '#shared/agent/turns.ts'
-import { imageContent, textContent } from '../messages/message-content.ts'
+import { imageContent } from '../messages/message-content.ts'
 import { storedPromptBefore } from '../messages/prompt-details.ts'
-import { parseUserPrompt, type ParsedUserPrompt } from '../messages/wire-prompt.ts'
+import { parseUserPrompt, sentText, type ParsedUserPrompt } from '../messages/wire-prompt.ts'
 
 interface LastUserPrompt extends Omit<ParsedUserPrompt, 'text'> {
   /** The message's entry. */
@@ -15,7 +15,7 @@ export function lastUserPrompt(branch: readonly SessionEntry[]): LastUserPrompt 
   const index = branch.findLastIndex((entry) => entry.type === 'message' && entry.message.role === 'user')
   const entry = branch[index]
   if (entry?.type !== 'message' || entry.message.role !== 'user') return undefined
-  const wirePrompt = textContent(entry.message.content)
+  const wirePrompt = sentText(entry.message.content)
   const { mentions, references, attachments, attachmentContext } =
     storedPromptBefore(branch, index, wirePrompt) ?? parseUserPrompt(wirePrompt)
   const images = imageContent(entry.message.content)

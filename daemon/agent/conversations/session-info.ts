@@ -1,4 +1,5 @@
 import type { FileEntry, SessionMessageEntry } from '@earendil-works/pi-coding-agent'
+import { parseUserPrompt, sentText } from '../messages/wire-prompt.ts'
 
 /** Stands for the first message of a conversation that has none. */
 export const NO_MESSAGES = '(no messages)'
@@ -12,6 +13,7 @@ export interface SessionInfo {
   modified: string
   /** The messages of every role and branch. */
   messageCount: number
+  /** What the person wrote first, without the context that the agent got with it. */
   firstMessage: string
 }
 
@@ -62,14 +64,6 @@ export class SessionInfoReader {
     const sent = Number.isFinite(message.timestamp) ? message.timestamp : entry.timestamp
     const time = new Date(sent).getTime() // NaN for an invalid timestamp
     if (time > this.#latest) this.#latest = time
-    if (message.role === 'user') this.#firstMessage ||= spacedText(message.content)
+    if (message.role === 'user') this.#firstMessage ||= parseUserPrompt(sentText(message.content)).text.trim()
   }
-}
-
-function spacedText(content: string | readonly { type: string; text?: string }[]): string {
-  if (typeof content === 'string') return content
-  return content
-    .filter(({ type }) => type === 'text')
-    .map(({ text = '' }) => text)
-    .join(' ')
 }

@@ -1,6 +1,6 @@
 import type { AgentSessionEvent as FrameworkEvent } from '@earendil-works/pi-coding-agent'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
-import { textContent } from '../messages/message-content.ts'
+import { sentText } from '../messages/wire-prompt.ts'
 import { endAssistantMessage, updateAssistantMessage } from './assistant-message.ts'
 import type { LiveItems } from './index.ts'
 import {
@@ -25,7 +25,7 @@ export function applySessionEvent(items: LiveItems, turn: ActiveTurn, reported: 
   const event = reported as FrameworkEvent | NativeEvent
   switch (event.type) {
     case 'message_start':
-      if (event.message.role === 'user') startUserMessage(items, turn, textContent(event.message.content))
+      if (event.message.role === 'user') startUserMessage(items, turn, sentText(event.message.content))
       return
     case 'message_update':
       return updateAssistantMessage(items, turn, event.assistantMessageEvent)

@@ -2,6 +2,7 @@ import type { ConversationAttachment, PluginMention, PromptReference } from '#sh
 import { parseJson } from '#shared/core/parse-json.ts'
 import { parsePluginMentions, serializePluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import { parseLocalAttachments } from './local-attachments.ts'
+import { textContent } from './message-content.ts'
 import { splitPromptContext } from './prompt-context.ts'
 import { withoutSkillBlocks } from './skill-blocks.ts'
 
@@ -30,6 +31,14 @@ export interface ParsedUserPrompt {
   attachments: ConversationAttachment[]
   /** The private context as it was sent, or empty. */
   attachmentContext: string
+}
+
+/** What the agent framework adds for each image that it converted, resized or left out. */
+const IMAGE_NOTES = /\n\n(?:\[Image(?: converted from |: original | omitted: could not )[^\]\n]+\]\n?)+$/
+
+/** The text of a stored message as it was sent. */
+export function sentText(content: unknown): string {
+  return textContent(content).replace(IMAGE_NOTES, '')
 }
 
 export function parseUserPrompt(value: string): ParsedUserPrompt {
