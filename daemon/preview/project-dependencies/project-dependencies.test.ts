@@ -80,7 +80,7 @@ test.each([
   { member: 'other', counts: false },
 ])('a dependency of $member counts in a workspace: $counts', async ({ member, counts }) => {
   const { folder, ensure } = await projectFolder({
-    'pnpm-workspace.yaml': 'packages:\n  - packages/*/\n  - "!packages/old"\n  - ../outside\n',
+    'pnpm-workspace.yaml': 'packages:\n  - ./packages/*/\n  - "!packages/old"\n  - ../outside\n',
     'packages/game/package.json': {},
   })
   await ensure()

@@ -33,7 +33,7 @@ function packageList(value: unknown): unknown[] | undefined {
 }
 
 async function findMembers(folder: string, patterns: string[]): Promise<Manifest[]> {
-  const trimmed = patterns.map((pattern) => pattern.replace(/\/$/, ''))
+  const trimmed = patterns.map((pattern) => pattern.replace(/\/$/, '').replace(/^(!?)\.\//, '$1'))
   const excluded = trimmed.filter((pattern) => pattern.startsWith('!')).map((pattern) => pattern.slice(1))
   const included = trimmed.filter(
     (pattern) => !pattern.startsWith('!') && !isAbsolute(pattern) && !pattern.split(/[\\/]/).includes('..'),
