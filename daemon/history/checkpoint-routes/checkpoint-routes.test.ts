@@ -6,7 +6,7 @@ import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
-import { CHECKPOINT_ENTRY } from '../checkpoint-extension.ts'
+import { CHECKPOINT_ENTRY, CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites } from '../project-writes.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
@@ -195,6 +195,25 @@ describe('undoing a turn', () => {
       body: { changed: ['a'], conflicts: [], kept: 0 },
     })
     expect(await game.files()).toEqual({})
+  })
+
+  test('after one of an earlier release keeps what that one took back', async () => {
+    await using game = await startProject([{ a: '1', b: '1' }])
+    const { agents, conversations, project, store } = game
+    await game.write('a', 'mine')
+    const previous = await store.snapshot(project)
+    await rm(join(project.workspacePath, 'b'))
+    const [summary] = await conversations.list(project)
+    const file = await conversations.open(project, (await conversations.get(project, summary!.id))!)
+    const checkpoint = game.turn(0).split('/').at(-1)
+    file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, { version: 1, checkpoint, previous, kept: 1 })
+    agents.invalidateProjectSessions(project.id)
+
+    const payload = { conflicts: 'overwrite', expected: ['a'] }
+    await game.request('POST', `${game.turn(0)}/undo`, { payload })
+    expect(await game.files()).toEqual({})
+    await game.request('POST', `${game.turn(0)}/reapply`)
+    expect(await game.files()).toEqual({ a: 'mine', b: '1' })
   })
 
   test('that a crash cut off works from the next turn on', async () => {

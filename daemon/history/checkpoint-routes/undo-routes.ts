@@ -161,7 +161,7 @@ async function undoFiles(
 
   const mayDiffer = Object.keys(waiting).length > 0 || (!isReapply && changed.size > 0)
   const remaining = mayDiffer ? await countRemaining(store, project, range, kept) : 0
-  return { ...result, kept: remaining, conflicts: kept, ...(isReapply && { reapply: waiting }) }
+  return { ...result, kept: remaining, conflicts: kept, reapply: waiting }
 }
 
 /** What an earlier undo took back and can still be brought back, by path with its snapshot. */
