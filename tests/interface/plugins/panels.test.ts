@@ -179,16 +179,23 @@ test('a page uses the window only as far as it may', async () => {
 
 test('commands stand in their slots and run', async () => {
   const { page, prompt, ask, notes, read, press, choose } = await openNotes()
-  await page.locator('.dock-view-toolbar').getByRole('button', { name: 'Stamp' }).click()
-  await Promise.all([page.waitForResponse('**/undo'), press('Undo')]) // of the toast
+  const stamp = page.locator('.dock-view-toolbar').getByRole('button', { name: 'Stamp' })
+  /** Changed files bring new panels, whose menus are closed. */
+  const untilNewPanels = async (change: () => Promise<void>) => {
+    const menu = (await page.getByRole('button', { name: 'More actions', exact: true }).elementHandle())!
+    await change()
+    await menu.waitForElementState('hidden')
+  }
+  await untilNewPanels(() => stamp.click())
+  await untilNewPanels(() => press('Undo')) // of the toast
   expect(await read('stamp.txt')).toBe('missing')
   expect(await notes.evaluate('heard.filter(({ command }) => command)')).toEqual([
     { event: 'progress', command: 'stamp', message: 'Stamping' },
     { event: 'command', command: 'stamp', result: { stamped: true } },
   ])
   await press('Publish')
-  await choose('Stamp')
-  await expect.poll(() => read('stamp.txt')).toBe('stamped')
+  await untilNewPanels(() => choose('Stamp'))
+  expect(await read('stamp.txt')).toBe('stamped')
 
   await press('More actions')
   await page.getByRole('menuitemradio', { name: 'Handheld' }).waitFor()
