@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import type { ThreadItem } from '#shared/agent/turns.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { mergeCompactionTurns } from './merge-compaction-turns.ts'
-import { hasNoAnswer, turnDisplay, turnDuration, type WorkEntry } from './turn-display.ts'
+import {
+  createRunningDisplay,
+  hasNoAnswer,
+  turnDisplay,
+  turnDuration,
+  type WorkEntry,
+} from './turn-display.ts'
 
 let count = 0
 const item = (type: ThreadItem['type'], fields: object = {}) =>
@@ -84,6 +90,19 @@ test.each<[string, ShownTurn, string[], object]>([
 test('nothing waits for the agent while it waits for the person', () => {
   const display = turnDisplay(turn('inProgress', read(), item('approvalRequest', open)), 1000, true)
   expect(outline(display.work)).toEqual(['1 calls'])
+})
+
+test('a text that grows is displayed like the same turn at once, also when it pauses', () => {
+  const displayOf = createRunningDisplay()
+  const text = note({ ...streamed, text: 'So', timestamp: 500 })
+  for (const before of [read(), read(open)]) {
+    const grown = { ...text, text: 'So far' }
+    displayOf(turn('inProgress', before, text), 0, false)
+    for (const now of [1000, 1500]) {
+      const shown = turn('inProgress', before, grown)
+      expect(displayOf(shown, now, false)).toEqual(turnDisplay(shown, now))
+    }
+  }
 })
 
 test('a turn lasts from its message to its answer', () => {

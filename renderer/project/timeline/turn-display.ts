@@ -99,12 +99,12 @@ export function createRunningDisplay() {
   return (turn: ShownTurn, now: number, waitingForInput: boolean): TurnDisplay => {
     const text = before && display && grownText(before, turn)
     display =
-      text && display
+      text && display && !isPaused(text, now)
         ? {
             ...display,
             finalMessages: display.finalMessages.with(-1, text),
             activeRetryId: undefined,
-            waitingAfterResponse: !waitingForInput && display.working && isPaused(text, now),
+            waitingAfterResponse: false,
           }
         : turnDisplay(turn, now, waitingForInput)
     before = turn
