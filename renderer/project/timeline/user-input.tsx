@@ -135,8 +135,9 @@ function MessageEditor({ text, disabled, onCancel, onSubmit }: MessageEditorProp
         disabled={disabled}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
           if (event.key === 'Escape') return onCancel()
-          if (event.nativeEvent.isComposing || !isSendKey(event.nativeEvent)) return
+          if (!isSendKey(event.nativeEvent)) return
           event.preventDefault()
           if (draft.trim()) onSubmit(draft)
         }}
