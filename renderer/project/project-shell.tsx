@@ -154,6 +154,7 @@ function ShellWindow({
   const workspaceVersion = useWindowState((state) => state.workspaceVersion)
   const pluginPanels = useWindowState(({ contributions }) => contributions.panels)
   const layout = usePanelLayout(project, pluginPanels)
+  const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
   const nodes = usePanelNodes()
   const chatVisible = layout?.visible.has('chat') ?? true
   const previewPaused = usePreviewLease(projectWindow)
@@ -172,7 +173,7 @@ function ShellWindow({
     onScrolled: () => checkViewedRef.current?.(),
   })
   usePanelCommands(layout)
-  useDesignRoute(layout, view, onViewChange)
+  useDesignRoute(workspaceLayout, view, onViewChange)
   useNotificationView(projectId, loadedId)
   useSaveBeforeNavigate(
     () => projectWindow.savePanel?.(),
@@ -203,7 +204,6 @@ function ShellWindow({
     onNew: () => void startConversation(projectWindow),
   }
   const browser = desktopBridge()?.browser
-  const workspaceLayout = project && ['asset-canvas', 'plugin'].includes(project.type) ? undefined : layout
   return (
     <>
       <ViewedMark chatVisible={chatVisible} inView={followingRef} checkRef={checkViewedRef} />
