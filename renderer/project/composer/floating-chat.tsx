@@ -17,7 +17,6 @@ interface Offset {
 const AT_REST: Offset = { x: 0, y: 0 }
 
 interface FloatingChatProps {
-  conversationId: string
   turnCount: number
   /** The newest turns, from an index on. */
   renderTimeline: (start: number) => ReactNode

@@ -10,7 +10,11 @@ import { addAttachments, type AttachmentDraft } from '../../widgets/composer/att
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
 import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
 import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
-import { isPlanCommand, parseCompactCommand } from '../../widgets/composer/prompts/prompt-commands.ts'
+import {
+  isCompactCommand,
+  isPlanCommand,
+  parseCompactCommand,
+} from '../../widgets/composer/prompts/prompt-commands.ts'
 import { compact, removeQueued, removeScheduled, schedule } from '../commands/answers.ts'
 import { designReferenceTo } from '../commands/next-message.ts'
 import { sendTurn } from '../commands/send-turn.ts'
@@ -103,8 +107,9 @@ export function useComposerActions(
   }
 
   const compactNow = () => {
-    const instructions = parseCompactCommand(session.getSnapshot().prompt)?.instructions
-    replace('')
+    const { prompt } = session.getSnapshot()
+    const instructions = parseCompactCommand(prompt)?.instructions
+    if (isCompactCommand(prompt)) replace('') // the menu also offers it while a message is being written
     void compact(projectWindow, instructions || undefined)
   }
 

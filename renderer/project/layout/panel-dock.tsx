@@ -1,5 +1,6 @@
 import { t } from '../../i18n/translate.ts'
 import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title.ts'
+import { ErrorBoundary } from '../../ui/behavior/error-boundary.tsx'
 import { DockLayout } from '../../ui/dock/dock-layout.tsx'
 import { DockMount } from '../../ui/dock/dock-mount.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -15,6 +16,7 @@ import type { PanelNodes } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 import '../../widgets/panel-layout/texts.ts'
 import '../../ui/dock/texts.ts'
+import '../texts.ts'
 
 interface PanelDockProps {
   /** Absent while the project is loading. */
@@ -77,9 +79,13 @@ function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand:
   if (!conversationId) return null
   return (
     <FloatingChat
-      conversationId={conversationId}
+      key={conversationId}
       turnCount={turnCount}
-      renderTimeline={(start) => <ChatTimeline start={start} />}
+      renderTimeline={(start) => (
+        <ErrorBoundary label={t('errorBoundary.label.conversation')}>
+          <ChatTimeline start={start} />
+        </ErrorBoundary>
+      )}
       running={running}
       waiting={waiting}
       onExpand={onExpand}

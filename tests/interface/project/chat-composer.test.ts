@@ -58,6 +58,10 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await expect.poll(() => prompt.textContent()).toBe('')
 
   await prompt.fill('Half a thought')
+  await page.getByRole('button', { name: 'Add files and more' }).click()
+  await page.getByRole('menuitem', { name: 'Commands and skills' }).click()
+  await page.getByRole('option', { name: '/compact' }).click()
+  expect(await prompt.textContent()).toBe('Half a thought')
   await page.getByRole('button', { name: 'New conversation' }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
   await page.getByRole('button', { name: 'Conversations' }).click()
@@ -87,7 +91,15 @@ test('the design document goes along with a message', async () => {
 })
 
 test('the chat goes along when its panel is closed', async () => {
-  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Gladly.' }] })
+  const { page, prompt } = await openProjectWindow(app, {
+    steps: [{ text: 'Good morning.' }, { text: 'Gladly.' }],
+  })
+  await prompt.fill('Hello')
+  await prompt.press('Enter')
+  await page.getByText('Good morning.').waitFor()
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click()
+  await page.getByText('Good morning.').waitFor({ state: 'detached' })
+
   await prompt.fill('Make it rain')
   await page.getByRole('tab').first().hover()
   await page.locator('.dock-tab-close').first().click()
@@ -95,6 +107,10 @@ test('the chat goes along when its panel is closed', async () => {
   await expect.poll(() => chat.getByRole('textbox').textContent()).toBe('Make it rain')
   await chat.getByRole('textbox').press('Enter')
   await chat.getByText('Gladly.').waitFor()
+  await page.goBack()
+  await chat.getByText('Gladly.').waitFor({ state: 'detached' })
+  expect(await chat.getByText('Good morning.').count()).toBe(0) // only turns that began meanwhile are shown
+
   await chat.getByRole('button', { name: 'Fold' }).click()
   await chat.getByRole('button', { name: 'Ask the agent' }).click()
   await chat.getByRole('button', { name: 'Show the chat panel' }).click()
