@@ -22,7 +22,8 @@ async function openNewGame() {
   })
   const { page, errors } = await app.openPage('', { service })
   await page.route('**/composer/capabilities*', (route) => route.fulfill({ json: CAPABILITIES }))
-  await page.getByRole('button', { name: 'Web game' }).first().click()
+  const card = page.getByRole('button', { name: 'Web game' }).first()
+  await card.dblclick({ position: { x: 9, y: 9 } }) // the second press is beside the open dialog
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await page.locator('.prompt-editor:focus').waitFor()
   const draft = () =>

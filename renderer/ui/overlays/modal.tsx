@@ -1,4 +1,4 @@
-import type { HTMLAttributes, PointerEvent } from 'react'
+import type { HTMLAttributes, MouseEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../kit/classes.ts'
 import { useModalFocus } from './modal-focus.ts'
@@ -11,11 +11,17 @@ interface ModalProps extends HTMLAttributes<HTMLDivElement> {
 /** What every modal shares: the backdrop, the focus that stays inside, and closing by Escape or a press beside it. */
 export function Modal({ onClose, backdropClassName, ...dialog }: ModalProps) {
   const root = useModalFocus(onClose)
-  const closeBesideDialog = ({ target, currentTarget }: PointerEvent) => {
-    if (target === currentTarget) onClose()
+  const pressBesideDialog = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    if (event.detail < 2) onClose()
+    else event.preventDefault() // a double click on what opened the dialog: it stays open and keeps the focus
   }
   return createPortal(
-    <div className={classes('ui-backdrop', backdropClassName)} onPointerDown={closeBesideDialog}>
+    <div
+      role="presentation"
+      className={classes('ui-backdrop', backdropClassName)}
+      onMouseDown={pressBesideDialog}
+    >
       <div ref={root} role="dialog" aria-modal="true" tabIndex={-1} {...dialog} />
     </div>,
     document.body,
