@@ -128,14 +128,19 @@ export function model3DReferenceCapacity(node: Typed, models: readonly Model3DCa
   if (node.type !== 'model-3d') return 0
   const operation = node.data.model3DOperation ?? 'image'
   if (operation !== 'image') return operation === 'retexture' ? 1 : 0
-  return model3DOf(node, models)?.maxReferenceImages ?? MODEL_3D_MAX_REFERENCE_IMAGES
+  return viewCapacity(model3DOf(node, models))
 }
 
 /** One label for each reference slot of a 3D model. */
 export function referenceSlotLabels(model: Model3DCatalogEntry | undefined): string[] {
-  return Array.from({ length: model?.maxReferenceImages ?? MODEL_3D_MAX_REFERENCE_IMAGES }, (_, index) => {
+  return Array.from({ length: viewCapacity(model) }, (_, index) => {
     const label = model?.referenceImageLabels?.[index]
     if (!label) return t('assetCanvas.referenceNumber', { number: index + 1 })
     return TRANSLATED_VIEWS.includes(label) ? t(`assetCanvas.view.${label}`) : label
   })
+}
+
+/** A plugin's model may take more views than a board holds. */
+function viewCapacity(model: Model3DCatalogEntry | undefined) {
+  return Math.min(MODEL_3D_MAX_REFERENCE_IMAGES, model?.maxReferenceImages ?? Infinity)
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { boardContentValidator } from '#shared/canvas/canvas-validators.ts'
 import type { AssetCanvasNode, CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { DEFAULT_MODEL_3D } from '#shared/media/generation-config.ts'
+import { DEFAULT_MODEL_3D, DEFAULT_MODEL_3D_CONFIG } from '#shared/media/generation-config.ts'
 import { generationOptions, type ImageModel } from '#shared/media/image-models.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode } from '../model/editor-node.ts'
@@ -48,7 +48,10 @@ const catalogs: CanvasCatalogs = {
     providers: [],
   },
   audio: { models: [], providers: [] },
-  model3D: { models: [DEFAULT_MODEL_3D], providers: [] },
+  model3D: {
+    models: [DEFAULT_MODEL_3D, { ...DEFAULT_MODEL_3D, ...ref('eight-views'), maxReferenceImages: 8 }],
+    providers: [],
+  },
   model3DOperations: [],
   text: { status: 'ready', models: [], defaultReasoningLevel: 'medium' },
   pluginNodes: [
@@ -163,6 +166,7 @@ const SOURCES = {
   document: node('document', { documentId: 'same' }, 'source'),
 }
 const nine = (assetId: string) => Array.from({ length: 9 }, () => library(assetId))
+const eightViews = { ...DEFAULT_MODEL_3D_CONFIG, model: ref('eight-views') }
 const mix = (held: object) => node('plugin', { node: 'a/b:mix', params: {}, inputs: held })
 
 test.each([
@@ -176,6 +180,8 @@ test.each([
   ['text', node('audio', { promptSource: reads('other') }), 'prompt'],
   ['text', node('model-3d'), undefined],
   ['image', node('model-3d', { model3DOperation: 'retexture', images: [library('a')] }), undefined],
+  ['image', node('model-3d', { model3DConfig: eightViews, images: nine('gif').slice(5) }), 'image-reference'],
+  ['image', node('model-3d', { model3DConfig: eightViews, images: nine('gif').slice(4) }), undefined],
   ['glb', node('model-3d', { model3DOperation: 'remesh' }), 'model-reference'],
   ['glb', node('animate-3d', { images: [reads('other')] }), 'model-reference'],
   ['image', node('video', { references: nine('gif') }), undefined],
