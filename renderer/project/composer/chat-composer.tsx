@@ -210,7 +210,10 @@ export function ChatComposer(props: ChatComposerProps) {
                 title={t('composer.stop')}
                 aria-label={t('composer.stop')}
                 disabled={stopping}
-                onClick={() => void thenWrite(projectWindow, stopTurn(projectWindow))}
+                onClick={({ detail }) => {
+                  if (detail > 1) return // a double click on the send button, which was here until now
+                  void thenWrite(projectWindow, stopTurn(projectWindow))
+                }}
               >
                 <StopIcon size="xs" style={{ fill: 'currentColor' }} />
               </button>

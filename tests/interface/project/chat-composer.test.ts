@@ -15,8 +15,11 @@ test('messages wait for the running turn, or for their time, and can be taken ba
     await prompt.fill(text)
     await page.keyboard.press('Enter')
   }
-  await send('Dig a cave')
+  await prompt.fill('Dig a cave')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await page.mouse.down({ clickCount: 2 }) // a double click doesn't stop what it sent
+  await page.mouse.up({ clickCount: 2 })
   await send('Add fog')
   await send('/later 30m check the build')
   const queue = page.getByRole('list', { name: 'Waiting messages' })

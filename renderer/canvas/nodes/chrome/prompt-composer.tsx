@@ -158,7 +158,10 @@ export function RunButton({ label, disabled, running, onRun, cancel }: RunButton
       className="canvas-run-button"
       label={stop?.label ?? label}
       disabled={!stop && disabled}
-      onClick={() => (stop ? stop.onCancel() : onRun())}
+      onClick={({ detail }) => {
+        if (!stop) onRun()
+        else if (detail < 2) stop.onCancel() // a double click on "run" doesn't stop it again
+      }}
     >
       {stop ? <StopIcon size="xs" className="is-filled" /> : running ? <SpinnerIcon /> : <SendIcon />}
     </IconButton>
