@@ -98,7 +98,6 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
       const { prompt, kind, model } = input
       // Dialects and bit rates are a vendor's lists. The board and the generator refuse a value outside them.
       const params = audioNodeParams(input as AudioNodeParams)
-      const ignored = await models.ignoredAudioOptions({ ...params, kind, model })
       const settings: NodeSettings<'audio'> = async (_reference, current) =>
         definedOnly({
           ...current,
@@ -109,6 +108,7 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
         })
 
       const made = await makeMedia('audio', input, settings, signal)
+      const ignored = await models.ignoredAudioOptions({ ...params, model: made.run.model }).catch(() => [])
       const companion = made.output.audio ? `\nCompanion files: ${made.path}.audio.json` : ''
       return madeResult(made, 'audio', `Generated audio saved to ${made.path}${companion}`, ignored)
     },

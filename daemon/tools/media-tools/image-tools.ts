@@ -84,10 +84,12 @@ function generateImage(context: GenerationContext) {
       if (input.size && (input.resolution || input.aspectRatio))
         throw new Error('Image size cannot be combined with resolution or aspect ratio')
 
-      const ignored = models.ignoredImageOptions(input, signal).catch(() => [])
       const made = await makeMedia('image', input, imageSettings(context, input), signal)
+      // A redone node keeps its own model, and a plugin may have chosen another.
+      const used = { ...input, imageModel: made.run.model }
+      const ignored = await models.ignoredImageOptions(used, signal).catch(() => [])
       const text = `Generated image saved to ${made.path}${pluginChangeNote(made.run)}`
-      return madeResult(made, 'image', text, await ignored)
+      return madeResult(made, 'image', text, ignored)
     },
   })
 }

@@ -64,6 +64,14 @@ test('a picture becomes a node, which a later call links to or redoes with the s
   expect(await storedRuns()).toEqual([])
 })
 
+test('what the model of a redone node leaves out is named', async () => {
+  const { call } = await startTools()
+  const imageModel = { provider: 'studio', id: 'gpt-image-49' }
+  const { canvas } = await call('generate_image', { prompt: 'A fox', imageModel })
+  const again = await call('generate_image', { prompt: 'A fox', nodeId: canvas.nodeId, aspectRatio: '9:16' })
+  expect(again.text).toContain('\nNot applied by the selected model: aspectRatio.\n')
+})
+
 test('sound, 3D, animation and background removal answer with what they made', async () => {
   const { call, dataOf, workspace, models3D } = await startTools()
   const sound = await call('generate_audio', { prompt: 'A theme', kind: 'music', loop: true })

@@ -33,7 +33,7 @@ const IMAGE_MODELS = imageModelsForProvider(
   'studio',
   'Studio',
   Array.from({ length: 30 }, (_, at) => `gpt-image-${20 + at}`),
-)
+).map((model) => ({ ...model, supportsAspectRatio: model.id !== 'gpt-image-49' }))
 const VIDEO_MODEL = {
   ...STUDIO,
   id: 'director',
