@@ -5,6 +5,7 @@ import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { NO_AGENT_PLUGINS, NO_MODEL_PLUGINS } from '../../../tests/plugins/no-plugins.ts'
 import { plainSession, scriptedModel } from '../../../tests/support/agent/agent-fixture.ts'
+import { solidImage } from '../../../tests/support/media/sample-media.ts'
 import { projectManager } from '../../../tests/support/project-manager.ts'
 import { startScriptedModelServer, type ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -148,16 +149,17 @@ test('a conversation is created, talked to, read, renamed, branched and archived
   expect(served.requests).toHaveLength(1)
 })
 
-test('a message carries references, contexts and images to the agent', async () => {
+test('a message carries references, contexts and images to the agent, and reads back as it was', async () => {
   const { call, project, served } = await startRoutes([{ text: 'Seen.' }])
   await mkdir(join(project.workspacePath, 'src'))
   await writeFile(join(project.workspacePath, 'src/game.js'), '')
   const { body } = await call('POST', '')
+  const wide = await solidImage(2001, 1).png().toBuffer() // the agent gets it smaller, with a note
   const sent = await call('POST', `/${body.id}/turns`, {
     prompt: 'Look',
     references: [{ type: 'workspace-file', path: 'src\\game.js' }],
     contexts: [{ kind: 'preview-element', label: 'Button', text: '<button>' }],
-    images: [{ mediaType: 'image/png', data: PIXEL, name: 'shots/start.PNG' }],
+    images: [{ mediaType: 'image/png', data: wide.toString('base64'), name: 'shots/start.PNG' }],
   })
   expect(sent.status).toBe(202)
   const { body: asked } = await served.request(0)
@@ -165,15 +167,16 @@ test('a message carries references, contexts and images to the agent', async () 
   expect(text).toContain('src/game.js')
   expect(text).toContain('preview-element')
   await access(join(project.workspacePath, '.brivalto/local/references/start.png'))
-  expect((await call('GET', `/${body.id}`)).body.turns[0].items[0]).toMatchObject({
+  const turn = async () => (await call('GET', `/${body.id}`)).body.turns[0]
+  const message = {
     text: 'Look',
     contexts: [{ kind: 'preview-element', label: 'Button' }],
     images: [{ data: '', url: expect.stringContaining('/conversation-images/') }],
-  })
+  }
+  expect((await turn()).items[0]).toMatchObject(message)
+  await expect.poll(async () => (await turn()).id).not.toBe(sent.body.turnId) // from the session file
+  expect((await turn()).items[0]).toMatchObject(message)
 })
-
-const PIXEL =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 const ID = '0b6c1a52-9d5c-4f43-8d3c-6f1b7c8a9e10'
 
