@@ -1,4 +1,4 @@
-import { NodeToolbar, Position } from '@xyflow/react'
+import { NodeToolbar, Position, useReactFlow } from '@xyflow/react'
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
 import type { CanvasAsset } from '#shared/canvas/api.ts'
@@ -7,6 +7,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
+import { panIntoView } from '../flow/pan-into-view.ts'
 import { clamp, type Size } from '../model/board-layout.ts'
 import {
   centredCrop,
@@ -71,6 +72,10 @@ export function ImageCropOverlay({ nodeId, asset, busy, error, onClose, onSubmit
     return () => removeEventListener('keydown', listener, true)
   }, [])
 
+  const flow = useReactFlow()
+  const controls = useRef<HTMLDivElement>(null)
+  useEffect(() => panIntoView(flow, controls.current!), [flow])
+
   const rectangle = picture && (chosen ?? { left: 0, top: 0, ...picture.image })
   const submitted = rectangle && wholePixels(rectangle, picture.image)
   const chooseAspect = (next: Aspect) => {
@@ -101,7 +106,12 @@ export function ImageCropOverlay({ nodeId, asset, busy, error, onClose, onSubmit
         onPointerDown={stop}
         onKeyDown={stop}
       >
-        <div className="canvas-toolbar" role="group" aria-label={t('assetCanvas.mediaTools.crop-image')}>
+        <div
+          ref={controls}
+          className="canvas-toolbar"
+          role="group"
+          aria-label={t('assetCanvas.mediaTools.crop-image')}
+        >
           <Select<Aspect>
             size="sm"
             label={t('assetCanvas.mediaTools.cropAspect')}

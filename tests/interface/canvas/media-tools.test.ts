@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { CanvasAsset, CanvasWorkspace } from '#shared/canvas/api.ts'
@@ -38,7 +39,14 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
     await tools.getByRole('menuitem', { name: item }).click()
   }
   await nodes.locator('img').click()
+  const end = async (shown: Locator) => {
+    const { y, height } = (await shown.boundingBox())!
+    return y + height
+  }
+  const surfaceEnd = await end(page.locator('.canvas-surface'))
+  await page.mouse.wheel(0, 2 * ((await end(nodes)) - surfaceEnd))
   await choose('Edit', 'Crop')
+  await expect.poll(() => end(page.getByRole('group', { name: 'Crop' }))).toBeLessThan(surfaceEnd)
   await page.getByRole('combobox', { name: 'Aspect ratio' }).click()
   await page.getByRole('option', { name: '1:1' }).click()
   await page.getByRole('button', { name: 'Crop', exact: true }).click()
