@@ -117,6 +117,13 @@ test("console output goes to the plugin's log, progress is thinned, and a flood 
   await expect.poll(() => hosts.log(root), PATIENT).toEqual([...Array(49).fill('line'), 'last'])
 })
 
+test("an error that nothing catches ends the host and stands in the plugin's log", async () => {
+  const { hosts, run, log } = await setUp()
+  await run('setTimeout(() => Promise.reject(new Error("No level")), 10)')
+  await expect.poll(() => hosts.scopes(), PATIENT).toEqual([])
+  expect(log).toEqual([expect.stringMatching(/^error native: Uncaught Error: No level\n +at .*main\.js/)])
+})
+
 test.each([
   { source: 'export const other = 1', failure: 'Plugin entry does not export activate()' },
   { source: 'export function activate() { throw new Error("No engine") }', failure: 'No engine' },

@@ -25,6 +25,10 @@ export function captureConsole(channel: Channel) {
       channel.send({ type: 'log', plugin, level, text: shortened(formatted(values), HOST_MESSAGE_MAX_CHARS) })
     }
   }
+  // Such an error ends the process. Node prints it too, but not where the plugin's author looks.
+  process.on('uncaughtExceptionMonitor', (error) => {
+    if (runningPlugin.getStore()) console.error('Uncaught', error)
+  })
 }
 
 function formatted(values: unknown[]) {
