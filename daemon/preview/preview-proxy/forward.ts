@@ -50,8 +50,8 @@ export class GameForwarder {
       // The server closed a keep-alive connection just as this request reused it: retry.
       if (upstream.reusedSocket) return this.forward(request, response)
       this.#report(incoming, `${UNREACHABLE.slice(0, -1)}: ${error.message}`)
-      if (!response.headersSent) response.writeHead(502, { 'content-type': 'text/plain' })
-      response.end(UNREACHABLE)
+      if (response.headersSent) response.destroy() // what has arrived must not look like the whole file
+      else response.writeHead(502, { 'content-type': 'text/plain' }).end(UNREACHABLE)
     })
     response.once('close', () => {
       if (!response.writableFinished) upstream.destroy()

@@ -129,6 +129,15 @@ test('failures of the game become problems of their page, until it works again',
   })
 })
 
+test('a file that a crash of the game cuts off never looks whole', async () => {
+  const { proxy, server } = await proxyTo((_, response) => response.write('let score'))
+  const asked = once(server, 'request')
+  const response = await fetch(`${proxy.url}/game.js`)
+  const [{ socket }] = await asked
+  socket.resetAndDestroy()
+  await expect(response.text()).rejects.toThrow('terminated')
+})
+
 test('an answer that no page could get ends its connection alone', async () => {
   const { proxy, server } = await proxyTo((_, response) => response.end('game'))
   server.prependOnceListener('request', ({ socket }) =>
