@@ -71,10 +71,10 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
       await canvasFolder(workspacePath).writeBoard(nodes)
     },
   })
-  const fetched: string[] = []
+  const fetched = new Set<string>() // the page before the reload may still be fetching
   page.on('request', (request) => {
     const [picture] = /(?:near|far)\.png/.exec(request.url()) ?? []
-    if (picture) fetched.push(picture)
+    if (picture) fetched.add(picture)
   })
   await page.reload()
   // A turn of the wheel moves the board by only a part of its distance.
@@ -90,7 +90,7 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
   await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()
   await nodeOf('damaged').getByText('The file is damaged').waitFor()
-  expect(fetched).toEqual(['near.png'])
+  expect([...fetched]).toEqual(['near.png'])
 
   await panTo('far')
   await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()
