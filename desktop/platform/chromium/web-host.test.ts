@@ -34,7 +34,7 @@ async function startHost(keptState?: string) {
     new Promise<IncomingMessage>((resolve, reject) => {
       get({ host: '127.0.0.1', port: new URL(host.url).port, path, headers }, resolve).on('error', reject)
     })
-  return { host, ask, state, authorization: bearer(host.url) }
+  return { host, ask, state, service, authorization: bearer(host.url) }
 }
 
 const bearer = (address: string) => `Bearer ${address.split('#key=')[1]}`
@@ -81,6 +81,16 @@ test('nobody else gets in, and no request ends the application', async () => {
     const response = await ask(path, headers)
     expect([path, response.resume().statusCode]).toEqual([path, status])
   }
+})
+
+test('a download that the end of the service cuts off never looks whole', async () => {
+  const { ask, service, authorization } = await startHost()
+  service.removeAllListeners('request').on('request', (_, response) => response.write('half'))
+  const asked = once(service, 'request')
+  const answer = await ask('/api/archive', { authorization })
+  const [{ socket }] = await asked
+  socket.resetAndDestroy()
+  await expect(text(answer)).rejects.toThrow('aborted')
 })
 
 test('a page that reloads while its files are being sent ends nothing', async () => {

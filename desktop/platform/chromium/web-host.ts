@@ -149,8 +149,8 @@ function forward(
     },
   )
   upstream.on('error', () => {
-    if (!response.headersSent) response.writeHead(502)
-    response.end()
+    if (response.headersSent) response.destroy() // half a download must not look whole
+    else response.writeHead(502).end()
   })
   response.once('close', () => {
     // After an early refusal the browser is still sending, and reads the answer only once it has finished.
