@@ -181,7 +181,7 @@ test('an agent that ignores a stop is disposed', async () => {
   ])
 })
 
-test('a stop during a slow checkpoint leaves a driver that works', async () => {
+test('after a stop during a slow checkpoint, the next message brings the one that the agent missed', async () => {
   const snapshot = Promise.withResolvers<string>()
   const { agent, session } = open({ cancellationTimeoutMs: 1, snapshotBeforeMessage: () => snapshot.promise })
   void session.prompt('Make a fox')
@@ -191,6 +191,9 @@ test('a stop during a slow checkpoint leaves a driver that works', async () => {
   await stopped
   await session.prompt('Make a hare')
   expect(session.messages.at(-1)).toMatchObject({ stopReason: 'stop' })
+  expect(agent.lastText).toMatch(
+    /^These earlier user requests.*\n\nMake a fox\n\nCurrent message:\nMake a hare$/,
+  )
 })
 
 test('a turn that the agent begins waits for the scheduler, and a message waits for that turn', async () => {

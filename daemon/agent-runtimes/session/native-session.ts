@@ -310,7 +310,13 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     const { signal } = run.controller
     const history = this.sessionManager.getBranch()
     const messageId = await this.#storeUserMessage(message)
-    if (signal.aborted) return false
+    if (signal.aborted) {
+      // The message stays in the conversation, so the next one must tell the agent of it.
+      const { state, needsHandoff } = this.#context
+      if (!needsHandoff)
+        this.#context.markReady({ pendingUserMessageId: state.pendingUserMessageId ?? messageId })
+      return false
+    }
 
     const restoreNotice = await this.#options.turnNotice().catch(() => undefined)
     const { state } = this.#context
