@@ -86,7 +86,6 @@ export class AcpSession {
 
       this.instruct = resume ? 'again' : 'new'
       this.#choices = acpChoices(answer)
-      this.#workingMode = workingMode(this.#choices.mode)
       await this.#choose('model', this.#context.model)
       await this.#choose('thought', this.#context.reasoningLevel)
       if (params.mcpServers.length > 0) await pause(TOOL_PICKUP_MS)
@@ -99,6 +98,8 @@ export class AcpSession {
 
   /** If the agent refuses, the turn goes on in the mode that it has. */
   async setMode(readOnly: boolean) {
+    // A continued session may name its modes only after it has opened.
+    this.#workingMode ??= workingMode(this.#choices.mode)
     await this.#choose('mode', readOnly ? planningMode(this.#choices.mode) : this.#workingMode).catch(
       () => {},
     )

@@ -170,6 +170,25 @@ test('a continued session skips its history, and is told what the protocol has n
   expect(shown).toEqual([])
 })
 
+test('a session that names its modes late still leaves the planning mode', async () => {
+  const { run, launched } = await rigWith({ resume: 'main' })
+  const first = run()
+  const tool = await greet(launched(), { loadSession: true })
+  await answer(tool, 'session/load')
+  const modes = update('config_option_update', { configOptions: [select('mode', 'code', 'plan')] })
+  await answer(tool, 'session/prompt', {}, modes)
+  await first.outcome
+  for (const [readOnly, value] of [
+    [true, 'plan'],
+    [false, 'code'],
+  ] as const) {
+    const { outcome } = run({ readOnly })
+    expect(await answer(tool, 'session/set_config_option')).toMatchObject({ value })
+    await answer(tool, 'session/prompt')
+    await outcome
+  }
+})
+
 test.each([
   {
     version: 2,
