@@ -148,3 +148,12 @@ test("a general game's startup folder is looked for once its web preview is on",
   await writeFile(join(project.workspacePath, 'later/index.html'), '')
   expect(await projects.setRunSettings(project.id, on)).toMatchObject({ preview: { status: 'stopped' } })
 })
+
+test('run settings leave the preview of a game that its plugin builds as it is', async () => {
+  const projects = projectManager(await temporaryFolder())
+  const pluginType = { id: 'acme/engine:game', plugin: 'acme/engine', preview: 'web-build' as const }
+  const project = await projects.create('Game', 'general', undefined, pluginType)
+  expect(project.preview).toEqual({ status: 'stopped' })
+  await projects.setRunSettings(project.id, { ...RUN, webPreviewEnabled: true })
+  expect(project.preview).toEqual({ status: 'stopped' })
+})

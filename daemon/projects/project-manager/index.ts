@@ -12,7 +12,7 @@ import type {
   ProjectRecord,
   ProjectType,
 } from '#shared/projects/project-record.ts'
-import { projectEngaged } from '#shared/projects/project-runtime.ts'
+import { buildsWebPreview, projectEngaged } from '#shared/projects/project-runtime.ts'
 import {
   hasGamePage,
   withRename,
@@ -231,7 +231,8 @@ export class ProjectManager {
     const { changes, workspace } = await checkRunSettings(record, settings)
     await this.#registry.save(record, changes)
     const isIdle = record.preview.status === 'waiting' || record.preview.status === 'stopped'
-    if (record.type === 'general' && (isIdle || !workspace)) {
+    // A game that its plugin builds can always start, whatever its folder holds.
+    if (record.type === 'general' && !buildsWebPreview(record) && (isIdle || !workspace)) {
       const status = workspace?.runnable ? 'stopped' : 'waiting'
       record.preview = { ...record.preview, status, issue: workspace?.issue }
     }
