@@ -1,4 +1,5 @@
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { Threads } from '../../core/threads.ts'
 import type { AdapterServer, McpConfig } from './adapter-config.ts'
 import type { CompileWork } from './compile-thread.ts'
@@ -67,7 +68,7 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   const virtualModules = {
     './http-ca.ts': {
       validateCaFile: original.validateCaFile,
-      createCaFetch: (server) => confinedFetch(server) ?? original.createCaFetch(server),
+      createCaFetch: (server) => withReasons(confinedFetch(server) ?? original.createCaFetch(server)),
     } satisfies FetchModule,
     './mcp-probe.ts': { probeMcpEndpoint: () => Promise.reject(new Error('The diagnosis is turned off')) },
   }
@@ -86,5 +87,20 @@ function confinedFetch({ confined }: AdapterServer): ConnectionFetch | undefined
       return fetch(input, { ...init, headers, redirect: 'manual' })
     },
     async close() {},
+  }
+}
+
+/** The adapter repeats only a failure's message, and `fetch` itself just says "fetch failed". */
+function withReasons(connection: ConnectionFetch = { fetch, async close() {} }): ConnectionFetch {
+  return {
+    ...connection,
+    async fetch(input, init) {
+      try {
+        return await connection.fetch(input, init)
+      } catch (error) {
+        if (error instanceof TypeError) error.message = errorMessageWithCause(error)
+        throw error
+      }
+    },
   }
 }

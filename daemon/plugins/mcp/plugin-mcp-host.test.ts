@@ -121,6 +121,15 @@ test('headers and tokens arrive as typed, and a confined server gets no variable
   expect(await confined('/private')).toEqual({ status: 'failed', asked: ['/private'] })
 })
 
+test.each([{}, { allowedOrigins: ['http://localhost:9'] }])(
+  'a server that can’t be reached says why: %j',
+  async (confinement) => {
+    const { probe } = await startHost()
+    const { message } = await probe({ url: 'http://localhost:9/mcp', ...confinement })
+    expect(message).toContain('fetch failed (bad port)')
+  },
+)
+
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
   const { probe } = await startHost()
   const server = { url: `${(await startHttpMcpServer()).url}/private` }
