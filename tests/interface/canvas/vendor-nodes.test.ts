@@ -80,6 +80,28 @@ test('speech needs a voice, is sent with its settings, plays and is transcribed'
   await page.locator('.react-flow__node-text').getByText('Hello there.').waitFor()
 })
 
+test("a cloned voice of the person's account is entered by its id", async () => {
+  const { page, nodeOf, vendors, choose } = await openWithVendors(
+    ['volcengine-tts'],
+    [node('line', 'audio', { prompt: 'Hello there.' })],
+  )
+  const line = nodeOf('line')
+  await line.click(HEADER)
+  await choose(line, 'Audio model', 'Doubao Speech Synthesis')
+  await choose(line, 'Voice', 'Vivi')
+  await line.getByRole('button', { name: 'Voice: Vivi' }).click()
+  await page.getByRole('button', { name: 'Custom Speaker ID…' }).click()
+  await line.getByRole('combobox', { name: 'Cloned voice' }).click()
+  await page.getByRole('option', { name: 'Yes, expressive' }).click()
+  await line.getByText('Choose a voice or configure a default voice').waitFor() // a preset can't be a clone
+  await line.getByRole('textbox', { name: 'Speaker ID' }).fill(' S_mine-1 ')
+  await line.getByRole('button', { name: 'Generate audio' }).click()
+  await line.getByRole('button', { name: /^Play/ }).waitFor()
+  expect(vendors.paid()).toMatchObject([
+    { body: { req_params: { speaker: 'S_mine-1', model: 'seed-tts-2.0-expressive' } } },
+  ])
+})
+
 test('a model is made from a text and given moves', { timeout: 180_000 }, async () => {
   const { page, nodeOf, vendors, choose } = await openWithVendors(
     ['meshy', 'tripo'],

@@ -102,7 +102,7 @@ function AudioPanel({ data, settingsOpen, onSettingsOpen }: AudioPanelProps) {
         />
         {voice && (
           <>
-            <QuickVoiceChips {...voice} />
+            <QuickVoiceChips {...voice} onOwnVoice={() => onSettingsOpen(true)} />
             <LengthChips data={data} capabilities={voice.model.capabilities} />
             <IconButton
               size="sm"

@@ -1,5 +1,9 @@
 import { definedOnly } from '#shared/core/record.ts'
-import { AUDIO_SAMPLE_RATES, DOUBAO_TTS_DIALECTS } from '#shared/media/audio/audio.ts'
+import {
+  AUDIO_SAMPLE_RATES,
+  AUDIO_VOICE_ID_MAX_LENGTH,
+  DOUBAO_TTS_DIALECTS,
+} from '#shared/media/audio/audio.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ChevronRightIcon } from '../../../ui/icons/icon-set.tsx'
@@ -57,6 +61,7 @@ export function AudioVoiceSettings(props: VoiceProps) {
           onChange={(id) => onChange(withLibraryVoice(id))}
         />
       )}
+      {can.supportsSpeaker && !listsVoices && <OwnVoiceFields {...props} />}
       {can.supportsPitch && (
         <WholeNumberField
           label={t('audioStudio.pitch')}
@@ -95,6 +100,38 @@ export function AudioVoiceSettings(props: VoiceProps) {
       <OutputFields {...props} />
       {can.supportsSpeechOptions && <SpeechOptions {...props} />}
     </fieldset>
+  )
+}
+
+/** For a voice of the person's own account, which is no preset. */
+function OwnVoiceFields({ value, model, onChange }: VoiceProps) {
+  const ownVoiceId = presetVoiceOf(value) ? undefined : value.voiceId
+  return (
+    <>
+      <SettingField label={t('audioStudio.speakerId')}>
+        <ImeTextInput
+          value={ownVoiceId ?? ''}
+          maxLength={AUDIO_VOICE_ID_MAX_LENGTH}
+          spellCheck={false}
+          onChange={(text) => onChange({ voiceId: text.replace(/[^\w-]/g, '') || undefined })}
+        />
+      </SettingField>
+      {model.capabilities.supportsSpeechOptions && (
+        <ChoiceField
+          label={t('audioStudio.clonedVoice')}
+          value={value.voiceKind === 'cloned' ? (value.voiceModel ?? 'standard') : 'none'}
+          values={['none', 'standard', 'expressive'] as const}
+          text={(voiceModel) => t(`audioStudio.clonedVoices.${voiceModel}`)}
+          onChange={(voiceModel) =>
+            onChange(
+              voiceModel === 'none'
+                ? { voiceKind: undefined, voiceModel: undefined }
+                : { voiceId: ownVoiceId, voiceKind: 'cloned', voiceModel },
+            )
+          }
+        />
+      )}
+    </>
   )
 }
 

@@ -26,6 +26,7 @@ addTexts({
       label: ['Voice', '音色'],
       loadFailed: ['Couldn’t load the voices: {{error}}', '无法加载音色：{{error}}'],
       more: ['Load more', '加载更多'],
+      own: ['Custom Speaker ID…', '自定义音色 ID…'],
       search: ['Search voices', '搜索音色'],
     },
   },
@@ -37,6 +38,12 @@ addTexts({
       'Cloned voices cannot use voice instructions. Clear the style field.',
       '复刻音色不能使用语音指令，请清空演绎方式。',
     ],
+    clonedVoice: ['Cloned voice', '复刻音色'],
+    clonedVoices: {
+      expressive: ['Yes, expressive', '是，富有表现力'],
+      none: ['No', '否'],
+      standard: ['Yes, standard', '是，标准'],
+    },
     dialect: ['Dialect', '方言'],
     dialects: {
       beijing: ['Beijing', '北京话'],
@@ -72,6 +79,7 @@ addTexts({
     sampleRate: ['Sample rate', '采样率'],
     sectionId: ['Continuity group', '连贯分组'],
     silence: ['Silence at the end (ms)', '结尾静音（毫秒）'],
+    speakerId: ['Speaker ID', '音色 ID'],
     speechOptions: ['Speech options', '语音选项'],
     speed: ['Speed', '语速'],
     ssmlDictionary: ['Use SSML or pronunciation correction separately.', 'SSML 与发音纠正不能同时使用。'],

@@ -31,7 +31,12 @@ export interface VoiceProps {
   onChange: (patch: Partial<EditorData<'audio'>>) => void
 }
 
-export function QuickVoiceChips({ value, model, listsVoices, onChange }: VoiceProps) {
+interface QuickVoiceChipsProps extends VoiceProps {
+  /** Opens the settings, where a voice that is no preset is entered. */
+  onOwnVoice: () => void
+}
+
+export function QuickVoiceChips({ value, model, listsVoices, onChange, onOwnVoice }: QuickVoiceChipsProps) {
   const { supportsSpeaker, produces, speedRange: [min, max] = [-50, 100] } = model.capabilities
   return (
     <>
@@ -52,6 +57,7 @@ export function QuickVoiceChips({ value, model, listsVoices, onChange }: VoicePr
           onChange={(id) =>
             onChange({ voiceId: id || undefined, voiceKind: 'preset', voiceModel: undefined })
           }
+          action={{ label: t('assetCanvas.voice.own'), onSelect: onOwnVoice }}
         />
       )}
       {produces.includes('speech') && min < max && (
