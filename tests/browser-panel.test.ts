@@ -124,6 +124,8 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   expect(await readdir(join(home, 'Downloads'))).toEqual(['sprites (1).zip', 'sprites.zip'])
   await click('mail')
   await expect.poll(app.openedLinks).toEqual(['mailto:ada@example.com'])
+  await window.getByRole('button', { name: 'Open in your own browser' }).click()
+  await expect.poll(app.openedLinks).toContain(`${site.url}/`)
   const [chooser] = await Promise.all([window.waitForEvent('filechooser'), click('upload')])
   await chooser.setFiles({ name: 'hero.txt', mimeType: 'text/plain', buffer: Buffer.from('brave') })
   await logs('hero.txt brave')

@@ -1,7 +1,6 @@
 import { useState, type KeyboardEvent, type RefObject, type SubmitEvent } from 'react'
 import type { BrowserTabState } from '#shared/desktop/bridge.ts'
 import { browserAddress, type SearchEngine } from '#shared/game/browser.ts'
-import { desktopBridge } from '../../../client/desktop-bridge.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
   ArrowLeftIcon,
@@ -99,8 +98,7 @@ export function BrowserToolbar({ browser, tab, engine, addressRef }: BrowserTool
   )
 }
 
+/** The shell hands the address of a new window to the person's browser. The bridge would do that for HTTPS alone. */
 export function openInSystemBrowser(url: string) {
-  desktopBridge()
-    ?.openExternal?.(url)
-    .catch(() => {}) // the page is still here to be read
+  window.open(url, '_blank', 'noopener,noreferrer')
 }
