@@ -185,7 +185,7 @@ test('a project file that is a pipe or a device is invalid', async () => {
 })
 
 test('a fork replaces the installed plugin in the project until it is deleted', async () => {
-  const { services, install, folder, root } = await pluginRuntime()
+  const { services, install, folder, root, statuses } = await pluginRuntime()
   const { copies } = services
   await install()
   await install({ manifest: { id: 'acme/npm' }, files: { 'lib/node_modules/a.js': '' } })
@@ -205,6 +205,12 @@ test('a fork replaces the installed plugin in the project until it is deleted', 
   await copies.deleteCopy(folder, 'acme/kit')
   expect(await services.active(folder)).toEqual([])
   await expect(copies.deleteCopy(folder, 'acme/kit')).rejects.toThrow('The project has no copy of acme/kit')
+
+  await copies.forkPlugin(folder, 'acme/kit')
+  for (const on of [false, true])
+    await services.setProjectPlugin({ folder, id: 'acme/kit', on, initialType: 'general' })
+  await copies.deleteCopy(folder, 'acme/kit')
+  expect(await statuses()).toEqual({ 'acme/kit': 'active' })
 })
 
 test('an edit of the project file, and a plugins folder that appears, are announced', async () => {

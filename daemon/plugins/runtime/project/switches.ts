@@ -31,15 +31,16 @@ export async function setProjectPlugin(
   const folder = await projectFolderKey(change.folder)
   const { entries, problems } = await scope.copies(folder)
   const copy = entries.find((entry) => entry.id === id)
-  if (copy || problems.some((problem) => problem.id === id)) {
-    if (copy && on) await (await scope.copyGrants(folder))?.allow(copy)
-    return writeSwitch(scope, change, { isOnByDefault: true })
-  }
-
-  const read = await readProjectFile(folder)
   const entry = scope.index.get(id)
   const isOnByDefault =
     onInEveryProject(scope, id) || (entry !== undefined && (await isDetected(scope, folder, entry)))
+  if (copy || problems.some((problem) => problem.id === id)) {
+    if (copy && on) await (await scope.copyGrants(folder))?.allow(copy)
+    // A copy is on by default. The installed plugin, which takes its place once it is deleted, may not be.
+    return writeSwitch(scope, change, { isOnByDefault: !on || !entry || isOnByDefault })
+  }
+
+  const read = await readProjectFile(folder)
   if (!on) return read || isOnByDefault ? writeSwitch(scope, change, { isOnByDefault }) : undefined
 
   if (!entry) throw new Error(`${id} is not installed`)
