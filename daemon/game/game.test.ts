@@ -124,7 +124,14 @@ test.each([
 test.each([
   [
     { operation: 'open', path: '/two?seed=3#debug' },
-    { target: { url: 'http://127.0.0.1:5000/two?seed=3#debug' }, viewport: { width: 1280, height: 720 } },
+    {
+      target: {
+        url: expect.stringMatching(
+          /^http:\/\/127\.0\.0\.1:5000\/two\?seed=3&__brivalto_client=[\w-]+&__brivalto_view=playtest#debug$/,
+        ),
+      },
+      viewport: { width: 1280, height: 720 },
+    },
   ],
   [
     { operation: 'actTogether', players: players({ type: 'wait', milliseconds: '100' }) },

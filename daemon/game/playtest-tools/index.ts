@@ -12,6 +12,7 @@ import {
   type GameUseTarget,
   type Player,
 } from '#shared/game/playtest.ts'
+import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import { textResult, type ToolDefinition, type ToolResult } from '../../tools/tool-definition.ts'
 import { convertedActions, supportedActions } from './actions.ts'
 import { catalogDefinition, pluginDefinition, webDefinition, type GameUseInput } from './definition.ts'
@@ -57,12 +58,13 @@ export function createGameUseTool(
   }
 }
 
-/** The page that `relative` names in the preview at `base`. */
-export function previewUrl(base: string, relative = base): string {
+/** The page that `relative` names in the preview at `base`, marked as a playtest like `base` itself. */
+export function previewUrl(base: string, relative?: string): string {
+  if (!relative) return base
   const url = new URL(relative, base)
   if (url.origin !== new URL(base).origin)
     throw new Error('Playtest path must stay inside the current project preview')
-  return url.href
+  return previewPageUrl(url.href, 'playtest')
 }
 
 function requireOperation({ available, capabilities }: GameUseDriver, operation: GameUseOperation) {

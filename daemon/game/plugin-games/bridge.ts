@@ -126,7 +126,7 @@ async function open({ driver }: Owner, game: Game, request: OperationRequest, si
   const result = await driver.request(
     {
       operation: 'open',
-      target: isWeb && path ? { ...found, url: previewUrl(found.url, path) } : found,
+      target: isWeb ? { ...found, url: previewUrl(found.url, path) } : found,
       // Each runtime checks the viewport itself.
       viewport: (request.viewport as Viewport | null) ?? (isWeb ? DEFAULT_VIEWPORT : undefined),
       ...(networkControl === true && { networkControl }),

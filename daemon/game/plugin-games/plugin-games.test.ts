@@ -147,7 +147,7 @@ test("a plugin's requests take turns by session, and its sessions are its own un
   const { bridge, ask, requests, acting } = webGame()
   await Promise.all([ask('open', { path: '?level=2' }), ask('open'), ask('open')])
   expect(requests.splice(0)[0]).toMatchObject({
-    target: { url: 'http://game/?level=2' },
+    target: { url: expect.stringMatching(/^http:\/\/game\/\?level=2&.*=playtest$/) },
     viewport: { width: 1280 },
   })
   await expect(ask('inspect', { session: 's1' }, 'acme/other')).rejects.toThrow('does not belong')
