@@ -35,8 +35,7 @@ export function checkImageRequest(
 /** The dimensions to send: an older size becomes a pair where it must, and what the model chooses itself is dropped. */
 export function fitImageDimensions(model: ImageModel, asked: ImageDimensions): ImageDimensions {
   const dimensions = { size: asked.size, resolution: asked.resolution, aspectRatio: asked.aspectRatio }
-  const isPlugin = model.protocol === 'plugin'
-  const kept = isPlugin ? without(dimensions, ignoredImageOptions(model, dimensions)) : dimensions
+  const kept = without(dimensions, ignoredImageOptions(model, dimensions))
   const fitted: ImageDimensions = legacySizeOption(model, kept) ?? kept
   if (fitted.size && !model.sizes.includes(fitted.size))
     throw refusal('Image size is not supported by the selected model')
@@ -44,7 +43,7 @@ export function fitImageDimensions(model: ImageModel, asked: ImageDimensions): I
     throw refusal(
       `Image resolution and aspect ratio are not supported by the selected model. Supported dimensions: ${supportedImageDimensions(model)}.`,
     )
-  return without(fitted, ignoredImageOptions(model, { ...fitted, size: undefined }))
+  return without(fitted, ignoredImageOptions(model, fitted))
 }
 
 function legacySizeOption(model: ImageModel, { size, resolution, aspectRatio }: ImageDimensions) {
@@ -56,8 +55,7 @@ function legacySizeOption(model: ImageModel, { size, resolution, aspectRatio }: 
 
 function isOffered(model: ImageModel, { resolution, aspectRatio }: ImageDimensions) {
   const choosesOne = model.supportsResolution === false || model.supportsAspectRatio === false
-  if (model.protocol === 'plugin' && choosesOne)
-    return matchingImageOptions(model, { resolution, aspectRatio }).length > 0
+  if (choosesOne) return matchingImageOptions(model, { resolution, aspectRatio }).length > 0
   return model.generationOptions.some(
     (option) => option.resolution === resolution && option.aspectRatio === aspectRatio,
   )

@@ -268,7 +268,7 @@ describe('choosing and checking', () => {
     await expect(
       images.generate({ ...input, imageModel: { provider: 'openrouter', id: 'acme/painter' } }),
     ).rejects.toThrow('OpenRouter model request failed (500)')
-    await images.generate(input)
+    await images.generate({ ...input, resolution: '4K' })
     expect(provider.paid().map(({ body }) => body)).toEqual([
       expect.objectContaining({ model: 'openai-images' }),
       { model: 'acme/painter', prompt: 'A fox' }, // it chooses both dimensions itself
