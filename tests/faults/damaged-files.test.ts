@@ -58,6 +58,7 @@ const REFUSED: Record<string, string[] | 'made again'> = {
     'GET :conversation',
     'POST :conversation/scheduled-messages',
   ],
+  ':project/workspace/.brivalto/.gitignore': [],
   ':project/workspace/.brivalto/assets.json': ['POST :project/canvas/boards/main/ops'],
   ':project/workspace/.brivalto/settings.json': ['PATCH :project'],
   ':project/workspace/brivalto.json': [],

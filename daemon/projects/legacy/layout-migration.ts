@@ -1,16 +1,16 @@
-import { readdir, rename, rmdir, writeFile } from 'node:fs/promises'
+import { readdir, rename, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   AGENT_ATTACHMENTS_DIRECTORY,
   ASSET_PREVIEWS_DIRECTORY,
   NODE_THUMBNAILS_DIRECTORY,
   PROJECT_DATA_DIRECTORY,
-  PROJECT_DATA_GITIGNORE,
   PROJECT_LOCAL_DIRECTORY,
   STORY_RUNTIME_UPDATES_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { ignoreLocalFiles } from '../records/folder-settings.ts'
 import { migrateLegacyAssetMetadata } from './asset-metadata.ts'
 
 // The moves came with beta.5.5 and may go from beta.7 and 2026-12-06; the .gitignore stays.
@@ -37,10 +37,8 @@ export async function migrateProjectLayout(workspace: string) {
   )
   if (old.some(Boolean) && !(await moveOldLayout(workspace))) return
 
-  if (await isRealFolder(join(workspace, PROJECT_DATA_DIRECTORY)))
-    await writeFile(join(workspace, PROJECT_DATA_DIRECTORY, '.gitignore'), PROJECT_DATA_GITIGNORE, {
-      flag: 'wx',
-    }).catch(unless('EEXIST'))
+  const dataFolder = join(workspace, PROJECT_DATA_DIRECTORY)
+  if (await isRealFolder(dataFolder)) await ignoreLocalFiles(dataFolder)
 }
 
 /** Returns false when the data folder is a link, so that nothing may be moved into it. */
@@ -72,11 +70,7 @@ async function moveFolder(from: string, to: string) {
 }
 
 async function removeIfEmpty(folder: string) {
-  await rmdir(folder).catch(unless('ENOTEMPTY', 'EEXIST', 'ENOENT'))
-}
-
-function unless(...codes: string[]) {
-  return (error: NodeJS.ErrnoException) => {
-    if (!codes.includes(error.code ?? '')) throw error
-  }
+  await rmdir(folder).catch((error) => {
+    if (!['ENOTEMPTY', 'EEXIST', 'ENOENT'].includes(error.code)) throw error
+  })
 }

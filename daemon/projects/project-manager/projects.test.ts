@@ -311,6 +311,11 @@ describe('settings in the folder', () => {
     return { data, folder, projects, project, settings: join(folder, '.brivalto/settings.json') }
   }
 
+  test("come with the rule that keeps this computer's files out of the repository", async () => {
+    const { folder } = await opened()
+    expect(await readFile(join(folder, '.brivalto/.gitignore'), 'utf8')).toBe('local/\nbuild/\n')
+  })
+
   test('are the truth: a change made there counts at the next save', async () => {
     const { projects, project, settings } = await opened()
     await writeFile(settings, JSON.stringify({ version: 1, name: 'From git', kind: 'web-game' }))

@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises'
+import { lstat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import {
@@ -9,7 +9,11 @@ import {
   projectSettingsFileText,
   type FolderSettings,
 } from '#shared/projects/project-archive.ts'
-import { PROJECT_DATA_DIRECTORY, PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
+import {
+  PROJECT_DATA_DIRECTORY,
+  PROJECT_DATA_GITIGNORE,
+  PROJECT_SETTINGS_FILE,
+} from '#shared/projects/project-layout.ts'
 import { isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { readPlainFile, replaceUnchanged } from '../plain-file.ts'
@@ -80,11 +84,19 @@ export async function writeFolderSettings(
 
     const folder = join(workspacePath, PROJECT_DATA_DIRECTORY)
     if (!(await makeRealFolder(folder))) return 'failed'
+    await ignoreLocalFiles(folder)
     const replaced = await replaceUnchanged(join(workspacePath, PROJECT_SETTINGS_FILE), text, current)
     return replaced ? 'written' : 'unreadable'
   } catch {
     return 'failed'
   }
+}
+
+/** Keeps what belongs to this computer out of the project's own repository. An existing file stays as it is. */
+export async function ignoreLocalFiles(dataFolder: string) {
+  await writeFile(join(dataFolder, '.gitignore'), PROJECT_DATA_GITIGNORE, { flag: 'wx' }).catch((error) => {
+    if (error.code !== 'EEXIST') throw error
+  })
 }
 
 /** Settings of a later version, which every rewrite keeps. */
