@@ -62,6 +62,7 @@ test('the route follows the mode, then the environment, then the system', () => 
 
 test('a new installation is direct, an older one automatic, and a change asks for a restart', async () => {
   const folder = await temporaryFolder()
+  await mkdir(join(folder, 'agent')) // as the profile lock leaves it
   const network = new NetworkSettingsService(folder, { environment: { HTTP_PROXY: 'http://u:p@env:1' } })
   await network.load()
   expect(network.get()).toMatchObject({ settings: { mode: 'direct' }, requiresRestart: false })

@@ -97,7 +97,8 @@ export class NetworkSettingsStore {
 
   /** Installations from before "direct" became the default keep "automatic". */
   async #chooseFirst() {
-    const isOlder = ['projects', 'agent', 'onboarding.json'].some((name) =>
+    // Not the agent's folder: the profile lock has just made it.
+    const isOlder = ['projects', 'onboarding.json'].some((name) =>
       existsSync(join(this.#dataDirectory, name)),
     )
     this.#settings = isOlder ? { ...DEFAULT_NETWORK_SETTINGS, mode: 'auto' } : DEFAULT_NETWORK_SETTINGS
