@@ -35,6 +35,7 @@ test.each(['@Image1', '@Image7'])('%s names no image of the list', (mention) => 
 
 test.each<[Partial<VideoCatalogModel>, 'reference' | undefined, unknown[]]>([
   [{ referenceModes: ['reference', 'frame'] }, undefined, ['frame', 2, ['adaptive']]],
+  [{ referenceModes: ['reference'] }, undefined, ['reference', 9, ['16:9', '1:1']]],
   [{ referenceModes: ['reference', 'frame'] }, 'reference', ['reference', 9, ['16:9', '1:1']]],
   [{ imageReferenceMode: 'reference', imageAspectRatios: ['1:1'] }, undefined, ['reference', 9, ['1:1']]],
   [{ imageReferenceMode: 'frame', maxImageReferences: 1 }, 'reference', ['frame', 1, ['adaptive']]],

@@ -1,4 +1,8 @@
-import type { VideoCatalogModel, VideoReferenceMode } from './video-models.ts'
+import {
+  defaultSeedanceReferenceMode,
+  type VideoCatalogModel,
+  type VideoReferenceMode,
+} from './video-models.ts'
 
 /** The output of another node of the board, or an asset of the project. */
 export type VideoReference = { type: 'node'; nodeId: string } | { type: 'library'; assetId: string }
@@ -46,12 +50,13 @@ export function resolveVideoMentions(
   })
 }
 
-/** "frame" is the fallback because boards from before nodes stored a mode meant first and last frames. */
+/** First and last frames are the fallback, because boards from before nodes stored a mode meant them. */
 export function videoReferenceMode(
   model: VideoCatalogModel | undefined,
   requested?: VideoReferenceMode,
 ): VideoReferenceMode {
-  return (model?.referenceModes?.length ? requested : model?.imageReferenceMode) ?? 'frame'
+  if (!model?.referenceModes?.length) return model?.imageReferenceMode ?? 'frame'
+  return requested ?? defaultSeedanceReferenceMode(model)
 }
 
 export function videoReferenceLimit(
