@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { PluginLog } from '#shared/plugins/plugin-views.ts'
 import { getPluginLog, restartPlugin, setPluginEveryProject } from '../../client/requests/plugin-store.ts'
 import { useAction } from '../../client/use-action.ts'
@@ -28,7 +28,6 @@ interface PluginLogDialogProps {
 
 /** What a plugin did wrong and printed, and what can be done about it. */
 export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix }: PluginLogDialogProps) {
-  const lines = useRef<HTMLPreElement>(null)
   const { data: log, error: readError, reload } = useRead(['plugin-log', plugin], () => getPluginLog(plugin))
   const { run: act, busy: isBusy, error: actionError, fail } = useAction()
   const error = actionError ?? readError
@@ -37,9 +36,6 @@ export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix
   const entries = log?.entries ?? []
   const text = entries.map(formatPluginLogLine).join('\n')
   const errors = entries.filter(({ level }) => level === 'error').map(formatPluginLogLine)
-  useLayoutEffect(() => {
-    if (lines.current) lines.current.scrollTop = lines.current.scrollHeight
-  }, [text])
 
   const turnOff = () =>
     act(async () => {
@@ -105,11 +101,7 @@ export function PluginLogDialog({ plugin, displayName, onClose, onChanged, onFix
       )}
       {!log && !error && <Skeleton height={120} />}
       {entries.length > 0 && (
-        <pre
-          ref={lines}
-          className="plugin-log-lines"
-          aria-label={t('pluginLog.title', { name: displayName })}
-        >
+        <pre className="plugin-log-lines" aria-label={t('pluginLog.title', { name: displayName })}>
           {text}
         </pre>
       )}
