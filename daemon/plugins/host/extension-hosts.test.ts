@@ -69,6 +69,7 @@ test('one host answers every call, whatever the plugin returns, throws or writes
     ['return 1n', 'failed: Do not know how to serialize a BigInt'],
     ['throw "x".repeat(3000)', `failed: ${'x'.repeat(1999)}…`],
     ['throw Object.create(null)', 'failed: Plugin error'],
+    ['throw new RangeError()', 'failed: RangeError'],
     [
       'context.registerTool("constructor", () => {})',
       'failed: acme/kit does not declare a tool named constructor',

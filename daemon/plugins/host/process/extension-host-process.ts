@@ -165,7 +165,7 @@ function resultJson(value: unknown): string | undefined {
 /** Plugin code may throw anything, even a value that can't be made text. */
 function failureText(error: unknown) {
   try {
-    const message: unknown = errorMessageWithCause(error)
+    const message: unknown = errorMessageWithCause(error) || error
     return shortened(String(message), HOST_MESSAGE_MAX_CHARS)
   } catch {
     return 'Plugin error'
