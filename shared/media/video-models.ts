@@ -29,6 +29,13 @@ export function isSeedanceProviderId(id: string): id is (typeof SEEDANCE_PROVIDE
   return SEEDANCE_PROVIDER_IDS.some((each) => each === id)
 }
 
+export function videoReferenceModes({
+  imageReferenceMode = 'reference',
+  referenceModes = [imageReferenceMode],
+}: Pick<VideoCatalogModel, 'imageReferenceMode' | 'referenceModes'>): VideoReferenceMode[] {
+  return referenceModes
+}
+
 /** Frames come first: requests from before nodes stored a mode meant first and last frames. */
 export function defaultSeedanceReferenceMode({
   referenceModes = [],

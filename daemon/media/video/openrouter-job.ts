@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asList } from '#shared/core/record.ts'
-import type { VideoCatalogModel } from '#shared/media/video-models.ts'
+import { videoReferenceModes, type VideoCatalogModel } from '#shared/media/video-models.ts'
 import { refusalStatus, VideoGenerationError } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { ifNoAnswer } from '../requests/bounded-answer.ts'
@@ -64,9 +64,8 @@ async function submission(model: VideoCatalogModel, input: VideoRequest) {
   const duration = offered(model.durations, input.duration, 'duration')
   const resolution = offered(model.resolutions, input.resolution, 'resolution')
   const aspectRatio = offered(model.aspectRatios, input.aspectRatio, 'aspect ratio')
-  const usualMode = model.imageReferenceMode ?? 'reference'
-  const mode = input.referenceMode ?? usualMode
-  if (!(model.referenceModes ?? [usualMode]).includes(mode))
+  const mode = input.referenceMode ?? model.imageReferenceMode ?? 'reference'
+  if (!videoReferenceModes(model).includes(mode))
     throw new VideoGenerationError('The selected video model does not support this reference mode', 400)
   if (references.some(({ type }) => type !== 'image'))
     throw new VideoGenerationError(

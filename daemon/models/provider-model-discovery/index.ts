@@ -7,7 +7,7 @@ import {
   isNative3DProvider,
   usesModel3DPresets,
 } from '#shared/media/model3d/model3d-presets.ts'
-import type { VideoReferenceMode } from '#shared/media/video-models.ts'
+import { videoReferenceModes, type VideoReferenceMode } from '#shared/media/video-models.ts'
 import type { ModelUsages } from '#shared/models/custom-models/index.ts'
 import type {
   CustomProviderInput,
@@ -242,6 +242,6 @@ function videoUsage(video: ListedVideoModel): ModelUsages['video'] {
     aspectRatios: video.aspectRatios,
     durations: video.durations,
     maxReferenceImages: video.maxImageReferences,
-    referenceModes: video.referenceModes ?? [video.imageReferenceMode ?? 'reference'],
+    referenceModes: videoReferenceModes(video),
   }
 }

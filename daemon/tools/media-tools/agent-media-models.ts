@@ -120,6 +120,11 @@ export class AgentMediaModels {
     return { ...(isConnected && { default: ref }), models: models.map(({ description }) => description) }
   }
 
+  /** `undefined` when it isn't connected. */
+  async videoModel(ref: ModelRef) {
+    return (await this.#needs.requests.effective('video', ref)).model
+  }
+
   /** The names of the request's dimensions that its model chooses itself. */
   async ignoredImageOptions(request: ImageChoices, signal?: AbortSignal): Promise<string[]> {
     if (!request.size && !request.resolution && !request.aspectRatio) return []

@@ -72,6 +72,17 @@ test('what the model of a redone node leaves out is named', async () => {
   expect(again.text).toContain('\nNot applied by the selected model: aspectRatio.\n')
 })
 
+test('a redone video keeps how its images are used only where the model takes that', async () => {
+  const { call, dataOf, writeBoard } = await startTools()
+  const modes = ['reference', 'frame']
+  await writeBoard(modes.map((referenceMode) => node(referenceMode, 'video', { referenceMode })))
+  const kept = modes.map(async (nodeId) => {
+    const redone = await dataOf(await call('generate_video', { prompt: 'It runs', nodeId }))
+    return (redone as { referenceMode?: string }).referenceMode
+  })
+  expect(await Promise.all(kept)).toEqual(['reference', undefined])
+})
+
 test('sound, 3D, animation and background removal answer with what they made', async () => {
   const { call, dataOf, workspace, models3D } = await startTools()
   const sound = await call('generate_audio', { prompt: 'A theme', kind: 'music', loop: true })

@@ -2,6 +2,8 @@ import Type from 'typebox'
 import { VIDEO_ASPECT_RATIOS, VIDEO_RESOLUTIONS } from '#shared/core/contracts.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { DEFAULT_VIDEO_NODE_CONFIG } from '#shared/media/generation-config.ts'
+import { videoReferenceModes, type VideoReferenceMode } from '#shared/media/video-models.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings } from './canvas-run.ts'
 import { madeResult, mediaModelParameter, placement, type GenerationContext } from './make-media.ts'
@@ -43,7 +45,7 @@ export function generateVideoTool(context: GenerationContext) {
 }
 
 function videoSettings(
-  { project, runner }: GenerationContext,
+  { project, runner, models }: GenerationContext,
   input: Type.Static<typeof VideoInput>,
 ): NodeSettings<'video'> {
   return async (reference, current) => {
@@ -74,6 +76,17 @@ function videoSettings(
         duration: duration ?? DEFAULT_VIDEO_NODE_CONFIG.duration,
       },
       references: imagePath ? [await reference(imagePath)] : (current?.references ?? []),
+      referenceMode: await keptMode(models, current?.referenceMode, model),
     })
   }
+}
+
+/** A model refuses a mode that it doesn't take, so one that another model left behind is dropped. */
+async function keptMode(
+  models: GenerationContext['models'],
+  mode: VideoReferenceMode | undefined,
+  ref: ModelRef | undefined,
+) {
+  const model = mode && ref && (await models.videoModel(ref))
+  return model && !videoReferenceModes(model).includes(mode) ? undefined : mode
 }
