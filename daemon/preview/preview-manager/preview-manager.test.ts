@@ -98,6 +98,16 @@ test('a new project waits until the agent writes its first page', async () => {
   await expect.poll(() => project.preview.status, { timeout: 10_000 }).toBe('ready')
 })
 
+test('a game that may not start by itself can be started once it has a page', async () => {
+  const settings = { previewAutoStart: false, preview: { status: 'waiting' } } as const
+  const { manager, project, write } = await previewOf({}, settings)
+  await manager.automatic(project, true)
+  expect(project.preview).toEqual({ status: 'waiting' })
+  await write('index.html', '<h1>First</h1>')
+  await manager.automatic(project, true)
+  expect(project.preview).toEqual({ status: 'stopped' })
+})
+
 test('a server of the game’s own is told where to listen, and ends with the preview', async () => {
   const { manager, project, seen } = await previewOf(...served(answering))
   const url = await manager.start(project)

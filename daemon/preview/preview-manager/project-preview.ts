@@ -6,7 +6,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, projectEngaged, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { availablePort, LOOPBACK } from '../../core/http/loopback.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
-import { resolvePreviewWorkspace } from '../../projects/startup-folder.ts'
+import { isRunnableStartupWorkspace, resolvePreviewWorkspace } from '../../projects/startup-folder.ts'
 import type { GameTuning } from '../game-tuning/index.ts'
 import { createPreviewProxy, type PreviewProxy } from '../preview-proxy/index.ts'
 import { GameFileWatch } from './game-file-watch.ts'
@@ -120,12 +120,20 @@ export class ProjectPreview {
 
   /** Starts the preview if it may start automatically. Never throws. */
   async startAutomatically({ changedOnly = false } = {}): Promise<void> {
-    if (!this.#automaticAllowed() || this.#starting || (changedOnly && !this.#isDirty)) return
+    if (!this.#automaticAllowed()) return this.#offerStart()
+    if (this.#starting || (changedOnly && !this.#isDirty)) return
     const { status } = this.project.preview
     if ((status === 'ready' || status === 'starting') && !this.#stopping) return
     if (status === 'error' && !this.#isDirty) return
     this.#isDirty = false
     await this.#begin({ automatic: true }).catch(() => {}) // the preview's state reports the failure
+  }
+
+  /** Lets the person start what has been written meanwhile: they can't start a preview that waits for a game. */
+  async #offerStart() {
+    if (this.project.preview.status !== 'waiting' || !(await isRunnableStartupWorkspace(this.project))) return
+    if (!this.#isForgotten && this.project.preview.status === 'waiting')
+      this.#state.update({ status: 'stopped', error: undefined, issue: undefined })
   }
 
   /** The address of the running game, once it runs. */
