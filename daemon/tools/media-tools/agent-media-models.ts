@@ -125,6 +125,11 @@ export class AgentMediaModels {
     return (await this.#needs.requests.effective('video', ref)).model
   }
 
+  /** A model that isn't connected might. */
+  async makesAudio(model: ModelRef, kind: AudioKind) {
+    return (await this.#audioModel(model, undefined))?.capabilities.produces.includes(kind) ?? true
+  }
+
   /** The names of the request's dimensions that its model chooses itself. */
   async ignoredImageOptions(request: ImageChoices, signal?: AbortSignal): Promise<string[]> {
     if (!request.size && !request.resolution && !request.aspectRatio) return []

@@ -1,13 +1,15 @@
 import Type from 'typebox'
 import { audioNodeParams, type AudioNodeParams } from '#shared/canvas/canvas-node-params.ts'
+import type { CanvasNodeData } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
+import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import {
   AUDIO_OUTPUT_FORMATS,
   AUDIO_PROMPT_MAX_LENGTH,
   AUDIO_SAMPLE_RATES,
   AUDIO_VOICE_ID_MAX_LENGTH,
   AUDIO_VOICE_ID_PATTERN,
+  NO_VOICE,
 } from '#shared/media/audio/audio.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings } from './canvas-run.ts'
@@ -95,17 +97,21 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
     ].join(' '),
     parameters: AudioInput,
     async execute(_callId, input, signal) {
-      const { prompt, kind, model } = input
+      const { prompt, kind } = input
       // Dialects and bit rates are a vendor's lists. The board and the generator refuse a value outside them.
       const params = audioNodeParams(input as AudioNodeParams)
-      const settings: NodeSettings<'audio'> = async (_reference, current) =>
-        definedOnly({
+      const settings: NodeSettings<'audio'> = async (_reference, current) => {
+        const model = input.model ?? (await keptModel(models, current, kind))
+        const isSameProvider = !current?.model || current.model.provider === model?.provider
+        return definedOnly({
           ...current,
           promptSource: undefined,
-          ...definedOnly({ kind, model }),
+          ...definedOnly({ kind }),
+          model,
           prompt,
-          params: { ...current?.params, ...params },
+          params: definedOnly({ ...current?.params, ...(!isSameProvider && NO_VOICE), ...params }),
         })
+      }
 
       const made = await makeMedia('audio', input, settings, signal)
       const ignored = await models.ignoredAudioOptions({ ...params, model: made.run.model }).catch(() => [])
@@ -113,4 +119,13 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
       return madeResult(made, 'audio', `Generated audio saved to ${made.path}${companion}`, ignored)
     },
   })
+}
+
+/** Asked for another kind of audio than its model makes, a redone node gets that kind's default model. */
+async function keptModel(
+  models: GenerationContext['models'],
+  { model }: Partial<CanvasNodeData<'audio'>> = {},
+  kind: AudioKind | undefined,
+) {
+  return !model || !kind || (await models.makesAudio(model, kind)) ? model : undefined
 }

@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
 import { createMediaTools } from '../../media/local/media-tools.ts'
@@ -81,6 +82,28 @@ test('a redone video keeps how its images are used only where the model takes th
     return (redone as { referenceMode?: string }).referenceMode
   })
   expect(await Promise.all(kept)).toEqual(['reference', undefined])
+})
+
+test('a redone sound of another kind gets a model that makes it, without the voice', async () => {
+  const { call, dataOf, writeBoard, singer } = await startTools()
+  const [singing] = singer.models()
+  const speaker: AudioCatalogModel = {
+    ...singing!,
+    id: 'speaker',
+    capabilities: { produces: ['speech'], formats: ['wav'] },
+  }
+  singer.models = () => [speaker, singing!]
+  const model = { provider: 'studio', id: 'speaker' }
+  await writeBoard([node('line', 'audio', { model, params: { voiceId: 'ada', pitch: 2 } })])
+
+  const redo = async (kind: string) =>
+    dataOf(await call('generate_audio', { prompt: 'A theme', kind, nodeId: 'line' }))
+  expect(await redo('speech')).toMatchObject({ model, params: { voiceId: 'ada', pitch: 2 } })
+  const music = await redo('music')
+  expect(music).toMatchObject({ kind: 'music', params: { pitch: 2 } })
+  expect(music).not.toHaveProperty('model')
+  expect(music).not.toHaveProperty('params.voiceId')
+  expect(singer.generate.mock.lastCall?.[0].model.id).toBe('singer')
 })
 
 test('sound, 3D, animation and background removal answer with what they made', async () => {

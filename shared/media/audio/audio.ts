@@ -9,6 +9,8 @@ export const AUDIO_SAMPLE_RATES = [8000, 16_000, 22_050, 24_000, 32_000, 40_000,
 
 export const AUDIO_VOICE_ID_MAX_LENGTH = 256
 export const AUDIO_VOICE_ID_PATTERN = '^[A-Za-z0-9_-]+$'
+/** Laid over settings that get a model of another provider, which doesn't have the voice. */
+export const NO_VOICE = { voiceId: undefined, voiceKind: undefined, voiceModel: undefined }
 /** What a node or tool accepts. Each model declares its own, usually lower, `maxTextCharacters`. */
 export const AUDIO_PROMPT_MAX_LENGTH = 40_000
 

@@ -1,7 +1,7 @@
 import { codePointLength } from '#shared/canvas/canvas-limits.ts'
 import type { AudioCapabilities, AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
-import type { AudioOutputFormat } from '#shared/media/audio/audio.ts'
+import { NO_VOICE, type AudioOutputFormat } from '#shared/media/audio/audio.ts'
 import { findVolcengineTtsVoice } from '#shared/media/audio/doubao-voices.ts'
 import { modelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -15,7 +15,6 @@ type Data = EditorData<'audio'>
 type Pronunciation = NonNullable<Data['pronunciation']>
 
 export const AUDIO_DURATION_CHOICES = [1, 2, 3, 5, 10, 15, 30, 60, 120, 300, 600]
-const NO_VOICE = { voiceId: undefined, voiceKind: undefined, voiceModel: undefined }
 
 /** The change that chooses `model` in place of `previous`. Other settings that don't fit stay, and are warned about. */
 export function withAudioModel(
