@@ -21,7 +21,7 @@ import {
 } from '#shared/publish/publish-v1.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
 import { isAssetName } from '../entry-names.ts'
-import { ProjectAssetError, ProjectWorkspaceError } from '../errors.ts'
+import { ProjectAssetError, ProjectSettingsUnknownError, ProjectWorkspaceError } from '../errors.ts'
 import { ProjectCovers } from '../project-covers.ts'
 import { MediaModelDefaults, MediaUsageList } from '../records/metadata.ts'
 import { isRunnableStartupWorkspace } from '../startup-folder.ts'
@@ -242,8 +242,15 @@ export class ProjectManager {
   /** Looks again for the project's folder: the person may have moved it away, or connected its disk. */
   async refreshAvailability(id: string): Promise<ProjectRecord> {
     const record = this.#registry.require(id)
+    const wasAvailable = record.workspaceAvailable
     record.workspaceAvailable = await isRealFolder(record.workspacePath)
-    return record
+    if (wasAvailable || !record.workspaceAvailable) return record
+
+    // Its name and settings are in the folder, and may never have been read.
+    await this.readySettings(id).catch((error) => {
+      if (!(error instanceof ProjectSettingsUnknownError)) throw error
+    })
+    return this.refreshPreviewReadiness(id)
   }
 
   /** Looks again whether the workspace can start a preview, after files came or went. */

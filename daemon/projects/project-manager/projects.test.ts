@@ -353,6 +353,18 @@ describe('settings in the folder', () => {
     expect(project.name).toBe('Back')
   })
 
+  test('are read once the folder is back', async () => {
+    const { data, folder, project } = await opened()
+    await rename(folder, `${folder}-away`)
+    const { projects } = await start(data)
+    await rename(`${folder}-away`, folder)
+    expect(await projects.refreshAvailability(project.id)).toMatchObject({
+      workspaceAvailable: true,
+      name: 'Game',
+      preview: { status: 'stopped' },
+    })
+  })
+
   test('a record that is a link is never written through', async () => {
     const { data, projects, project } = await opened()
     const record = join(project.storagePath, 'project.json')
