@@ -133,6 +133,22 @@ test('sound, 3D, animation and background removal answer with what they made', a
   expect(cut.text).toContain(`Background removed: ${GENERATED}/Remove-background.png`)
 })
 
+test('a 3D node redone by another provider leaves the options of the earlier one', async () => {
+  const { call, dataOf } = await startTools()
+  const chair = { operation: 'text', prompt: 'A chair' }
+  const posed = await call('generate_3d_asset', { ...chair, options: { pose: 't-pose' } })
+  const redone = await call('generate_3d_asset', { nodeId: posed.canvas.nodeId, model: TRIPO })
+  expect(await dataOf(redone)).not.toHaveProperty('params.pose')
+
+  const walk = { modelPath: 'hero.glb', actions: ['Walk'] }
+  const rigged = await call('animate_3d_asset', { ...walk, model: TRIPO, rigType: 'biped' })
+  const model = { provider: 'meshy', id: 'connection' }
+  await expect(call('animate_3d_asset', { ...walk, nodeId: rigged.canvas.nodeId, model })).rejects.toThrow(
+    'Meshy rigging requires a textured model',
+  )
+  expect(await dataOf(rigged)).not.toHaveProperty('params.rigType')
+})
+
 test('a call that can be refused places nothing and pays nothing', async () => {
   const { call, off, writeBoard, read, log } = await startTools()
   await writeBoard([node('cut', 'image', { backgroundRemoval: true }), node('clip', 'video')])

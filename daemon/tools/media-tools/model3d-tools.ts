@@ -13,6 +13,7 @@ import {
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
 import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import { MAX_CHARACTER_HEIGHT_METERS, MODEL3D_GENERATIONS } from '../runner/model3d-kinds.ts'
 import { defineTool } from '../tool-definition.ts'
@@ -109,9 +110,8 @@ function modelSettings(
     // The inputs of another operation would be refused.
     const kept = (current?.operation ?? 'image') === operation ? current : undefined
     const source = input.sourcePath ? await reference(input.sourcePath) : kept?.source
-    const options = model3DOptions(input.options ?? {}) ?? (kept && model3DOptions(kept.params))
-
     const { ref, model } = await runner.model3D(operation, input.model ?? current?.model, project.id)
+    const options = model3DOptions(input.options ?? {}) ?? keptOptions(kept, ref)
     const asked = {
       model: ref,
       targetPolycount: input.targetPolycount ?? current?.params.targetPolycount,
@@ -184,12 +184,21 @@ async function chooseAnimation(
   const { rigModel, rigType, animateInPlace } = input
   const rig = definedOnly({ rigModel, rigType, animateInPlace })
   const model = input.model ?? current?.model
-  const options = { ...(current && model3DOptions(current.params)), ...rig }
+  const options = { ...keptOptions(current, model), ...rig }
   const library = await context.runner.animationActions(model, options, signal)
 
   const kept = input.model || Object.keys(rig).length > 0 ? undefined : current?.actionIds
   const named = input.actions?.map((name) => findAnimationAction(library, name).id)
   return { model, options, library, actionIds: [...new Set(named ?? kept ?? starterActions(library))] }
+}
+
+/** A provider refuses the options of another. */
+function keptOptions(
+  node: CanvasNodeData<'model-3d' | 'animate-3d'> | undefined,
+  model: ModelRef | undefined,
+) {
+  const isSameProvider = !node?.model || node.model.provider === model?.provider
+  return node && isSameProvider ? model3DOptions(node.params) : undefined
 }
 
 async function animationNode(
