@@ -76,6 +76,12 @@ export function createMarketServices(needs: Needs) {
     return entry
   }
 
+  async function installFile(bytes: Uint8Array, digest: string) {
+    const entry = await sources.installFile(bytes, digest)
+    await updates.onAdded(entry)
+    return entry
+  }
+
   async function updateQuietly() {
     const updated = await updates.updateQuietly((plugin, err) =>
       log.warn({ err, plugin }, 'Could not update a plugin by itself'),
@@ -94,6 +100,7 @@ export function createMarketServices(needs: Needs) {
     preinstalled,
     saveSettings,
     install,
+    installFile,
     /** The build's and the person's, once loaded. */
     keys: () => keys,
 
@@ -148,7 +155,7 @@ export function createMarketServices(needs: Needs) {
     },
 
     routes(server: HttpServer) {
-      const services = { market, sources, updates, releases, saveSettings, install }
+      const services = { market, sources, updates, releases, saveSettings, install, installFile }
       marketRoutes(server, { ...services, settings: () => settings.settings })
     },
   }

@@ -34,6 +34,7 @@ interface Services {
   settings: () => MarketSettings
   saveSettings: (input: MarketSettingsInput) => Promise<MarketSettings>
   install: (source: PluginSource, digest: string, locale?: string) => Promise<PluginIndexEntry>
+  installFile: (bytes: Uint8Array, digest: string) => Promise<PluginIndexEntry>
 }
 
 export function marketRoutes(server: HttpServer, services: Services) {
@@ -58,7 +59,8 @@ function listingRoutes(server: HttpServer, { market, settings, saveSettings }: S
   )
 }
 
-function sourceRoutes(server: HttpServer, { sources, updates, releases, install }: Services) {
+function sourceRoutes(server: HttpServer, services: Services) {
+  const { sources, updates, releases, install, installFile } = services
   const query = MarketLocaleQuery
   const upload = { takesFile: true, bodyLimit: PLUGIN_ARCHIVE_MAX_BYTES } as const
   const named = ({ id, version }: PluginIndexEntry) => ({ id, version })
@@ -79,7 +81,7 @@ function sourceRoutes(server: HttpServer, { sources, updates, releases, install 
     server,
     'POST /plugin-sources/file/install',
     { ...upload, query: DigestQuery, status: 201 },
-    ({ query, body }) => sources.installFile(archive(body), query.digest).then(named),
+    ({ query, body }) => installFile(archive(body), query.digest).then(named),
   )
   route(server, 'GET /plugin-store/updates', () => updates.updates())
   route(server, 'POST /plugin-store/releases', { body: ReleaseBody }, async ({ body }) => {

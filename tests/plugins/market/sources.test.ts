@@ -177,6 +177,20 @@ test('adds the reviewed commit of a branch that has moved, and offers the new on
   )
 })
 
+test("an uploaded package isn't offered the update of the copy that it took the place of", async () => {
+  const { hosts, start } = await marketRuntime()
+  const { sources, services, updates, add, installFile } = await start()
+  const commit = await hosts.push({})
+  await add(GITHUB)
+  await hosts.push({ manifest: { version: '1.1.0' } })
+  expect(await updates.updates()).toHaveLength(1)
+
+  await services.installation.uninstall('acme/kit')
+  const archive = hosts.answers.get(`https://codeload.github.com/acme/kit/tar.gz/${commit}`) as Buffer
+  await installFile(archive, (await sources.inspectFile(archive)).digest)
+  expect(await updates.updates()).toEqual([])
+})
+
 test.each<readonly [string, object | undefined]>([
   [' HTTPS://www.GitHub.com/Acme/kit.git/ ', { repository: 'Acme/kit' }],
   ['github.com/acme/kit/tree/feature/login', { repository: 'acme/kit', ref: 'feature/login' }],
