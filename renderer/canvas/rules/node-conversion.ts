@@ -15,7 +15,7 @@ import {
   normalizeModel3DConfig,
 } from '#shared/media/generation-config.ts'
 import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
-import { videoReferenceAspectRatios } from '#shared/media/video-references.ts'
+import { videoReferenceAspectRatios, videoReferenceMode } from '#shared/media/video-references.ts'
 import { modelRef } from '#shared/models/model-ref.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode, EditorData } from '../model/editor-node.ts'
@@ -67,6 +67,8 @@ function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { video
   const ratios = videoReferenceAspectRatios(entry, data.references.length, data.referenceMode)
   return definedOnly({
     ...data,
+    // Left out, it would be the provider's choice, not what the node shows.
+    referenceMode: entry?.referenceModes ? videoReferenceMode(entry, data.referenceMode) : data.referenceMode,
     videoModel: model,
     videoResolution: offered<string>(entry?.resolutions, params.resolution),
     videoAspectRatio: offered<string>(ratios, params.aspectRatio),

@@ -43,6 +43,8 @@ const catalogs: CanvasCatalogs = {
         resolutions: ['720p'],
         aspectRatios: ['16:9'],
         maxImageReferences: 9,
+        imageReferenceMode: 'reference',
+        referenceModes: ['reference', 'frame'],
       },
     ],
     providers: [],
@@ -86,7 +88,7 @@ test.each([
       references: [],
       params: { resolution: '4K', aspectRatio: '1:1', duration: 10 },
     }),
-    shown: { params: { resolution: '720p', aspectRatio: '16:9', duration: 10 } },
+    shown: { params: { resolution: '720p', aspectRatio: '16:9', duration: 10 }, referenceMode: 'frame' },
   },
   {
     read: stored('model-3d', {

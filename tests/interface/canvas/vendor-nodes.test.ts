@@ -102,6 +102,21 @@ test("a cloned voice of the person's account is entered by its id", async () => 
   ])
 })
 
+test('a video added to a picture starts with a shape that its model gives frames', async () => {
+  const { page, nodeOf, choose } = await openWithVendors(
+    ['minimax-video-cn/minimax-key'],
+    [node('clip', 'video'), node('picture', 'image', {}, at(-520))],
+  )
+  await nodeOf('clip').click(HEADER)
+  await choose(nodeOf('clip'), 'Video model', /H3/)
+  await choose(nodeOf('clip'), 'Aspect ratio', '16:9')
+  await nodeOf('picture').click(HEADER)
+  await nodeOf('picture').getByRole('button', { name: 'Use this node to create' }).click()
+  await page.getByRole('menuitem', { name: 'Video' }).click()
+  const added = page.locator('.react-flow__node-video.selected')
+  await added.getByRole('button', { name: 'Aspect ratio: Adaptive' }).waitFor()
+})
+
 test('a model is made from a text and given moves', { timeout: 180_000 }, async () => {
   const { page, nodeOf, vendors, choose } = await openWithVendors(
     ['meshy', 'tripo'],

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import {
   resolveVideoMentions,
@@ -41,18 +41,14 @@ export function VideoNodeSettings({ data, selected }: NodeViewProps<'video'>) {
   )
 }
 
-/** Writes only after the references or their mode changed: merely showing a node must not change it. */
+/** A node is read with a ratio that fits, so that showing it writes nothing. A new one may start with a reference. */
 function useAllowedAspectRatio(model: VideoCatalogModel | undefined, data: NodeViewData<'video'>) {
   const cause = `${data.references.length} ${data.referenceMode}`
-  const lastCause = useRef(cause)
   const repair = useEffectEvent(() => {
     const videoAspectRatio = offered(allowedRatios(model, data), data.videoAspectRatio)
     if (videoAspectRatio !== data.videoAspectRatio) data.videoRuntime.onChange({ videoAspectRatio })
   })
-  useEffect(() => {
-    if (cause !== lastCause.current) repair()
-    lastCause.current = cause
-  }, [cause])
+  useEffect(() => repair(), [cause])
 }
 
 function VideoPanel({ model, data }: { model: VideoCatalogModel | undefined; data: NodeViewData<'video'> }) {
