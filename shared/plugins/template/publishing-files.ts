@@ -50,7 +50,7 @@ Translate \`locales/zh-CN.json\`: until then it repeats \`locales/en.json\`.
 The plugin market lists plugins that are released on GitHub, from a public repository with the topic \`brivalto-plugin\` whose owner, a person or an organisation, is named \`${publisher}\` in lowercase. For each release:
 
 1. Raise \`version\` in both \`package.json\` and \`.brivalto-plugin/plugin.json\`.
-2. Choose Publish to GitHub in the Plugin Builder. Or push the tag \`v<version>\`: in a folder that was exported from Brivalto, \`.github/workflows/release.yml\` then packs the plugin and attaches it as a \`.zip\` to the tag's release, which it creates if there is none.
+2. Choose Publish on GitHub in the Plugin Builder. Or push the tag \`v<version>\`: in a folder that was exported from Brivalto, \`.github/workflows/release.yml\` then packs the plugin and attaches it as a \`.zip\` to the tag's release, which it creates if there is none.
 
 Add a licence before you publish.
 `
