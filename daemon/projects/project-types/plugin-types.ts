@@ -143,13 +143,19 @@ async function hasFiles(folder: string, files: string[]) {
   return statuses.every((status) => status?.isFile())
 }
 
-/** Copies files and folders alone; the application writes the project file itself. */
+/**
+ * Copies files and folders alone; the application writes the project file itself. Templates hold "gitignore", since npm
+ * publishes no ".gitignore". A published package got the dot back when it was added, but one made here still lacks it.
+ */
 async function copyTemplate(from: string, to: string) {
   await mkdir(to, { recursive: true })
-  for (const entry of await readdir(from, { withFileTypes: true })) {
+  const entries = await readdir(from, { withFileTypes: true })
+  const hasGitignore = entries.some(({ name }) => name === '.gitignore')
+  for (const entry of entries) {
     const source = join(from, entry.name)
     if (entry.isDirectory()) await copyTemplate(source, join(to, entry.name))
     else if (!entry.isFile()) throw new Error(`${source} is not a file or folder`)
+    else if (entry.name === 'gitignore' && !hasGitignore) await copyFile(source, join(to, '.gitignore'))
     else if (entry.name !== PROJECT_FILE_NAME) await copyFile(source, join(to, entry.name))
   }
 }

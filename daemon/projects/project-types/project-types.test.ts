@@ -36,6 +36,7 @@ beforeEach(async () => {
   root = await write(await temporaryFolder(), {
     'template/src/main.js': '1',
     'template/src/brivalto.json': '{}',
+    'template/src/gitignore': 'dist/',
   })
   plugins = [
     plugin('acme/hooked', '1.0.0', { preview: 'native', gameUse: { operations: ['inspect'] } }, 'main.js'),
@@ -142,7 +143,7 @@ test('a new project begins with its type’s template, or with what its plugin m
     type: 'general',
     pluginType: { id: 'acme/tiles:game', plugin: 'acme/tiles', preview: 'web' },
   })
-  expect(await readdir(join(tiles.workspacePath, 'src'))).toEqual(['main.js'])
+  expect(await readdir(join(tiles.workspacePath, 'src'))).toEqual(['.gitignore', 'main.js'])
   await start('acme/hooked:game')
   expect(calls).toContainEqual(['acme/hooked:game', 'createProject', { name: 'Mine' }, 600_000])
 
