@@ -14,7 +14,7 @@ function setUp(global?: ModelRef) {
     requests: { image: async () => undefined, video: async () => undefined },
     audio: { resolveModel: async () => undefined },
     models3D: {
-      catalog: async () => ({ models: [entry('first', 'image')], providers: [] }),
+      catalog: async () => ({ models: [entry('first', 'image'), entry('writer', 'text')], providers: [] }),
       operationModels: async () => [entry('sculptor', 'image'), entry('remesher', 'remesh')],
     },
     default3DModel: () => global,
@@ -28,9 +28,12 @@ test("a 3D run takes its own model, the project's, the global one, or the first 
     inputs.model3D({}, 'game'),
     inputs.model3D({}),
     setUp().model3D({}),
+    setUp().model3D({ operation: 'text' }),
     setUp().model3D({ operation: 'remesh' }),
   ])
-  expect(chosen.map(({ model }) => model)).toEqual(['own', 'project', 'global', 'first', 'remesher'].map(ref))
+  expect(chosen.map(({ model }) => model)).toEqual(
+    ['own', 'project', 'global', 'first', 'writer', 'remesher'].map(ref),
+  )
 })
 
 test.each<[number, string, () => Promise<unknown>]>([

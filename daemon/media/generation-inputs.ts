@@ -29,9 +29,10 @@ export function generationInputs({ projects, requests, audio, models3D, default3
     return project.mediaModelDefaults ?? {}
   }
 
-  async function first3DModel(operation: Model3DOperation | undefined) {
-    if (operation !== 'retexture' && operation !== 'remesh') return (await models3D.catalog()).models[0]
-    return (await models3D.operationModels()).find(({ operations }) => operations?.includes(operation))
+  async function first3DModel(operation: Model3DOperation = 'image') {
+    const isProcessing = operation === 'retexture' || operation === 'remesh'
+    const models = isProcessing ? await models3D.operationModels() : (await models3D.catalog()).models
+    return models.find(({ operations = ['image'] }) => operations.includes(operation))
   }
 
   return {
