@@ -25,12 +25,13 @@ const IN_WEBGL = `const gl = canvas.getContext('webgl')
 const IN_2D = `const pen = canvas.getContext('2d')
   pen.reset(), (pen.fillStyle = 'rgb(255 ' + pulse * 255 + ' 0)'), pen.fillRect(x, 100, 100, 100)`
 
-/** A pulsing square that "d" moves, and a tone. With "?black" it draws nothing. */
+/** A pulsing square that "d" moves, and a tone. With "?black" it draws nothing. It asks before it is left. */
 const game = (draw: string) => `<!doctype html><title>Square</title><body style="margin: 0; background: #000">
   <canvas id="canvas" width="640" height="360" style="display: block; width: 100vw; height: 100vh"></canvas>
   <script src="missing.js"></script><script>throw new Error('Boom')</script>
   <script>
     let x = 0, isHeld = false
+    onbeforeunload = (event) => event.preventDefault()
     onkeydown = onkeyup = (event) => (isHeld = event.type === 'keydown' && event.code === 'KeyD')
     const audio = new AudioContext(), tone = new OscillatorNode(audio)
     tone.connect(audio.destination), tone.start()
@@ -193,7 +194,7 @@ test('the person watches the agent play, then plays and records in a window', as
   const recording = files.find((name) => /Square \d{4}.*\.(webm|mp4)$/.test(name))!
   await expectMovingPictureWithSound(join(project.workspacePath, recording), { width: 1224, height: 688 })
   const gameUrl = player.frames()[1]!.url()
-  await player.close()
+  await display.xdotool('key', 'alt+F4')
   await page.frameLocator('iframe').locator('canvas').waitFor()
 
   const stranger = await nextWindow(() =>

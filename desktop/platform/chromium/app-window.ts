@@ -65,7 +65,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
         : this.#setBounds({ left: x, top: y, width, height }),
       title && this.#showTitle(title),
       this.#bridge?.install(),
-      bridge && this.#holdClose(),
+      bridge ? this.#holdClose() : this.#acceptUnload(),
     ])
   }
 
@@ -152,6 +152,15 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     await this.page.forEachSession((session) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD_CLOSE_SCRIPT, worldName: WORLD }),
     )
+  }
+
+  /** As under Electron, a game can't hold a window. The browser also crashes if a page closes under a frame's question. */
+  #acceptUnload() {
+    const { devtools } = this.page
+    devtools.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload')
+        devtools.send('Page.handleJavaScriptDialog', { accept: true }).catch(ignoreClosedTarget)
+    })
   }
 
   #answerUnload() {
