@@ -11,7 +11,7 @@ const PROGRAMS = {
   chromium: { input: 'desktop/platform/chromium/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
   launcher: {
     input: 'desktop/launcher/external-mcp-main.ts',
-    sources: ['desktop/launcher', 'shared/core', 'shared/mcp'],
+    sources: ['desktop/launcher', 'desktop/service', 'shared/core', 'shared/mcp'],
   },
   electron: { input: 'desktop/platform/electron/main.ts', sources: ['desktop', 'daemon/core', 'shared'] },
 }

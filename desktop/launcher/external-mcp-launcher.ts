@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { asText } from '#shared/core/outside-values.ts'
@@ -5,6 +6,7 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { EXTERNAL_MCP_ROOTS_HEADER, EXTERNAL_MCP_SERVER_NAME } from '#shared/mcp/external-mcp.ts'
 import { answerMcpMessage, MCP_PROTOCOL_VERSION } from '#shared/mcp/mcp-messages.ts'
+import { askService } from '../service/ask-service.ts'
 import type { Endpoint, ExternalMcpFiles } from './external-mcp-files.ts'
 
 const START_TIMEOUT = 30_000
@@ -100,8 +102,9 @@ export class ExternalMcpLauncher {
     for (const request of this.#running.values()) request.abort()
     const connection = this.#connection
     if (!connection) return
+    const headers = { 'mcp-session-id': connection.session }
     const signal = AbortSignal.timeout(CLOSE_TIMEOUT)
-    await fetch(connection.url, { method: 'DELETE', headers: sessionHeaders(connection), signal }).catch(
+    await askService(connection, '', { method: 'DELETE', headers, signal }).catch(
       () => {}, // the service ends an idle session by itself
     )
   }
@@ -179,8 +182,7 @@ export class ExternalMcpLauncher {
     })
     if (!response) return this.#open(mayStart) // the service has just ended, so the next one is waited for
     this.#refused = undefined
-    await response.body?.cancel()
-    const session = response.headers.get('mcp-session-id')
+    const session = asText(response.headers['mcp-session-id'])
     if (!response.ok || !session) throw new Error(`Brivalto refused the connection (${response.status})`)
     return (this.#connection = { ...endpoint, session })
   }
@@ -227,23 +229,23 @@ export class ExternalMcpLauncher {
   }
 
   async #send(connection: Connection, message: Message, signal: AbortSignal): Promise<Message> {
-    const response = await this.#post(connection, message, signal)
-    const { status } = response
+    const { ok, status, body } = await this.#post(connection, message, signal)
     if (status === 401 || status === 404) throw new SessionExpiredError(`Brivalto answered ${status}`)
-    if (!response.ok) throw new Error(`Brivalto answered ${status}: ${await response.text()}`)
-    const { error, result } = asRecord(await response.json())
+    if (!ok) throw new Error(`Brivalto answered ${status}: ${body}`)
+    const { error, result } = asRecord(JSON.parse(body))
     if (error) throw new Error(asText(asRecord(error).message))
     return asRecord(result)
   }
 
   #post(endpoint: Endpoint & { session?: string }, message: Message, signal?: AbortSignal) {
     const headers = {
-      ...sessionHeaders(endpoint),
+      ...(endpoint.session && { 'mcp-session-id': endpoint.session }),
       'content-type': 'application/json',
       accept: 'application/json, text/event-stream',
       [EXTERNAL_MCP_ROOTS_HEADER]: headerJson(this.#folders()),
     }
-    return fetch(endpoint.url, { method: 'POST', headers, body: JSON.stringify(message), signal })
+    const body = Readable.from(JSON.stringify(message))
+    return askService(endpoint, '', { method: 'POST', headers, body, signal })
   }
 
   #folders(): string[] {
@@ -257,10 +259,6 @@ export class ExternalMcpLauncher {
     if (this.#connection === connection) this.#connection = undefined
     if (isRefused(error)) this.#refused = keyOf(connection)
   }
-}
-
-function sessionHeaders({ token, session }: Endpoint & { session?: string }): Record<string, string> {
-  return { authorization: `Bearer ${token}`, ...(session && { 'mcp-session-id': session }) }
 }
 
 /** A header can't carry every character, so those beyond ASCII are escaped. */
@@ -277,9 +275,7 @@ function keyOf({ token, url }: Endpoint) {
 
 /** The connection was never opened, so nothing was sent. */
 function isRefused(error: unknown): boolean {
-  const { code, errors } = asRecord(asRecord(error).cause)
-  const isRefusal = (cause: unknown) => asRecord(cause).code === 'ECONNREFUSED'
-  return code === 'ECONNREFUSED' || (Array.isArray(errors) && errors.length > 0 && errors.every(isRefusal))
+  return asRecord(error).code === 'ECONNREFUSED'
 }
 
 function openedProject({ content }: Message): string {
