@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { cp, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
-import { join, relative, resolve, sep } from 'node:path'
+import { copyFile, mkdir, mkdtemp, readdir, readlink, rename, rm, symlink } from 'node:fs/promises'
+import { join, posix, resolve } from 'node:path'
 import { definedOnly } from '#shared/core/record.ts'
 import {
   PROJECT_SETTING_KEYS,
@@ -13,6 +13,7 @@ import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import type { PluginProjectType, ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
 import { readProjectFile, saveProjectFile } from '../project-file.ts'
@@ -148,16 +149,23 @@ export async function duplicateProject(registry: ProjectRegistry, id: string): P
   })
 }
 
-async function copyWorkspace(from: string, to: string) {
-  await cp(from, to, {
-    recursive: true,
-    mode: constants.COPYFILE_FICLONE,
-    verbatimSymlinks: true,
-    filter: (path) => {
-      const inner = relative(from, path).split(sep)
-      return inner.at(-1) !== 'node_modules' && inner.join('/') !== AGENT_ATTACHMENTS_DIRECTORY
-    },
-  })
+/** Unlike `cp`, passes over sockets, and over files that go meanwhile: the agent or the game may be writing. */
+async function copyWorkspace(from: string, to: string, folder = '') {
+  const entries = await readdir(join(from, folder), { withFileTypes: true })
+  await mkdir(join(to, folder))
+  for (const entry of entries) {
+    const path = posix.join(folder, entry.name)
+    if (entry.name === 'node_modules' || path === AGENT_ATTACHMENTS_DIRECTORY) continue
+    const source = join(from, path)
+    const target = join(to, path)
+    try {
+      if (entry.isDirectory()) await copyWorkspace(from, to, path)
+      else if (entry.isSymbolicLink()) await symlink(await readlink(source), target)
+      else if (entry.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE)
+    } catch (error) {
+      if (!isMissing(error)) throw error
+    }
+  }
 }
 
 /** Makes a project of a folder that holds its files; the folder is moved. `settings` are what its archive said. */

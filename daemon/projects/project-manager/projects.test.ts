@@ -1,6 +1,18 @@
-import { access, lstat, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import {
+  access,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { basename, join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
@@ -467,6 +479,9 @@ describe('leaving', () => {
       'node_modules/x/index.js': '',
       '.brivalto/local/attachments/note.txt': '',
     })
+    await symlink('src/game.js', join(folder, 'link'))
+    const socket = createServer().listen(join(folder, 'dev.sock'))
+    onTestFinished(() => void socket.close())
     const { projects } = await start(await temporaryFolder())
     const source = await projects.create('Game', 'web-game', folder)
     await projects.setPublication(source.id, {
@@ -485,9 +500,11 @@ describe('leaving', () => {
       '.brivalto/local',
       '.brivalto/settings.json',
       'brivalto.json',
+      'link',
       'src',
       'src/game.js',
     ])
+    expect(await readlink(join(copy.workspacePath, 'link'))).toBe('src/game.js')
   })
 
   test('an import takes the staged folder over, or leaves no project', async () => {
