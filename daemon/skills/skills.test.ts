@@ -73,7 +73,7 @@ const brief = ({ installed }: SkillInstallation) =>
 test.each([
   { url: 'https://github.com/acme/kit', path: undefined, found: ['art', 'sound', 'kit'], collection: 'kit' },
   {
-    url: 'github.com/acme/kit.git/tree/feature/x/skills/art?a#b',
+    url: 'github.com/acme/kit.git/tree/feature%2Fx/skills/art?a#b',
     ref: 'feature/x',
     path: 'skills/art',
     found: ['art'],
@@ -106,6 +106,7 @@ test.each([
 test.each([
   ['acme/kit', 400, 'Enter a GitHub address, like https://github.com/publisher/skills, not "acme/kit".'],
   ['https://github.com/acme/kit/tree/a/../b', 400, "This GitHub address isn't readable."],
+  ['https://github.com/acme/kit/tree/main/a%2F..%2Fb', 400, "This GitHub address isn't readable."],
   ['https://github.com/acme/kit/tree/a%5Cb', 400, "This GitHub address isn't readable."],
   ['https://github.com/acme/kit/tree/next/art', 404, 'acme/kit has no branch or tag named next.'],
   ['https://github.com/acme/none', 404, 'Could not find acme/none on GitHub.'],

@@ -42,20 +42,21 @@ function parseAddress(address: string) {
     throw new SkillLibraryError(
       `Enter a GitHub address, like ${repositoryPage('publisher/skills')}, not "${address}".`,
     )
-  const segments = path === undefined ? [] : path.split('/').map(decoded)
+  const segments = path === undefined ? [] : readSegments(path)
   // A link to a Skill's main file means its folder.
   if (segments.length > 1 && segments.at(-1) === 'SKILL.md') segments.pop()
   return { repository: `${owner}/${name}`, segments }
 }
 
-function decoded(segment: string) {
-  let name = ''
+/** Decoded first, since a branch's "/" may be written as "%2F". */
+function readSegments(path: string) {
+  let segments = ['']
   try {
-    name = decodeURIComponent(segment)
+    segments = decodeURIComponent(path).split('/')
   } catch {
     // A malformed escape is refused like an empty name.
   }
-  if (name === '' || name === '.' || name === '..' || /[/\\]/.test(name))
+  if (segments.some((name) => name === '' || name === '.' || name === '..' || name.includes('\\')))
     throw new SkillLibraryError("This GitHub address isn't readable.")
-  return name
+  return segments
 }
