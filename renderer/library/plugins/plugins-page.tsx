@@ -30,7 +30,7 @@ export function PluginsSettings(props: PluginsSettingsProps) {
     draftSetupId(pluginId) !== undefined ||
     page.installed.some(({ id }) => id === pluginId)
   const isFullPage = tab !== 'discover' && status === 'ready' && !isListed
-  const shownError = error ?? page.actionError ?? page.builderError
+  const shownError = error ?? page.action.error
   const withUpdates: PluginsTab[] = page.updatable.length > 0 ? ['installed'] : []
   if (page.updatable.some(isMinePlugin)) withUpdates.push('mine')
   const adding =
@@ -83,7 +83,7 @@ function DetailDialog({ page, pluginId }: { page: Installed; pluginId: string })
       onClose={page.backToList}
     >
       <div className="plugins-detail">
-        {page.actionError && <Alert tone="danger" title={page.actionError} />}
+        {page.action.error && <Alert tone="danger" title={page.action.error} />}
         <PluginDetailView key={pluginId} page={page} />
       </div>
     </DiscoverDialog>

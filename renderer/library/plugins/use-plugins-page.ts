@@ -39,7 +39,7 @@ export function usePluginsPage(props: PluginsSettingsProps) {
   const [operation, setOperation] = useState<PluginOperation>()
   const [addedLast, setAddedLast] = useState<string>()
   const [marketSettingsOpen, setMarketSettingsOpen] = useState(false)
-  const builder = useAction()
+  const action = useAction()
 
   async function onAdded(pluginId: string) {
     if (operation?.kind === 'card') {
@@ -67,8 +67,9 @@ export function usePluginsPage(props: PluginsSettingsProps) {
     onAdded,
     addedLast,
     /** Makes a new plugin in the Plugin Builder, or changes one that the person made there. */
-    openBuilder: (pluginId?: string) => void builder.run(() => openPluginBuilderDraft(pluginId)),
-    builderError: builder.error,
+    openBuilder: (pluginId?: string) => void action.run(() => openPluginBuilderDraft(pluginId)),
+    /** What the page's controls do one at a time, so that the last failure is the one that shows. */
+    action,
     marketSettingsOpen,
     openMarketSettings: () => setMarketSettingsOpen(true),
     closeMarketSettings: () => setMarketSettingsOpen(false),

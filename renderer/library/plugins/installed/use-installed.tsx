@@ -5,7 +5,6 @@ import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
 import { deletePluginSetupSession } from '../../../client/requests/plugin-builder.ts'
 import { setPluginEveryProject, uninstallPlugin } from '../../../client/requests/plugin-store.ts'
-import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import { PluginLogDialog } from '../../../project/plugins/plugin-log-dialog.tsx'
@@ -27,14 +26,13 @@ export type Installed = ReturnType<typeof useInstalled>
 
 /** The page's state, with the installed plugins and the actions that the rows and a plugin's page share. The caller draws `dialogs` once. */
 export function useInstalled(page: PluginsPageState) {
-  const { installed: plugins, market, updates, refreshInstalled } = page
+  const { installed: plugins, market, updates, refreshInstalled, action } = page
   const groups = useMemo(() => groupPluginVersions(plugins), [plugins])
   const targets = useMemo(
     () => new Map(groups.map(({ plugin }) => [plugin.id, updateTarget(plugin, market, updates)])),
     [groups, market, updates],
   )
   const updating = usePluginUpdates(page, targets)
-  const action = useAction()
   const [logOf, setLogOf] = useState<InstalledPluginView>()
   const [toUninstall, setToUninstall] = useState<InstalledPluginView>()
   const [toExport, setToExport] = useState<InstalledPluginView>()
@@ -117,8 +115,6 @@ export function useInstalled(page: PluginsPageState) {
     updatable: groups.map(({ plugin }) => plugin).filter(({ id }) => targets.get(id)),
     updating,
     busy,
-    /** Why the last switch, uninstall or opening of a folder failed. */
-    actionError: action.error,
     setEveryProject,
     showLog: setLogOf,
     askToUninstall: setToUninstall,
