@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { relative } from 'node:path'
+import type { BackendType } from '@parcel/watcher'
 
 export interface FolderWatchListener {
   /** Paths from the folder, with the platform's separator. */
@@ -7,6 +8,9 @@ export interface FolderWatchListener {
   /** Events were dropped, or the watch ended. */
   lost(cause: Error): void
 }
+
+/** Left to choose, the library looks for Watchman first: in a shell that blocks the service and is never reaped. */
+const BACKENDS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' }
 
 /**
  * Watches a folder with everything below it but the ignored names; returns the function that ends the watch. A name
@@ -25,7 +29,10 @@ export async function watchFolder(
       if (error) listener.lost(error)
       else listener.changed(events.map(({ path }) => relative(root, path)))
     },
-    { ignore: ignoredNames.map((name) => (name.startsWith('/') ? name.slice(1) : `**/${name}`)) },
+    {
+      ignore: ignoredNames.map((name) => (name.startsWith('/') ? name.slice(1) : `**/${name}`)),
+      backend: BACKENDS[process.platform],
+    },
   )
   return () => subscription.unsubscribe()
 }
