@@ -1,3 +1,4 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import type { Dispatcher } from 'undici'
 import type { NetworkSettings, NetworkProxy } from '#shared/core/network-settings.ts'
 
@@ -131,6 +132,8 @@ export function applyNetworkProxyEnvironment(environment: Environment, proxy: Ne
 /** Sends every request of this process, and of those it starts from now on, through the proxy. */
 export async function activateNetworkProxy(proxy: NetworkProxy, environment: Environment = process.env) {
   applyNetworkProxyEnvironment(environment, proxy)
+  // Node leaves an address of a host with several after 250 ms. A distant provider takes longer to accept.
+  setDefaultAutoSelectFamilyAttemptTimeout(2000)
   // Node connects directly by default, so undici is loaded only for a proxy.
   if (!proxy.httpProxy) return undefined
   const { setGlobalDispatcher } = await import('undici')
