@@ -83,7 +83,6 @@ export function ProjectsPage({
     selection: selection.selectionOf(project),
     onOpen: () => onOpenProject(project.id),
   })
-  const notice = imports.notice ?? actionError
   return (
     <SidebarPage activePage="projects" onNavigate={onNavigate}>
       <div className="projects-page page-wide" role="presentation" {...imports.dropProps}>
@@ -135,7 +134,8 @@ export function ProjectsPage({
             </div>
           }
         />
-        {notice && <Alert tone="danger">{notice}</Alert>}
+        {imports.notice && <Alert tone="danger">{imports.notice}</Alert>}
+        {actionError && <Alert tone="danger">{actionError}</Alert>}
         {status === 'loading' && projects.length === 0 && <LoadingProjects />}
         {status === 'error' && (
           <EmptyState

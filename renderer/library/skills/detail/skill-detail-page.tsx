@@ -65,7 +65,6 @@ export function SkillDetailPage(props: SkillDetailPageProps) {
     if (skill.project === undefined) return setChoosesProject(!choosesProject)
     void starting.run(() => onTryPlugin({}, prompt, skill.project))
   }
-  const shownError = error ?? starting.error
   return (
     <article className="installed-page" aria-label={displayName}>
       <PluginPageHeader
@@ -108,7 +107,8 @@ export function SkillDetailPage(props: SkillDetailPageProps) {
           onClose={() => setChoosesProject(false)}
         />
       )}
-      {shownError && <Alert tone="danger" title={shownError} />}
+      {error && <Alert tone="danger" title={error} />}
+      {starting.error && <Alert tone="danger" title={starting.error} />}
       <SkillGallery folder={folder} paths={gallery} />
       <div className="installed-columns">
         <div className="installed-main">
