@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { pluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { createConversation } from '../client/requests/conversations.ts'
@@ -15,6 +15,7 @@ import {
 } from '../navigation/hash-routes.ts'
 import type { InitialDraft, InitialPrompt, OnTryPlugin } from '../navigation/initial-prompts.ts'
 import type { StartedConversation } from '../start/new-game/project-creation.ts'
+import { keepUnsentPrompt } from '../widgets/composer/drafts/unsent-prompt.ts'
 import { createProject } from '../widgets/project-list/create-project.ts'
 import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
 import './texts.ts'
@@ -25,7 +26,16 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   const [initialPrompt, setInitialPrompt] = useState<InitialPrompt>()
   const [initialDraft, setInitialDraft] = useState<InitialDraft>()
 
+  // Whoever reloads the page, or leaves the project, before the prompt was sent finds it in the composer.
+  useEffect(() => {
+    if (!initialPrompt) return
+    const keep = () => keepUnsentPrompt(initialPrompt)
+    window.addEventListener('pagehide', keep)
+    return () => window.removeEventListener('pagehide', keep)
+  }, [initialPrompt])
+
   const openProject = (projectId: string, view?: ProjectView) => {
+    if (initialPrompt) keepUnsentPrompt(initialPrompt)
     setInitialPrompt(undefined)
     setInitialDraft(undefined)
     navigate(projectRoute(projectId, view))
@@ -40,7 +50,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   const openStarted = (project: ProjectRecord, started: StartedConversation) => {
     // After a restart of the service the prompt isn't sent automatically; the person sends it.
     const generation = getRuntimeState().status === 'ready' ? getReadyGeneration() : -1
-    setInitialPrompt({ ...started, generation })
+    setInitialPrompt({ ...started, projectId: project.id, generation })
     openConversation(project.id, started.conversationId, false, defaultProjectView(project.type))
   }
 

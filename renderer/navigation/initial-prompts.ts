@@ -5,6 +5,7 @@ import type { PluginMention } from '#shared/agent/turns.ts'
 export interface InitialPrompt {
   /** The service's generation at that moment; -1 when it wasn't ready. */
   generation: number
+  projectId: string
   conversationId: string
   prompt: string
   mentions: PluginMention[]

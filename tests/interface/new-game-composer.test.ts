@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../support/browser.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const app = sharedInterface()
@@ -31,7 +32,7 @@ async function openNewGame() {
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key)
   }
-  return { page, errors, prompt, draft, press }
+  return { service, page, errors, prompt, draft, press }
 }
 
 test('the keyboard alone names plugins and skills, which stay after a reload', async () => {
@@ -132,4 +133,27 @@ test('dropped and pasted files go along', async () => {
   await page.getByRole('button', { name: 'Remove notes.txt' }).click()
   await page.getByRole('group', { name: 'Attached files' }).waitFor({ state: 'detached' })
   expect(await prompt.textContent()).toBe('')
+})
+
+test('a first message that was left before it was sent waits in the new project', async () => {
+  const { service, page, prompt } = await openNewGame()
+  await connectModel(service)
+  await page.reload()
+  const start = async (text: string) => {
+    await page.route('**/api/projects/*/conversations/**', () => {}) // the project is still opening
+    await page.getByRole('button', { name: 'Web game' }).first().click()
+    await prompt.fill(text)
+    await prompt.press('Enter')
+    await page.waitForURL(/conversations/)
+    await page.unroute('**/api/projects/*/conversations/**')
+  }
+  await start('Catch the stars')
+  await page.goBack()
+  await page.getByText('Untitled project').last().click()
+  await expect.poll(() => prompt.innerText()).toBe('Catch the stars')
+
+  await page.getByRole('button', { name: 'Brivalto, Home' }).click()
+  await start('Race the boats')
+  await page.reload()
+  await expect.poll(() => prompt.innerText()).toBe('Race the boats')
 })

@@ -39,6 +39,7 @@ test("a project's first message comes back into the box when the service doesn't
     mode: 'normal',
     mentions: [],
     attachments: [],
+    projectId: 'p',
     conversationId: 'c',
     generation: 1,
   })

@@ -4,18 +4,19 @@ import { t } from '../../i18n/translate.ts'
 import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { keepUnsentPrompt } from '../../widgets/composer/drafts/unsent-prompt.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
 import { refreshSettings, showNeededPanel } from './send-turn.ts'
 import '../texts.ts'
 
 /** Sends the message that the project was made with. What can't be sent goes back into the composer. */
 export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: InitialPrompt) {
-  const { prompt, mode, mentions, attachments, conversationId } = initial
+  const { prompt, mode, mentions, attachments, projectId, conversationId } = initial
   projectWindow.set({ sendingInitialPrompt: true })
   notifyPromptSent()
-  if (mode === 'planning') draftOf(projectWindow, conversationId).update({ planning: true })
+  if (mode === 'planning') composerDrafts.get({ projectId, conversationId }).update({ planning: true })
   try {
-    await postTurn(projectWindow.projectId, conversationId, { prompt, mode, mentions, attachments })
+    await postTurn(projectId, conversationId, { prompt, mode, mentions, attachments })
     void refreshSettings(projectWindow, conversationId)
     if (attachments.length > 0) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
@@ -34,17 +35,6 @@ export async function sendInitialPrompt(projectWindow: ProjectWindow, initial: I
 }
 
 export function returnPromptToComposer(projectWindow: ProjectWindow, initial: InitialPrompt, status: string) {
-  const { prompt, mentions, mode, attachments, conversationId } = initial
-  draftOf(projectWindow, conversationId).update((draft) => ({
-    prompt: draft.prompt.trim() ? `${prompt}\n${draft.prompt}` : prompt,
-    mentions: [...mentions, ...draft.mentions],
-    planning: draft.planning || mode === 'planning',
-    uploaded: [...(draft.uploaded ?? []), ...attachments],
-    focusRequestId: crypto.randomUUID(),
-  }))
+  keepUnsentPrompt(initial)
   projectWindow.set({ composerStatus: status })
-}
-
-function draftOf({ projectId }: ProjectWindow, conversationId: string) {
-  return composerDrafts.get({ projectId, conversationId })
 }
