@@ -72,6 +72,7 @@ export function apiErrorFromResponse(status: number, body: unknown): ApiError {
 
 function errorMessage(status: number, { code, errorCode, message, error }: Record<string, unknown>) {
   if (code === NO_TEXT_MODEL) return t('api.noTextModel')
+  if (code === 'ENOSPC') return t('api.diskFull')
   const sentence = [message, error].find(isText) ?? t('api.requestFailed', { status })
   return agentErrorInline(errorCode) ?? retiredProviderMessage(sentence)
 }

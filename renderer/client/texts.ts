@@ -2,6 +2,7 @@ import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
   api: {
+    diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
     noTextModel: [
       'No text model is set up for this request. Choose one in Settings.',
       '此请求没有可用的文本模型。请在设置中选择一个。',
