@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import type { FastifyBaseLogger } from 'fastify'
 import type { OutsideAgents } from '../agent/conversation-settings/outside-agents.ts'
+import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { CodingAgents as ModelSource } from '../models/model-choices.ts'
 import type { CodingAgents as TextSource } from '../text/text-models/coding-agents.ts'
@@ -15,6 +16,7 @@ interface Needs extends Pick<ConversationSessionNeeds, 'events' | 'saveGenerated
   dataDirectory: string
   environment: Record<string, string | undefined>
   projects: { list(): readonly { workspacePath: string }[] }
+  streams: EventStreams
   log: FastifyBaseLogger
   /** Built later, so never called during construction. */
   sessions: () => OpenSessions & ReturnType<ConversationSessionNeeds['agents']>
@@ -25,7 +27,7 @@ interface Needs extends Pick<ConversationSessionNeeds, 'events' | 'saveGenerated
 
 /** The outside coding agents: one service, in the shapes in which its three users ask for it. */
 export function createAgentRuntimeServices(needs: Needs) {
-  const { dataDirectory, environment, projects, log, sessions, onLimitsReported } = needs
+  const { dataDirectory, environment, projects, streams, log, sessions, onLimitsReported } = needs
   let pluginAgentsQueue = Promise.resolve()
   let httpServer: HttpServer | undefined
   const service = new AgentRuntimeService({
@@ -105,7 +107,7 @@ export function createAgentRuntimeServices(needs: Needs) {
 
     routes(server: HttpServer) {
       httpServer = server
-      registerAgentRuntimeRoutes(server, { service, projects, sessions })
+      registerAgentRuntimeRoutes(server, { service, projects, streams, sessions })
     },
   }
 }

@@ -9,15 +9,18 @@ import {
 import { AGENT_RUNTIME_IDS, isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { RequestError } from '../core/http/error-reply.ts'
+import type { EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { alwaysRefusedAs, refusedAs } from '../core/http/refused-as.ts'
 import { route } from '../core/http/route.ts'
+import { settlesWithin } from '../core/settles-within.ts'
 import { canonicalPath } from './paths.ts'
 import { BRIDGE_PATH, type BridgeRegistry } from './service/bridge-registry.ts'
 import type { AgentRuntimeService } from './service/index.ts'
 import { absoluteFolder } from './settings.ts'
 
 const MAX_BRIDGE_BODY_BYTES = 8 * 1024 * 1024
+const SLOW_ANSWER_MS = 15_000
 const RecheckQuery = Type.Object({ recheck: Type.Optional(Type.Unknown()) })
 const LoginQuery = Type.Object({ profileId: Type.Optional(Type.String()) })
 
@@ -31,13 +34,14 @@ export interface OpenSessions {
 interface Services {
   service: AgentRuntimeService
   projects: { list(): readonly { workspacePath: string }[] }
+  streams: EventStreams
   sessions: () => OpenSessions
 }
 
 export function registerAgentRuntimeRoutes(server: HttpServer, services: Services) {
   accountRoutes(server, services)
   agentRoutes(server, services)
-  bridgeRoutes(server, services.service.bridges)
+  bridgeRoutes(server, services.service.bridges, services.streams)
 }
 
 function agentRoutes(server: HttpServer, { service, sessions }: Services) {
@@ -145,10 +149,19 @@ async function connectedDirectory(directory: string | undefined, projects: Servi
 }
 
 /** An MCP endpoint for the agents, with tokens of its own; it is no part of the interface's API. */
-function bridgeRoutes(server: HttpServer, bridges: BridgeRegistry) {
+export function bridgeRoutes(server: HttpServer, bridges: BridgeRegistry, streams: EventStreams) {
   server.post(BRIDGE_PATH, { bodyLimit: MAX_BRIDGE_BODY_BYTES }, async (request, reply) => {
-    const { status, body } = await bridges.handleBridgeRequest(request.headers.authorization, request.body)
-    return reply.code(status).send(body)
+    const answering = bridges.handleBridgeRequest(request.headers.authorization, request.body)
+    const acceptsStream = request.headers.accept?.includes('text/event-stream')
+    if (!acceptsStream || (await settlesWithin(answering, SLOW_ANSWER_MS))) {
+      const { status, body } = await answering
+      return reply.code(status).send(body)
+    }
+    // A generation can take ten minutes, but Node's `fetch` gives up after five without a byte.
+    const stream = streams.open(request, reply)
+    stream.keepOpen(() => {})
+    for (const message of [(await answering).body].flat()) stream.send({ data: message })
+    stream.end()
   })
   // The bridge never pushes events and has no sessions to end.
   server.route({

@@ -236,6 +236,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     dataDirectory,
     environment: options.environment,
     projects: projects.manager,
+    streams: core.streams,
     log,
     events,
     sessions: () => agent.agents,

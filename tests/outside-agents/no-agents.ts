@@ -1,5 +1,6 @@
 import { RuntimeEventBus } from '#shared/core/events.ts'
 import { createAgentRuntimeServices } from '../../daemon/agent-runtimes/index.ts'
+import { EventStreams } from '../../daemon/core/http/event-stream.ts'
 import { createHttpServer } from '../../daemon/core/http/http-server.ts'
 
 /** The real subsystem on a computer without coding agents, for in-process tests of its neighbours. */
@@ -8,6 +9,7 @@ export function noOutsideAgents(dataDirectory: string) {
     dataDirectory,
     environment: { BRIVALTO_AGENT_PATH: '' },
     projects: { list: () => [] },
+    streams: new EventStreams(),
     log: createHttpServer().log,
     events: new RuntimeEventBus(),
     sessions: () => ({
