@@ -71,6 +71,7 @@ test('a restore during a slow read keeps its version', async () => {
 test.each([
   [404, { error: 'Project not found' }, { message: 'Project not found', code: undefined }],
   [500, 'broken', { message: 'The request failed with status 500.' }],
+  [500, { code: 'ENOSPC', message: 'ENOSPC: x' }, { message: expect.stringMatching(/^The disk is full/) }],
   [409, { message: '', code: 'workspace_stale' }, { message: '', code: 'workspace_stale' }],
   [
     429,
