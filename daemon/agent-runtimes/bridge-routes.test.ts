@@ -14,8 +14,16 @@ test.each([
     accept: 'application/json, text/event-stream',
     body: `: connected\n\n: heartbeat\n\n: heartbeat\n\ndata: ${JSON.stringify(ANSWER)}\n\n`,
   },
+  {
+    name: 'a failure ends the stream',
+    accept: 'text/event-stream',
+    observe: () => {
+      throw new Error('The turn is gone')
+    },
+    body: ': connected\n\n: heartbeat\n\n: heartbeat\n\n',
+  },
   { name: 'any other client gets JSON', accept: 'application/json', body: JSON.stringify(ANSWER) },
-])('$name', async ({ accept, body }) => {
+])('$name', async ({ accept, observe = () => {}, body }) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const started = Promise.withResolvers<void>()
@@ -35,7 +43,7 @@ test.each([
   const { token } = bridges.registerBridge(new ToolBridge([generate]), {
     signal: new AbortController().signal,
     active: () => true,
-    observe() {},
+    observe,
   })
   const server = createHttpServer()
   bridgeRoutes(server, bridges, new EventStreams())

@@ -160,8 +160,11 @@ export function bridgeRoutes(server: HttpServer, bridges: BridgeRegistry, stream
     // A generation can take ten minutes, but Node's `fetch` gives up after five without a byte.
     const stream = streams.open(request, reply)
     stream.keepOpen(() => {})
-    for (const message of [(await answering).body].flat()) stream.send({ data: message })
-    stream.end()
+    try {
+      for (const message of [(await answering).body].flat()) stream.send({ data: message })
+    } finally {
+      stream.end() // also after a failure, or the agent would wait for ever
+    }
   })
   // The bridge never pushes events and has no sessions to end.
   server.route({

@@ -13,7 +13,7 @@ const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
 const EXCLUDED_AT_ROOT = new Set<string>([
   ...PASSING_WORKSPACE_PATHS,
   ...PROJECT_IDENTITY_FILES,
-  `${PROJECT_DATA_DIRECTORY}/.gitignore`, // comes with the project's settings, which may be in the middle of a turn
+  `${PROJECT_DATA_DIRECTORY}/.gitignore`, // written with the project's first settings, often during a turn
   // Places of older project layouts; they may go from 2026-12-06 on.
   '.brivalto/thumbnails',
   '.brivalto/story-runtime',

@@ -125,7 +125,7 @@ export class AgentMediaModels {
     return (await this.#needs.requests.effective('video', ref)).model
   }
 
-  /** A model that isn't connected might. */
+  /** Also true for a model that isn't connected, since what it makes isn't known. */
   async makesAudio(model: ModelRef, kind: AudioKind) {
     return (await this.#audioModel(model, undefined))?.capabilities.produces.includes(kind) ?? true
   }

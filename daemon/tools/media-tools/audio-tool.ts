@@ -13,7 +13,13 @@ import {
 } from '#shared/media/audio/audio.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings } from './canvas-run.ts'
-import { madeResult, mediaModelParameter, placement, type GenerationContext } from './make-media.ts'
+import {
+  keepsProvider,
+  madeResult,
+  mediaModelParameter,
+  placement,
+  type GenerationContext,
+} from './make-media.ts'
 
 const signed = (minimum: number, maximum: number, description: string) =>
   Type.Optional(Type.Integer({ minimum, maximum, description }))
@@ -102,14 +108,17 @@ export function generateAudioTool({ models, makeMedia, onBoard, sourcesFirst }: 
       const params = audioNodeParams(input as AudioNodeParams)
       const settings: NodeSettings<'audio'> = async (_reference, current) => {
         const model = input.model ?? (await keptModel(models, current, kind))
-        const isSameProvider = !current?.model || current.model.provider === model?.provider
         return definedOnly({
           ...current,
           promptSource: undefined,
           ...definedOnly({ kind }),
           model,
           prompt,
-          params: definedOnly({ ...current?.params, ...(!isSameProvider && NO_VOICE), ...params }),
+          params: definedOnly({
+            ...current?.params,
+            ...(!keepsProvider(current, model) && NO_VOICE),
+            ...params,
+          }),
         })
       }
 

@@ -3,6 +3,7 @@ import Type from 'typebox'
 import type { CanvasFileNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { runOutput, type ToolRun, type ToolRunFile } from '#shared/media/tool-run.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectAssets, registerProjectAsset } from '../../projects/asset-registry/index.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
@@ -57,6 +58,11 @@ export function mediaModelParameter(description = 'Override the project or globa
     },
     { description },
   )
+}
+
+/** Whether a redone node keeps its provider. Another one refuses its options, and doesn't have its voices. */
+export function keepsProvider(node: { model?: ModelRef } | undefined, model: ModelRef | undefined): boolean {
+  return !node?.model || node.model.provider === model?.provider
 }
 
 interface Made {

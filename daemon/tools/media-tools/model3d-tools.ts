@@ -18,7 +18,13 @@ import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import { MAX_CHARACTER_HEIGHT_METERS, MODEL3D_GENERATIONS } from '../runner/model3d-kinds.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings, Placement } from './canvas-run.ts'
-import { madeResult, mediaModelParameter, placement, type GenerationContext } from './make-media.ts'
+import {
+  keepsProvider,
+  madeResult,
+  mediaModelParameter,
+  placement,
+  type GenerationContext,
+} from './make-media.ts'
 
 /** The starter set of a library whose ids are texts. */
 const STARTER_ACTION_NAMES = ['Idle', 'Walk', 'Run', 'Jump', 'Slash', 'Hurt', 'Fall', 'March']
@@ -192,13 +198,11 @@ async function chooseAnimation(
   return { model, options, library, actionIds: [...new Set(named ?? kept ?? starterActions(library))] }
 }
 
-/** A provider refuses the options of another. */
 function keptOptions(
   node: CanvasNodeData<'model-3d' | 'animate-3d'> | undefined,
   model: ModelRef | undefined,
 ) {
-  const isSameProvider = !node?.model || node.model.provider === model?.provider
-  return node && isSameProvider ? model3DOptions(node.params) : undefined
+  return node && keepsProvider(node, model) ? model3DOptions(node.params) : undefined
 }
 
 async function animationNode(

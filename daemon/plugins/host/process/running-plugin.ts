@@ -25,7 +25,7 @@ export function captureConsole(channel: Channel) {
       channel.send({ type: 'log', plugin, level, text: shortened(formatted(values), HOST_MESSAGE_MAX_CHARS) })
     }
   }
-  // Such an error ends the process. Node prints it too, but not where the plugin's author looks.
+  // An error that nothing catches ends the process. Node prints it, but not where the plugin's author looks.
   process.on('uncaughtExceptionMonitor', (error) => {
     if (runningPlugin.getStore()) console.error('Uncaught', error)
   })

@@ -41,7 +41,10 @@ export function VideoNodeSettings({ data, selected }: NodeViewProps<'video'>) {
   )
 }
 
-/** A node is read with a ratio that fits, so that showing it writes nothing. A new one may start with a reference. */
+/**
+ * Mends the ratio after the references or their mode changed, and at first for a node that was added with a reference. A
+ * stored node is read with a ratio that fits, so merely showing it writes nothing.
+ */
 function useAllowedAspectRatio(model: VideoCatalogModel | undefined, data: NodeViewData<'video'>) {
   const cause = `${data.references.length} ${data.referenceMode}`
   const repair = useEffectEvent(() => {
