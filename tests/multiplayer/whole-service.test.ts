@@ -87,15 +87,24 @@ test(
     await bob.unrouteAll({ behavior: 'ignoreErrors' }) // the stopped service breaks off what is under way
     for (const page of [ann, bob]) {
       await page.goto(nextUrl)
-      await pressInLobby(page, 'Play')
       // Before its room is open, the other player would get one of their own.
-      await expect.poll(async () => (await snapshot(page))?.room).toBeDefined()
+      await pressUntil(page, 'Play', async () => (await snapshot(page))?.room !== undefined)
     }
     const [first, second] = await inOrderOfTurns(ann, bob)
-    await press(first, '7, 7')
-    await second.getByText('●').waitFor()
+    await pressUntil(first, '7, 7', () => second.getByText('●').isVisible())
   },
 )
+
+/** The preview reloads once for the service's new address, and a press just before that is lost. */
+async function pressUntil(page: Page, name: string, isDone: () => Promise<boolean>) {
+  const button = page.getByRole('button', { name, exact: true })
+  await expect
+    .poll(async () => {
+      await button.click({ timeout: 1000 }).catch(() => {}) // hidden or disabled once it has worked
+      return isDone()
+    })
+    .toBe(true)
+}
 
 async function inOrderOfTurns(ann: Page, bob: Page) {
   await expect.poll(async () => (await snapshot(ann))?.state).toBeDefined()
