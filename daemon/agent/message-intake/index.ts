@@ -8,6 +8,7 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { validateWorkspaceFile, WorkspaceError } from '../../projects/workspace/resolve.ts'
@@ -83,6 +84,9 @@ export class MessageIntake {
     const { prompt, mode } = request
     const recorded = await this.assertProviderEnabled(project, conversation)
     if (isEmpty(request)) throw new RequestError(400, 'Prompt or attachment is required')
+    // It may be on a disk that was unplugged. Refused here, the message stays in the person's composer.
+    if (!(await isRealFolder(project.workspacePath)))
+      throw new RequestError(409, 'The project folder is not available.')
     const model = recorded ?? (await this.#defaultModel(project, conversation))
 
     const mentions = await this.#mentions(project, request)

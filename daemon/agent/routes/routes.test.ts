@@ -1,4 +1,4 @@
-import { access, mkdir, writeFile } from 'node:fs/promises'
+import { access, mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
@@ -209,6 +209,13 @@ test.each([
   const { call } = await startRoutes()
   const { body: created } = await call('POST', '')
   expect(await call('POST', `/${created.id}/turns`, body)).toEqual({ status, body: { error } })
+})
+
+test('a message is refused while the folder of its project is gone', async () => {
+  const { call, project } = await startRoutes()
+  const { body: created } = await call('POST', '')
+  await rename(project.workspacePath, `${project.workspacePath}-away`)
+  expect(await call('POST', `/${created.id}/turns`, { prompt: 'Go on' })).toMatchObject({ status: 409 })
 })
 
 test('a running turn is followed, steered and stopped over HTTP', async () => {
