@@ -228,8 +228,11 @@ test('host mode: each sees only their view, a mistake of the rules is undone, an
   await ann.leave()
   await bob.send('add', { amount: 3 })
   expect([bob.room!.hostId, bob.state]).toEqual([bob.playerId, { secret, total: 5 }])
+  const drawn = vi.fn()
+  bob.onState(drawn)
   await bob.send('wait')
   await until(() => bob.room!.result).toEqual({ winners: [], data: 5 })
+  expect(drawn, 'only the call with the current state').toHaveBeenCalledOnce()
   expect(await bob.game.leaderboards.me('wins')).toBeNull()
 })
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { hashMatch, type Frame, type Match, type RoundStart } from '../../../game-sdk/src/engine.ts'
 import { CHECKPOINT_FRAMES, type HostUpdate } from '../../../game-sdk/src/protocol.ts'
 import { Frames } from './frames.ts'
@@ -51,6 +52,7 @@ export class PageRound implements Round {
       this.hostId = playerId
       this.#table.announce()
     }
+    if (!this.#isLockstep) this.#showView(playerId)
     this.#catchUp(playerId)
   }
 
@@ -82,6 +84,7 @@ export class PageRound implements Round {
   #take({ match, views, outcomes }: HostUpdate) {
     if (match.frame < (this.#checkpoint?.frame ?? 0) || match.frame > this.#frames.count) return
     const isNews = match.frame !== this.#checkpoint?.frame
+    const shown = this.#table.connected().map((playerId) => ({ playerId, view: this.#viewOf(playerId) }))
     this.#checkpoint = match
     this.#views = views
     this.#backlog = this.#backlog.filter(({ n }) => n > match.frame)
@@ -89,7 +92,10 @@ export class PageRound implements Round {
     if (this.#backlog.length >= (this.#isLockstep ? CHECKPOINT_FRAMES : 1)) this.#awaitHost()
 
     if (this.#isLockstep) this.#table.broadcast({ type: 'hash', frame: match.frame, hash: hashMatch(match) })
-    else for (const playerId of this.#table.connected()) this.#showView(playerId)
+    // A page may draw its buttons anew with every view, and a press that has begun on an old one is lost.
+    else
+      for (const { playerId, view } of shown)
+        if (!isDeepStrictEqual(this.#viewOf(playerId), view)) this.#showView(playerId)
     this.#frames.wakeAt(match.timerAt)
     if (match.result) {
       this.close()
@@ -100,7 +106,6 @@ export class PageRound implements Round {
 
   #catchUp(playerId: string) {
     if (!this.#start) return
-    if (!this.#isLockstep) this.#showView(playerId)
     const isHost = playerId === this.hostId && this.#table.playing() !== undefined
     if (!isHost && !this.#isLockstep) return
     const [start, match, frames] = [this.#start, this.#checkpoint, this.#backlog]
@@ -108,13 +113,15 @@ export class PageRound implements Round {
     if (isHost) this.#awaitHost()
   }
 
-  /** Only to the round's players: one who has just come has no part in the state yet. */
   #showView(playerId: string) {
-    if (!this.#checkpoint?.players.includes(playerId)) return
-    this.#table.send(playerId, {
-      type: 'view',
-      view: this.#views ? this.#views[playerId] : this.#checkpoint.state,
-    })
+    const view = this.#viewOf(playerId)
+    if (view !== undefined) this.#table.send(playerId, { type: 'view', view })
+  }
+
+  /** Only the round's players have one: who has just come has no part in the state yet. */
+  #viewOf(playerId: string): unknown {
+    if (!this.#checkpoint?.players.includes(playerId)) return undefined
+    return this.#views ? this.#views[playerId] : this.#checkpoint.state
   }
 
   #awaitHost() {
