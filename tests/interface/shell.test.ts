@@ -133,10 +133,17 @@ test('many projects are searched, selected and removed at once', async () => {
   expect(await (await service.request('/projects')).json()).toHaveLength(51)
 })
 
+/** As on a busy computer, React draws what isn't urgent a moment later. */
+const DRAW_LATE = `{
+  const post = MessagePort.prototype.postMessage
+  MessagePort.prototype.postMessage = function (...message) { setTimeout(() => post.apply(this, message), 100) }
+}`
+
 test('a panel moves with what is in it, and its toolbar folds where there is no room', async () => {
   const { page } = await app.openPage('kit.html')
   const note = page.getByLabel('Note in Game')
   await note.fill('half a thought')
+  await page.evaluate(DRAW_LATE) // a drop may come before the dock has drawn where it goes
   await page.getByRole('tab', { name: 'Game' }).dragTo(page.getByRole('tab', { name: 'Assets' }))
   const right = page.getByRole('region', { name: 'Right' })
   expect(await right.getByRole('tab').allTextContents()).toEqual(['Game', 'Assets'])

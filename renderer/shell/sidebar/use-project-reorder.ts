@@ -2,7 +2,11 @@ import { useRef, useState, type DragEvent, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { moveSidebarProject } from './sidebar-projects.ts'
 
-type Drag = { id: string } | { id: string; before: string | null; line: number }
+interface Drag {
+  id: string
+  /** Where the drop line stands in the list, while there is one. */
+  line?: number
+}
 
 /** Lets the person put the projects of a list in order, with the pointer or Alt and the arrow keys. */
 export function useProjectReorder(shown: readonly string[]) {
@@ -14,7 +18,7 @@ export function useProjectReorder(shown: readonly string[]) {
     event.preventDefault()
     event.dataTransfer.dropEffect = 'move'
     const target = dropTarget(list.current!, drag.id, event.clientY)
-    if (target && !('before' in drag && drag.before === target.before)) setDrag({ id: drag.id, ...target })
+    if (target && target.line !== drag.line) setDrag({ id: drag.id, line: target.line })
   }
   const leave = ({ relatedTarget }: DragEvent) => {
     if (drag && !list.current!.contains(relatedTarget as Node | null)) setDrag({ id: drag.id })
@@ -22,7 +26,8 @@ export function useProjectReorder(shown: readonly string[]) {
   const drop = (event: DragEvent) => {
     if (!drag) return
     event.preventDefault()
-    if ('before' in drag) moveSidebarProject(shown, drag.id, drag.before)
+    const target = dropTarget(list.current!, drag.id, event.clientY)
+    if (target) moveSidebarProject(shown, drag.id, target.before)
     setDrag(undefined)
   }
 
@@ -38,8 +43,7 @@ export function useProjectReorder(shown: readonly string[]) {
   }
   return {
     listProps: { ref: list, onDragOver: follow, onDragLeave: leave, onDrop: drop },
-    /** Where the drop line stands in the list, while there is one. */
-    line: drag && 'line' in drag ? drag.line : undefined,
+    line: drag?.line,
     entryProps: (id: string) => ({
       draggable: true,
       'data-project-id': id,

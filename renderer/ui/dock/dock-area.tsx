@@ -49,7 +49,7 @@ export function DockAreaView({
   const isTarget = target?.area === name && target.before === undefined
   const dropHere = {
     onDragOver: (event: React.DragEvent) => actions.dragOver(event, { area: name }),
-    onDrop: actions.drop,
+    onDrop: (event: React.DragEvent) => actions.drop(event, { area: name }),
   }
   return (
     <section

@@ -44,7 +44,7 @@ export interface DockActions {
   startDrag: (panel: string) => void
   endDrag: () => void
   dragOver: (event: DragEvent, target: DropTarget) => void
-  drop: (event: DragEvent) => void
+  drop: (event: DragEvent, target: DropTarget) => void
   activate: (area: DockAreaName, panel: string) => void
   move: (panel: string, area: DockAreaName) => void
   close: (...panels: string[]) => void
@@ -86,13 +86,12 @@ export function DockLayout({ layout, panels, onChange, onReset, overlay, empty }
       event.dataTransfer.dropEffect = 'move'
       if (next.area !== target?.area || next.before !== target.before) setTarget(next)
     },
-    drop: (event) => {
+    // The state's target may be out of date: React doesn't draw right after a `dragover`.
+    drop: (event, { area, before }) => {
       if (dragged === undefined) return
       event.preventDefault()
       event.stopPropagation()
-      if (target && target.before !== dragged) {
-        onChange(movePanel(layout, dragged, target.area, target.before))
-      }
+      if (before !== dragged) onChange(movePanel(layout, dragged, area, before))
       endDrag()
     },
     activate: (area, panel) => onChange({ ...layout, [area]: { ...layout[area], active: panel } }),
@@ -133,7 +132,7 @@ export function DockLayout({ layout, panels, onChange, onReset, overlay, empty }
             key={area}
             className={classes('dock-zone', `dock-zone-${area}`, target?.area === area && 'is-drop')}
             onDragOver={(event) => actions.dragOver(event, { area })}
-            onDrop={actions.drop}
+            onDrop={(event) => actions.drop(event, { area })}
           >
             {t('panels.moveTo', { area: t(`panels.area.${area}`) })}
           </div>

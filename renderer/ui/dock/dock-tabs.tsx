@@ -107,7 +107,7 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
         }}
         onDragEnd={actions.endDrag}
         onDragOver={(event) => actions.dragOver(event, { area, before: id })}
-        onDrop={actions.drop}
+        onDrop={(event) => actions.drop(event, { area, before: id })}
       >
         <button
           type="button"
