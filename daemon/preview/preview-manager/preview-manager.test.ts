@@ -7,7 +7,10 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { previewManager } from '../../../tests/support/preview-manager.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { watchFolder } from '../../core/files/folder-watch.ts'
 import type { PreviewManagerOptions } from './index.ts'
+
+vi.mock(import('../../core/files/folder-watch.ts'), { spy: true })
 
 const PAGE = { 'index.html': '<h1>Game</h1>' }
 
@@ -87,6 +90,20 @@ test('a plain game runs where it ran before, and reloads with its files', async 
   await expect(fetch(url)).rejects.toThrow('fetch failed')
   expect(await manager.start(project)).toBe(url)
   expect(project.preview.revision).toBe(2)
+})
+
+test('a running game isn’t loaded again for what changed before it started', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, project } = await previewOf(PAGE)
+  manager.acquire(project, 'editor:1')
+  const [, , watch] = vi.mocked(watchFolder).mock.lastCall!
+  watch.changed(['index.html'])
+  const url = await manager.ensureStarted(project)
+  vi.runAllTimers()
+  await fetch(url)
+  const bridge = await fetch(`${url}/__brivalto_preview_bridge__.js?document=1`)
+  expect(await bridge.text()).toContain('"reload":0')
 })
 
 test('a new project waits until the agent writes its first page', async () => {

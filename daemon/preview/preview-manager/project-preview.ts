@@ -398,7 +398,8 @@ export class ProjectPreview {
     const { status, command } = this.project.preview
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
-      if (command === SERVE_FILES) this.proxy?.reload()
+      // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
+      if (command === SERVE_FILES && this.#isDirty) this.proxy?.reload()
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
       return
     }
