@@ -38,16 +38,20 @@ test('the person plays, goes from page to page, and points at what they mean', a
   }
   await chooseSize('Tablet')
   // The panel is smaller, but the game doesn't notice.
+  await expect.poll(() => game.locator('body').evaluate(() => [innerWidth, innerHeight])).toEqual([768, 1024])
   await expect
     .poll(async () => (await page.locator('.preview-frame').boundingBox())!.height)
     .toBeLessThan(900)
-  expect(await game.locator('body').evaluate(() => [innerWidth, innerHeight])).toEqual([768, 1024])
   await chooseSize('Phone') // it fits: Playwright can't click in a scaled frame
 
   const pick = page.getByRole('button', { name: 'Pick an element' })
+  const pickingGame = game.locator('html[style*="crosshair"]') // the game hears of it through the service
   await pick.click()
+  await pickingGame.waitFor()
   await page.keyboard.press('Escape')
+  await pickingGame.waitFor({ state: 'detached' })
   await pick.click()
+  await pickingGame.waitFor()
   await game.getByText('Next').click()
   await page.getByRole('group', { name: 'Sent with the message' }).getByText('<a> "Next"').waitFor()
   await pick.waitFor() // once an element is picked, the game can be played again
