@@ -20,7 +20,6 @@ async function openGame() {
   const { page } = await app.openPage(`#/projects/${id}`, {
     service: { url: line.url, token: service.token },
   })
-  page.setDefaultTimeout(10_000)
   const say = async (text: string) => {
     await page.locator('.chat-input').getByRole('textbox').click()
     await page.keyboard.type(text)
@@ -29,10 +28,12 @@ async function openGame() {
   return { model, page, say, line }
 }
 
-/** Passes connections on to the service, until it is cut. */
+/** Passes connections on to the service, except while it is cut. */
 async function startLine(service: string) {
   const open = new Set<Socket>()
+  let isCut = false
   const server = createServer((client) => {
+    if (isCut) return client.destroy()
     const there = connect(Number(new URL(service).port), '127.0.0.1')
     for (const end of [client, there]) {
       open.add(end)
@@ -40,16 +41,17 @@ async function startLine(service: string) {
     }
     client.pipe(there).pipe(client)
   })
-  const listen = (port: number) =>
-    new Promise<void>((resolve) => server.listen(port, '127.0.0.1', () => resolve()))
-  await listen(0)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
   const cut = () => {
-    server.close()
+    isCut = true // it goes on listening, or another process could take the port
     for (const end of open) end.destroy()
   }
-  onTestFinished(cut)
-  return { url: `http://127.0.0.1:${port}`, cut, mend: () => listen(port) }
+  onTestFinished(() => {
+    cut()
+    server.close()
+  })
+  return { url: `http://127.0.0.1:${port}`, cut, mend: () => void (isCut = false) }
 }
 
 const game = (title: string) => ({
@@ -113,7 +115,7 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
   line.cut()
   await page.getByText('Connection lost. Reconnecting…').waitFor()
   writing.resolve()
-  await line.mend()
+  line.mend()
   await lastTurn(page).getByText('Fog rolls in.').waitFor()
   expect(await page.locator('.user-message').allInnerTexts()).toEqual([
     'Make a lighthouse game',
