@@ -39,7 +39,7 @@ test('a chain of three regenerates in order, and an unchanged node asks no provi
   const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
   expect((await service.call(`POST ${NODE}/regenerate`, { params })).nodes).toEqual(['a', 'b', 'c'])
   await expect
-    .poll(async () => (await jobs()).map(({ title, status }) => `${title} ${status}`), { timeout: 20_000 })
+    .poll(async () => (await jobs()).map(({ title, status }) => `${title} ${status}`))
     .toEqual(['c succeeded', 'b succeeded', 'a succeeded'])
   expect(providers.paid().map(({ body }) => body.prompt ?? body.get('prompt'))).toEqual(['a', 'b', 'c'])
 
@@ -72,76 +72,72 @@ test('a kill leaves a running job interrupted', async () => {
   expect(providers.paid()).toHaveLength(1)
 })
 
-test(
-  'selected assets are cut and joined into new assets, as far as their board has room',
-  { timeout: 60_000 },
-  async () => {
-    const service = await startTestService()
-    const project = await service.ask<ProjectRecord>('/projects', { name: 'Sheets', type: 'asset-canvas' })
-    const { writeBoard } = canvasFolder(project.workspacePath)
-    await writeBoard([])
-    const url = `/projects/${project.id}/canvas`
-    const upload = {
-      body: await testPicture({ width: 64, height: 32 }),
-      headers: { 'content-type': 'application/octet-stream' },
-    }
-    const sheet = (await (
-      await service.request(`${url}/assets?name=sheet.png&mediaType=image/png`, upload)
-    ).json()) as CanvasAsset
-    const run = async (operation: string, from: { id: string }[], options?: object) => {
-      const result = await service.ask<CanvasMediaResult>(`${url}/media`, {
-        operation,
-        assetIds: from.map(({ id }) => id),
-        options,
-      })
-      return result.kind === 'text' ? [] : result.kind === 'asset' ? [result.asset] : result.assets
-    }
-    const refusal = async (operation: string, options?: object, assetIds = [sheet.id]) => {
-      const response = await service.request(`${url}/media`, { body: { operation, assetIds, options } })
-      return `${response.status} ${((await response.json()) as { error: string }).error}`
-    }
+test('selected assets are cut and joined into new assets, as far as their board has room', async () => {
+  const service = await startTestService()
+  const project = await service.ask<ProjectRecord>('/projects', { name: 'Sheets', type: 'asset-canvas' })
+  const { writeBoard } = canvasFolder(project.workspacePath)
+  await writeBoard([])
+  const url = `/projects/${project.id}/canvas`
+  const upload = {
+    body: await testPicture({ width: 64, height: 32 }),
+    headers: { 'content-type': 'application/octet-stream' },
+  }
+  const sheet = (await (
+    await service.request(`${url}/assets?name=sheet.png&mediaType=image/png`, upload)
+  ).json()) as CanvasAsset
+  const run = async (operation: string, from: { id: string }[], options?: object) => {
+    const result = await service.ask<CanvasMediaResult>(`${url}/media`, {
+      operation,
+      assetIds: from.map(({ id }) => id),
+      options,
+    })
+    return result.kind === 'text' ? [] : result.kind === 'asset' ? [result.asset] : result.assets
+  }
+  const refusal = async (operation: string, options?: object, assetIds = [sheet.id]) => {
+    const response = await service.request(`${url}/media`, { body: { operation, assetIds, options } })
+    return `${response.status} ${((await response.json()) as { error: string }).error}`
+  }
 
-    const cells = await run('split-image-grid', [sheet])
-    expect(cells.map(({ name, width }) => `${name} ${width}`)).toEqual(
-      [0, 1, 2, 3].map((at) => `frame-000${at}.png 32`),
-    )
-    const video = await run('compose-video', cells)
-    expect(await run('video-frame-strip', video, { selectedFrames: [1, 3], format: 'jpg' })).toMatchObject([
-      { name: 'frame-0001.jpg', origin: 'generated' },
-      { name: 'frame-0003.jpg' },
-    ])
-    expect(await run('extract-gif-frames', await run('compose-gif', cells))).toHaveLength(4)
-    expect(await run('crop-image', [sheet], { width: 4, height: 2, format: 'jpg' })).toMatchObject([
-      { name: 'cropped.jpg', height: 2 },
-    ])
-    const layers = [{ x: 1, y: 1, scale: 1, opacity: 0.5, visible: true }]
-    expect(await run('compose-image-layers', [sheet], { layers, width: 9, height: 9 })).toMatchObject([
-      { width: 9 },
-    ])
+  const cells = await run('split-image-grid', [sheet])
+  expect(cells.map(({ name, width }) => `${name} ${width}`)).toEqual(
+    [0, 1, 2, 3].map((at) => `frame-000${at}.png 32`),
+  )
+  const video = await run('compose-video', cells)
+  expect(await run('video-frame-strip', video, { selectedFrames: [1, 3], format: 'jpg' })).toMatchObject([
+    { name: 'frame-0001.jpg', origin: 'generated' },
+    { name: 'frame-0003.jpg' },
+  ])
+  expect(await run('extract-gif-frames', await run('compose-gif', cells))).toHaveLength(4)
+  expect(await run('crop-image', [sheet], { width: 4, height: 2, format: 'jpg' })).toMatchObject([
+    { name: 'cropped.jpg', height: 2 },
+  ])
+  const layers = [{ x: 1, y: 1, scale: 1, opacity: 0.5, visible: true }]
+  expect(await run('compose-image-layers', [sheet], { layers, width: 9, height: 9 })).toMatchObject([
+    { width: 9 },
+  ])
 
-    expect([
-      await refusal('crop-image', {}, []),
-      await refusal('constructor', {}, ['__proto__']),
-      await refusal('constructor'),
-      await refusal('split-image-grid', { columns: 10, rows: 11 }),
-      await refusal('split-image-grid', { selectedFrames: [3, 1] }),
-      await refusal('crop-image', { width: 4 }),
-      await refusal('extract-gif-frames'),
-      await refusal('compose-image-layers', { layers: [], width: 9, height: 9 }),
-      await refusal('transcribe-audio'),
-    ]).toEqual([
-      '400 Choose at least one canvas asset',
-      '404 Canvas asset not found: __proto__',
-      '400 Unsupported media operation',
-      '400 Invalid grid size',
-      '400 Invalid selected frames',
-      '400 Crop width and height are required',
-      '400 GIF extraction requires a GIF asset',
-      '400 Invalid layer settings or canvas dimensions',
-      '400 This operation requires a audio',
-    ])
-    await writeBoard(Array.from({ length: 1999 }, (_, at) => node(`n${at}`, 'text')))
-    expect(await refusal('split-image-grid')).toBe('409 Canvas is full')
-    expect(await run('split-image-grid', [sheet], { selectedFrames: [0] })).toHaveLength(1)
-  },
-)
+  expect([
+    await refusal('crop-image', {}, []),
+    await refusal('constructor', {}, ['__proto__']),
+    await refusal('constructor'),
+    await refusal('split-image-grid', { columns: 10, rows: 11 }),
+    await refusal('split-image-grid', { selectedFrames: [3, 1] }),
+    await refusal('crop-image', { width: 4 }),
+    await refusal('extract-gif-frames'),
+    await refusal('compose-image-layers', { layers: [], width: 9, height: 9 }),
+    await refusal('transcribe-audio'),
+  ]).toEqual([
+    '400 Choose at least one canvas asset',
+    '404 Canvas asset not found: __proto__',
+    '400 Unsupported media operation',
+    '400 Invalid grid size',
+    '400 Invalid selected frames',
+    '400 Crop width and height are required',
+    '400 GIF extraction requires a GIF asset',
+    '400 Invalid layer settings or canvas dimensions',
+    '400 This operation requires a audio',
+  ])
+  await writeBoard(Array.from({ length: 1999 }, (_, at) => node(`n${at}`, 'text')))
+  expect(await refusal('split-image-grid')).toBe('409 Canvas is full')
+  expect(await run('split-image-grid', [sheet], { selectedFrames: [0] })).toHaveLength(1)
+})

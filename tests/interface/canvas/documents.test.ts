@@ -9,7 +9,6 @@ import type { ScriptedStep } from '../../support/scripted-model-server.ts'
 const app = sharedInterface()
 const FILE = 'documents/plan.md'
 const PLAN = '# Leap\n\n## Goal\n\nReach the top.\n\n## Moves\n\nJump.\n\n## Foes\n\nBats.\n'
-const SAVED = { timeout: 15_000 }
 
 async function openDesignPanel(steps: ScriptedStep[] = []) {
   const window = await openProjectWindow(app, { steps })
@@ -54,12 +53,12 @@ test('the person, the agent and an outside editor change one document, and all t
   startedTyping()
   await page.getByText('Done.').waitFor()
   await files.write(FILE, (await saved()).replace('Bats.', 'Bats and moths.'))
-  await expect.poll(() => source.inputValue(), SAVED).toContain('moths')
+  await expect.poll(() => source.inputValue()).toContain('moths')
   allowSaves()
   await page.keyboard.type(' twice.')
 
   await expect
-    .poll(saved, SAVED)
+    .poll(saved)
     .toBe(
       PLAN.replace('Reach', 'Climb to')
         .replace('Jump.', 'Jump. Dash twice.')
@@ -78,7 +77,7 @@ test('unsaved text comes back after a reload, asks in a conflict, and can be dis
   await page.getByText('Jump. Dash.').waitFor()
   allowSaves()
   await page.getByRole('button', { name: 'Keep mine' }).click()
-  await expect.poll(saved, SAVED).toContain('Jump. Dash.')
+  await expect.poll(saved).toContain('Jump. Dash.')
 
   await editAfter(page, 'Leap')
   allowSaves = await holdSaves(page)

@@ -53,7 +53,7 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   await nodes.nth(1).waitFor()
 
   await choose('Split', '2 × 2')
-  await expect.poll(() => page.locator('.react-flow__node.selected').count(), { timeout: 15_000 }).toBe(4)
+  await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(4)
   await choose('Frames', 'Make a GIF')
   const dialog = page.getByRole('dialog', { name: 'Make a GIF' })
   await dialog.getByRole('button', { name: 'Move later' }).first().click()
@@ -65,7 +65,7 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   const gif = assets.find(({ contentType }) => contentType === 'image/gif')!
   const { width, height, delay = [] } = await sharp(join(workspacePath, gif.path)).metadata()
   expect([width, height, delay.reduce((sum, time) => sum + time)]).toEqual([100, 100, 800])
-  await expect.poll(() => files.read('boards/main.json'), { timeout: 15_000 }).toContain(gif.id)
+  await expect.poll(() => files.read('boards/main.json')).toContain(gif.id)
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
 

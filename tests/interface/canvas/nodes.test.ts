@@ -85,7 +85,7 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
       await page.mouse.wheel(0, distance)
       return Math.abs(distance)
     }
-    await expect.poll(turnWheel, { timeout: 20_000 }).toBeLessThan(100)
+    await expect.poll(turnWheel).toBeLessThan(100)
   }
   await panTo('near')
   await nodeOf('near').getByRole('img', { name: 'near.png' }).waitFor()

@@ -7,7 +7,6 @@ import { filledTable, writeTableCanvas } from '../../support/canvas/canvas-files
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 
 const app = sharedInterface()
-const SAVED = { timeout: 15_000 }
 
 async function openSpreadsheet(table: CanvasTable) {
   const { page, errors, workspacePath } = await openProjectWindow(app, {
@@ -58,21 +57,21 @@ test('a CSV is imported, edited and exported the same', async () => {
   ])
   expect(download.suggestedFilename()).toBe('Items.csv')
   expect(await readFile(await download.path(), 'utf8')).toBe(csv.replace(',3', ',12'))
-  await expect.poll(saved, SAVED).toContain(',12|')
+  await expect.poll(saved).toContain(',12|')
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
 
 test('the keyboard alone types, selects, copies, pastes and undoes', async () => {
   const { page, sheet, press, saved } = await openSpreadsheet(filledTable(2, 2))
   await press('a', 'b', 'Tab', 'Enter', '!', 'Enter', 'x', 'Escape')
-  await expect.poll(saved, SAVED).toBe('ab,1.2!|2.1,2.2')
+  await expect.poll(saved).toBe('ab,1.2!|2.1,2.2')
 
   await press('Control+Home', 'Shift+ArrowRight', 'Shift+ArrowDown', 'Control+c', 'Control+End', 'Control+v')
-  await expect.poll(saved, SAVED).toBe('ab,1.2!,|2.1,ab,1.2!|,2.1,2.2')
+  await expect.poll(saved).toBe('ab,1.2!,|2.1,ab,1.2!|,2.1,2.2')
   await press('Delete')
-  await expect.poll(saved, SAVED).toBe('ab,1.2!,|2.1,,|,,')
+  await expect.poll(saved).toBe('ab,1.2!,|2.1,,|,,')
   await press('Control+z', 'Control+z', 'Control+z', 'Control+z')
-  await expect.poll(saved, SAVED).toBe('1.1,1.2|2.1,2.2')
+  await expect.poll(saved).toBe('1.1,1.2|2.1,2.2')
   expect(await accessibilityProblems(page, '.canvas-spreadsheet')).toEqual([])
 
   await sheet.getByRole('button', { name: 'Type of column 1' }).click()
@@ -82,7 +81,7 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await sheet.getByText('Enter a finite number for a number cell.').waitFor()
   await press('Escape')
   await page.keyboard.type('1.50\n')
-  await expect.poll(saved, SAVED).toBe('1.5,1.2|2.1,2.2')
+  await expect.poll(saved).toBe('1.5,1.2|2.1,2.2')
 })
 
 test('the pointer selects rows, resizes a column in one step, and deletes', async () => {
@@ -93,7 +92,7 @@ test('the pointer selects rows, resizes a column in one step, and deletes', asyn
   await sheet.getByRole('button', { name: 'Delete row 1' }).click()
   await sheet.getByRole('gridcell', { name: '3.2' }).dblclick()
   await press('!', 'Enter')
-  await expect.poll(saved, SAVED).toBe(',|3.1,3.2!')
+  await expect.poll(saved).toBe(',|3.1,3.2!')
 
   const edge = sheet.getByRole('separator', { name: 'Resize column 1' })
   await edge.hover()
@@ -112,5 +111,5 @@ test('a long table draws what is in view, and the cell being typed in stays', as
   await sheet.getByRole('gridcell', { name: '1000.40' }).waitFor()
   expect(await sheet.getByRole('gridcell').count()).toBeLessThan(600)
   await page.keyboard.type('b\n')
-  await expect.poll(async () => (await saved()).slice(0, 7), SAVED).toBe('ab,1.2,')
+  await expect.poll(async () => (await saved()).slice(0, 7)).toBe('ab,1.2,')
 })

@@ -62,7 +62,7 @@ test('speech needs a voice, is sent with its settings, plays and is transcribed'
       .getByRole('group', { name: 'Audio settings' })
       .evaluate((settings) => settings.getBoundingClientRect().bottom)
   const toolbar = (await page.getByRole('button', { name: 'Add node' }).boundingBox())!
-  await expect.poll(bottomOfSettings, { timeout: 15_000 }).toBeLessThan(toolbar.y)
+  await expect.poll(bottomOfSettings).toBeLessThan(toolbar.y)
   await line.getByRole('button', { name: 'Speed 1.0×' }).click()
   await page.getByRole('slider', { name: 'Speed' }).press('End')
   await page.keyboard.press('Escape')

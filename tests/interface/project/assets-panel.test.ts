@@ -9,11 +9,10 @@ import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 
 const app = sharedInterface()
-const PATIENT = { timeout: 15_000 }
 
 const tile = (page: Page, name: string) => page.locator('.assets-grid .ui-media', { hasText: name })
 const showsTiles = (page: Page, names: string[]) =>
-  expect.poll(() => page.locator('.assets-grid .ui-media-name').allInnerTexts(), PATIENT).toEqual(names)
+  expect.poll(() => page.locator('.assets-grid .ui-media-name').allInnerTexts()).toEqual(names)
 
 async function pick(page: Page, select: string, option: string) {
   await page.getByRole('combobox', { name: select }).click()

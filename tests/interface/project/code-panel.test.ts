@@ -9,7 +9,6 @@ import { solidImage } from '../../support/media/sample-media.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 
 const app = sharedInterface()
-const PATIENT = { timeout: 15_000 }
 
 const row = (page: Page, name: string) => page.getByRole('treeitem', { name, exact: true })
 const selectedRow = (page: Page, name: string) =>
@@ -132,7 +131,7 @@ test('files are created, renamed and deleted on disk, and the tree works by keyb
   await page.mouse.down()
   await page.mouse.move(1400, 400)
   await page.mouse.up()
-  await expect.poll(() => resizer.getAttribute('aria-valuenow'), PATIENT).toBe('480')
+  await expect.poll(() => resizer.getAttribute('aria-valuenow')).toBe('480')
   await page.locator('.code-view').evaluate((view) => (view.style.width = '400px'))
   expect(await accessibilityProblems(page, '.code-view')).toEqual([])
 })
@@ -154,7 +153,7 @@ test('the changes of a repository are listed and compared, also before its first
   await showPanel(page, 'Code')
   await page.getByRole('button', { name: /^Changes/ }).click()
   await expect
-    .poll(rows, PATIENT)
+    .poll(rows)
     .toEqual(expect.arrayContaining(['A both.txt +1 −0', 'A gone.txt +2 −0', 'A image.bin —']))
   await shows(page, 'Before the first commit')
 
@@ -175,7 +174,7 @@ test('the changes of a repository are listed and compared, also before its first
   await symlink('new.txt', join(workspacePath, 'link'))
   await page.getByRole('button', { name: 'Refresh changes' }).click()
   await expect
-    .poll(rows, PATIENT)
+    .poll(rows)
     .toEqual(['! both.txt +4 −0', 'D gone.txt +0 −2', 'M image.bin —', 'A link —', 'A new.txt +1 −0'])
   await page.locator('.git-changes').getByText('both.txt').click()
   await shows(page, '<<<<<<< HEAD')
