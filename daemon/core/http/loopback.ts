@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
@@ -20,10 +21,15 @@ export async function closeServer(server: Server): Promise<void> {
   await promise
 }
 
-/** A port that is free now; fails when the one asked for is taken. */
-export async function availablePort(port = 0): Promise<number> {
+/**
+ * A port that is free now; fails when the one asked for is taken. Any other lies below the ephemeral ports, which the
+ * system hands to other programs: before ours listens, or while it restarts.
+ */
+export async function availablePort(port?: number): Promise<number> {
   const probe = createServer()
-  const url = await listen(probe, port)
+  const url = port
+    ? await listen(probe, port)
+    : await listen(probe, randomInt(20_000, 30_000)).catch(() => listen(probe, 0))
   await closeServer(probe)
   return Number(new URL(url).port)
 }

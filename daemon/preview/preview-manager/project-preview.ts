@@ -315,7 +315,7 @@ export class ProjectPreview {
   async #openProxy(run: GameRun, port: number, check: () => void): Promise<PreviewProxy> {
     const { project } = this
     const { tuning, events } = this.#services
-    const preferredPort = await readPreviewPort(project)
+    const preferredPort = (await readPreviewPort(project)) ?? (await availablePort())
     check()
     /** Ignores callbacks from the proxy of a run that has been replaced. */
     const whileCurrent =
