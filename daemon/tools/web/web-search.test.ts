@@ -2,7 +2,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { closeServer, listen } from '../../core/http/loopback.ts'
@@ -17,7 +17,7 @@ const on = { enabled: true, provider: 'auto', fallback: true } as const
 interface Answer {
   status?: number
   body?: unknown
-  /** Never answers. */
+  /** Doesn't answer before the time is over. */
   hang?: boolean
 }
 
@@ -25,6 +25,9 @@ interface Answer {
 async function search(settings: Partial<WebSearchSettingsUpdate>, answers: Record<string, Answer>) {
   const store = new WebSearchSettingsStore(await temporaryFolder())
   const calls: { tool: string; arguments: unknown; path?: string; key?: string }[] = []
+  const timeout = new AbortController()
+  const timeouts = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(timeout.signal)
+  onTestFinished(() => timeouts.mockRestore())
   const server = createServer((request, response) => {
     void text(request).then((body) => {
       const { method, params } = JSON.parse(body)
@@ -37,7 +40,8 @@ async function search(settings: Partial<WebSearchSettingsUpdate>, answers: Recor
           key: request.headers.authorization,
         })
       const { status = 200, body: answer, hang } = answers[tool]!
-      if (!hang) response.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
+      if (hang) return timeout.abort()
+      response.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     })
   })
   const url = await listen(server, 0)
@@ -48,7 +52,7 @@ async function search(settings: Partial<WebSearchSettingsUpdate>, answers: Recor
     ...(settings.custom && { custom: { ...settings.custom, endpoint: url } }),
   })
   const endpoints = { exa: `${url}/exa`, parallel: `${url}/parallel` }
-  const service = new WebSearchService(store, { endpoints, timeoutMs: 500 })
+  const service = new WebSearchService(store, { endpoints })
   return {
     calls,
     ask: (conversation = EXA, input = {}) => service.search(conversation, { query: 'moon', ...input }),

@@ -37,7 +37,6 @@ export class WebSearchError extends Error {
 interface WebSearchOptions {
   request?: typeof fetch
   endpoints?: HostedEndpoints
-  timeoutMs?: number
 }
 
 /** Searches the web through the service that the person chose. */
@@ -45,17 +44,15 @@ export class WebSearchService {
   #settings: Pick<WebSearchSettingsStore, 'runtime'>
   #request: typeof fetch
   #endpoints: HostedEndpoints
-  #timeoutMs: number
   #customSchema: { key: string; schema: Record<string, unknown>; expires: number } | undefined
 
   constructor(
     settings: Pick<WebSearchSettingsStore, 'runtime'>,
-    { request = fetch, endpoints = HOSTED_ENDPOINTS, timeoutMs = REQUEST_TIMEOUT_MS }: WebSearchOptions = {},
+    { request = fetch, endpoints = HOSTED_ENDPOINTS }: WebSearchOptions = {},
   ) {
     this.#settings = settings
     this.#request = request
     this.#endpoints = endpoints
-    this.#timeoutMs = timeoutMs
   }
 
   get enabled(): boolean {
@@ -82,7 +79,7 @@ export class WebSearchService {
     if (!definition) throw new Error('Custom web search provider is not configured')
     const { exaApiKey, parallelApiKey, custom } = settings
     const apiKey = { exa: exaApiKey, parallel: parallelApiKey, custom: custom?.apiKey }[provider]
-    const timeout = AbortSignal.timeout(this.#timeoutMs)
+    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     const attempt: Attempt = { definition, apiKey, caller: signal, timeout }
     const args =
       provider === 'custom'
