@@ -22,7 +22,6 @@ export interface PreviewManagerOptions {
   /** Instead of each project's own idle minutes. */
   idleTimeoutMs?: number
   installTimeoutMs?: number
-  readinessTimeoutMs?: number
 }
 
 /** Runs the games of the projects: at most one preview of a project, and few that nobody looks at. */
@@ -33,13 +32,7 @@ export class PreviewManager {
 
   constructor(
     events: Pick<RuntimeEventBus, 'publish'>,
-    {
-      webBuild,
-      leaseTimeoutMs = LEASE_TERM,
-      installTimeoutMs = 120_000,
-      readinessTimeoutMs = 30_000,
-      ...options
-    }: PreviewManagerOptions,
+    { webBuild, leaseTimeoutMs = LEASE_TERM, installTimeoutMs = 120_000, ...options }: PreviewManagerOptions,
   ) {
     const left = () => void this.collectIdle().catch(() => {})
     this.#services = {
@@ -48,7 +41,6 @@ export class PreviewManager {
       webBuilds: new WebBuilds(webBuild),
       leaseTimeoutMs,
       installTimeoutMs,
-      readinessTimeoutMs,
       left,
     }
     this.#sweep = setInterval(left, IDLE_SWEEP).unref()

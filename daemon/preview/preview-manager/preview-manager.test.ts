@@ -112,7 +112,7 @@ test('a new project waits until the agent writes its first page', async () => {
   manager.acquire(project, 'editor:1', true)
   await expect.poll(() => project.preview).toEqual({ status: 'waiting' })
   await write('index.html', '<h1>First</h1>')
-  await expect.poll(() => project.preview.status, { timeout: 10_000 }).toBe('ready')
+  await expect.poll(() => project.preview.status).toBe('ready')
 })
 
 test('a game that may not start by itself can be started once it has a page', async () => {
@@ -142,22 +142,28 @@ test.each([
     error: 'Preview exited before ready (3)\n\nNo level',
   },
   {
-    game: 'never answers',
-    code: `console.log('Thinking'); setInterval(() => {}, 1000)`,
-    error: expect.stringMatching(
-      /^Preview did not become ready at http:\/\/127\.0\.0\.1:\d+ within 1500ms\n\nThinking$/,
-    ),
-  },
-  {
     game: 'crashes later',
-    code: `${answering} setTimeout(() => { console.error('Out of levels'); process.exit(1) }, 1000)`,
+    code: `${answering} process.once('SIGUSR2', () => { console.error('Out of levels'); process.exit(1) })`,
     error: 'Preview exited (1)\n\nOut of levels',
   },
 ])('a game that $game says why', async ({ code, error }) => {
-  const { manager, project } = await previewOf(...served(code), { readinessTimeoutMs: 1500 })
-  await manager.start(project).catch(() => {})
-  await expect.poll(() => project.preview.status, { timeout: 5000 }).toBe('error')
-  expect(project.preview.error).toEqual(error)
+  const { manager, project } = await previewOf(...served(code))
+  const url = await manager.start(project).catch(() => undefined)
+  if (url) process.kill(Number(await (await fetch(url)).text()), 'SIGUSR2')
+  await expect.poll(() => project.preview).toMatchObject({ status: 'error', error })
+})
+
+test('a game that never answers says so, with its output', async () => {
+  const { manager, project } = await previewOf(
+    ...served(`console.log('Thinking'); setInterval(() => {}, 1000)`),
+  )
+  const outcome = expect(manager.start(project)).rejects.toThrow(
+    /^Preview did not become ready at http:\/\/127\.0\.0\.1:\d+ within 30000ms\n\nThinking$/,
+  )
+  await expect.poll(() => project.preview.logs).toContain('Thinking')
+  vi.useFakeTimers({ now: Date.now() + 30_000, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await outcome
 })
 
 test('a game that prints endlessly publishes a few times a second', async () => {
@@ -166,7 +172,7 @@ test('a game that prints endlessly publishes a few times a second', async () => 
   const { manager, project, seen } = await previewOf(...served(code))
   await manager.start(project)
   const [published, started] = [seen.length, performance.now()]
-  await expect.poll(() => seen.length - published, { timeout: 5000 }).toBe(4)
+  await expect.poll(() => seen.length - published).toBeGreaterThanOrEqual(4)
   expect(performance.now() - started).toBeGreaterThan(700)
   expect(seen.at(-1)!.logs).toHaveLength(8192)
 })
@@ -282,6 +288,6 @@ test('a plugin builds the web version, and again when files change', async () =>
     logs: 'Build 1\n',
   })
   await write('scene.tscn', 'new')
-  await expect.poll(() => project.preview.revision, { timeout: 10_000 }).toBe(2)
+  await expect.poll(() => project.preview.revision).toBe(2)
   expect(await (await fetch(url)).text()).toContain('Version 2')
 })

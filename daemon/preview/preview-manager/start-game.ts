@@ -26,6 +26,7 @@ import type { WebBuilds } from './web-builds.ts'
 /** What a preview without a server of its own shows as its command. */
 export const SERVE_FILES = 'Serve static files'
 export const WEB_BUILD_COMMAND = 'Build web version'
+const READY_TIMEOUT = 30_000
 const ANSWER_TIMEOUT = 1000
 const RETRY_DELAY = 100
 
@@ -48,7 +49,6 @@ export interface StartServices {
   installs: DependencyInstalls
   webBuilds: WebBuilds
   installTimeoutMs: number
-  readinessTimeoutMs: number
 }
 
 /** Serves the game on the port. Returns its server process, if it has one. */
@@ -117,7 +117,7 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
   run.addProcess(child)
   const program = new ProjectProgram(child, log)
   update({ phase: 'connecting' })
-  await waitUntilReady(`http://${LOOPBACK}:${port}`, program, services.readinessTimeoutMs, check)
+  await waitUntilReady(`http://${LOOPBACK}:${port}`, program, check)
   return program
 }
 
@@ -179,8 +179,8 @@ async function finished(install: ProjectProgram, command: string, timeout: numbe
 }
 
 /** Any answer counts: what is wrong with a page is shown beside the running game. */
-async function waitUntilReady(url: string, program: ProjectProgram, timeout: number, check: () => void) {
-  const deadline = Date.now() + timeout
+async function waitUntilReady(url: string, program: ProjectProgram, check: () => void) {
+  const deadline = Date.now() + READY_TIMEOUT
   while (Date.now() < deadline) {
     check()
     if (program.error) throw program.error
@@ -189,7 +189,7 @@ async function waitUntilReady(url: string, program: ProjectProgram, timeout: num
     if ((await answers(url)) && program.isRunning) return check()
     await delay(RETRY_DELAY)
   }
-  throw new Error(program.withOutput(`Preview did not become ready at ${url} within ${timeout}ms`))
+  throw new Error(program.withOutput(`Preview did not become ready at ${url} within ${READY_TIMEOUT}ms`))
 }
 
 function answers(url: string): Promise<boolean> {
