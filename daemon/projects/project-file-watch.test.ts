@@ -1,4 +1,5 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
@@ -31,14 +32,14 @@ test('changes come in sorted batches, without those of tools', async () => {
   const { folder, nextBatch } = await watched()
   const batch = nextBatch()
   for (const path of ['src/b.js', 'node_modules/x.js', '.git/HEAD', 'a.js', 'src/b.js'])
-    await writeFile(join(folder, path), path)
+    writeFileSync(join(folder, path), path) // a pause between two writes could put them into two batches
   expect(await batch).toEqual({ paths: ['a.js', 'src/b.js'] })
 })
 
 test('a batch that is too large says so', async () => {
   const { folder, nextBatch } = await watched()
   const batch = nextBatch()
-  await Promise.all(Array.from({ length: 250 }, (_, n) => writeFile(join(folder, `src/${n}`), '')))
+  for (let n = 0; n < 250; n++) writeFileSync(join(folder, `src/${n}`), '')
   const changes = await batch
   expect(changes).toMatchObject({ truncated: true })
   expect(changes?.paths).toHaveLength(200)
