@@ -11,7 +11,7 @@ function subscribe(watch: ReturnType<typeof createCanvasWatches>, workspace: str
   const stop = watch(workspace, (scopes) => scopes.forEach((scope) => heard.add(scope)))
   onTestFinished(stop)
   const hear = async (scopes: string[]) => {
-    await expect.poll(() => [...heard].sort(), { timeout: 10_000 }).toEqual(scopes)
+    await expect.poll(() => [...heard].sort()).toEqual(scopes)
     heard.clear()
   }
   return { stop, heard, hear }
@@ -56,5 +56,5 @@ test('a canvas that is made, or replaced, is watched from then on, also after an
     await write('boards/main.json', '{}')
     return scopes
   }
-  await expect.poll(heardSinceLastWrite, { interval: 200, timeout: 10_000 }).toEqual(['board'])
+  await expect.poll(heardSinceLastWrite, { interval: 200 }).toEqual(['board'])
 })

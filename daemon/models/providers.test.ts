@@ -297,7 +297,7 @@ describe('a custom provider', () => {
 test('a provider is connected by key, followed as a stream, and signed out', async () => {
   const { body } = await call('POST', `${PROVIDERS}/anthropic/login`, { method: 'api_key' })
   const operation = `/settings/model-auth/${body.operationId}`
-  await vi.waitFor(() => expect(models.modelAuth.eventsSince(body.operationId, 0)).toHaveLength(1))
+  await expect.poll(() => models.modelAuth.eventsSince(body.operationId, 0)).toHaveLength(1)
   const [prompt] = models.modelAuth.eventsSince(body.operationId, 0)
   const promptId = prompt?.type === 'prompt' ? prompt.promptId : ''
   const events = server.inject({ url: `${operation}/events` })
@@ -426,11 +426,9 @@ test.each(['{damaged', '[]', 'null'])(
     expect(await call('GET', '/settings/providers')).toEqual(refusal)
     expect(await call('DELETE', `${PROVIDERS}/groq/credential`)).toEqual(refusal)
     const signIn = await call('POST', `${PROVIDERS}/groq/login`, { method: 'api_key' })
-    await vi.waitFor(() =>
-      expect(models.modelAuth.eventsSince(signIn.body.operationId, 0)).toMatchObject([
-        { type: 'error', error: refusal.body.error },
-      ]),
-    )
+    await expect
+      .poll(() => models.modelAuth.eventsSince(signIn.body.operationId, 0))
+      .toMatchObject([{ type: 'error', error: refusal.body.error }])
     expect(await readFile(file, 'utf8')).toBe(damaged)
 
     await writeFile(file, JSON.stringify({ groq: { type: 'api_key', key: 'k' } }))

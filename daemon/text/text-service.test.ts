@@ -43,15 +43,15 @@ test('the first message names its project and counts as used, and a new project 
     prompt: 'Build a fort of snow',
   })
   await expect
-    .poll(async () => (await service.request('/projects')).json(), { timeout: 10_000 })
+    .poll(async () => (await service.request('/projects')).json())
     .toMatchObject([{ name: 'Snow Fort', nameSource: 'ai' }])
 
   const tools = () => JSON.stringify(models.requests.find(({ body }) => body.tools)?.body.tools)
-  await expect.poll(tools, { timeout: 10_000 }).toContain('"recall_image"')
+  await expect.poll(tools).toContain('"recall_image"')
 
   const usage = async () => (await service.request('/usage')).json()
   const used = { projectId: project.id, provider: 'local', model: 'scripted', input: 100, output: 10 }
-  await expect.poll(usage, { timeout: 10_000 }).toMatchObject({ rows: [used] })
+  await expect.poll(usage).toMatchObject({ rows: [used] })
 
   const idea = { type: 'web-game', locale: 'en' }
   expect(await service.ask('/ideas/game', idea)).toEqual({ idea: 'Make a lighthouse that eats fog.' })

@@ -16,12 +16,12 @@ interface Received {
 }
 
 /** A launcher with its files, and a service that answers each tool call by the next entry of `answers`. */
-async function start({ isOn = true, startApp }: { isOn?: boolean; startApp?: () => void } = {}) {
+async function start(options: { startApp?: () => void; startTimeoutMs?: number } = {}) {
   const dataDirectory = await temporaryFolder()
   const folder = join(dataDirectory, 'external-mcp')
   const write = (name: string, content: object) => writeFile(join(folder, name), JSON.stringify(content))
   await mkdir(folder)
-  await write('settings.json', { version: 1, enabled: isOn })
+  await write('settings.json', { version: 1, enabled: true })
 
   const received: Received[] = []
   const answers: ((response: ServerResponse) => void)[] = []
@@ -50,8 +50,7 @@ async function start({ isOn = true, startApp }: { isOn?: boolean; startApp?: () 
   const launcher = new ExternalMcpLauncher({
     files: new ExternalMcpFiles(dataDirectory),
     write: (message) => void written.push(message as Record<string, unknown>),
-    startApp,
-    startTimeoutMs: 1500,
+    ...options,
     environment: {},
     cwd: '/work',
   })
@@ -117,7 +116,7 @@ test('a read whose service dies is answered by the next one', async () => {
 
 test('the list comes from the file, and a call tells what the person can do', async () => {
   const startApp = vi.fn()
-  const { ask, call, write } = await start({ startApp })
+  const { ask, call, write } = await start({ startApp, startTimeoutMs: 500 })
   expect(await ask('tools/list')).toMatchObject({ result: { tools: [] } })
   await write('tools.json', { version: 1, instructions: 'Use them.', tools: [{ name: 'a' }] })
   expect(await ask('initialize')).toMatchObject({ result: { instructions: 'Use them.' } })
@@ -147,7 +146,7 @@ test("the client's folders reach the service as they are, and a cancelled call i
 
   answers.push(() => {})
   const cancelled = ask('tools/call', { name: 'generate_image' }, 'x')
-  await vi.waitUntil(() => received.at(-1)?.tool === 'generate_image')
+  await expect.poll(() => received.at(-1)?.tool).toBe('generate_image')
   await launcher.receive({ method: 'notifications/cancelled', params: { requestId: 'x' } })
   expect(await cancelled).toMatchObject({ id: 'x', result: { isError: true } })
   expect(received.map(({ roots }) => roots)).toEqual([['/work'], ['/work'], ['file:///游戏 é\u2028']])

@@ -42,7 +42,7 @@ async function supervise(options: Partial<DaemonSupervisorOptions> = {}) {
   })
   onTestFinished(() => supervisor.stop())
   const reached = (status: RuntimeServiceState['status'], generation: number) =>
-    expect.poll(() => supervisor.state(), { timeout: 20_000 }).toMatchObject({ status, generation })
+    expect.poll(() => supervisor.state()).toMatchObject({ status, generation })
   const crash = () => fetch(`${supervisor.runtime.url}/crash`).catch(() => {})
   return { supervisor, states, reached, crash }
 }

@@ -23,7 +23,7 @@ async function startBoard(nodes = [image('a')], options?: Parameters<typeof star
     finished: async (job: { id: string }) => (await generation.finishedJob(id, job.id))!,
     states: async () =>
       (await generation.jobs(id)).map(({ context, status }) => `${context?.nodeId} ${status}`),
-    idle: () => expect.poll(() => generation.isProjectBusy(id), { timeout: 20_000 }).toBe(false),
+    idle: () => expect.poll(() => generation.isProjectBusy(id)).toBe(false),
   }
 }
 

@@ -42,6 +42,6 @@ test.skipIf(process.platform === 'win32')(
     expect(pids.map(isProcessRunning)).toEqual([true, true])
 
     killed.kill('SIGKILL')
-    await expect.poll(() => pids.map(isProcessRunning), { timeout: 10_000 }).toEqual([false, false])
+    await expect.poll(() => pids.map(isProcessRunning)).toEqual([false, false])
   },
 )

@@ -116,10 +116,10 @@ test('an export ends when its client goes', async () => {
 
   const client = new AbortController()
   const answer = fetch(`${url}/projects/${id}/export`, { method: 'POST', signal: client.signal })
-  await vi.waitFor(async () => expect(await readdir(temporary, { recursive: true })).toHaveLength(2))
+  await expect.poll(() => readdir(temporary, { recursive: true })).toHaveLength(2)
   client.abort()
   await expect(answer).rejects.toThrow('aborted')
-  await vi.waitFor(async () => expect(await readdir(temporary)).toEqual([]), 10_000)
+  await expect.poll(() => readdir(temporary)).toEqual([])
 })
 
 test.each<{ what: string; files: Record<string, string>; project: object; paths: string[] }>([

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { projectManager } from '../../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ProjectNaming, type GenerateName } from './project-naming.ts'
@@ -19,7 +19,7 @@ test('the first prompt names a project that has its default name', async () => {
   naming.start(project, '  ')
   naming.start(project, 'A cat on the moon')
   naming.start(project, 'Make it jump')
-  await vi.waitFor(() => expect(renamed).toEqual(['Moon Cat']))
+  await expect.poll(() => renamed).toEqual(['Moon Cat'])
   expect(projects.get(project.id)).toMatchObject({ name: 'Moon Cat', nameSource: 'ai' })
   naming.start(project, 'And fly')
   expect(prompts).toEqual(['A cat on the moon'])

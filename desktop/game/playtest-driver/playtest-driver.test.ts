@@ -185,7 +185,7 @@ test('dialogs, floods, huge states, popups, downloads and other sites leave a se
   expect(game.logs).toHaveLength(100)
   expect(game.logs.at(-1)!.message).toBe("Dismissed the page's alert(): Hello")
   expect(game.gameState).toMatchObject({ truncated: true })
-  expect((await open('/leaving', {}, AbortSignal.timeout(20_000))).text).toBe('Stays')
+  expect((await open('/leaving')).text).toBe('Stays')
   await expect(open('/away')).rejects.toThrow('net::ERR_')
   const click = (text: string): PlaytestAction => ({ type: 'click', target: { text } })
   expect((await act(game, click('Save'), click('Popup'), click('Other'))).url).toBe(game.url)

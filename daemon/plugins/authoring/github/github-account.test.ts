@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { pluginPackageFiles } from '#shared/plugins/template/index.ts'
 import { startGitHubServer, type GitHubServer } from '../../../../tests/plugins/github-server.ts'
@@ -41,7 +41,7 @@ async function openAccount(github: GitHubServer) {
 async function signedIn(github: GitHubServer) {
   const opened = await openAccount(github)
   await opened.account.signIn()
-  await vi.waitFor(() => expect(opened.account.view().login).toBe(github.login))
+  await expect.poll(() => opened.account.view().login).toBe(github.login)
   github.requests.length = 0
   return opened
 }
@@ -61,7 +61,7 @@ test('signing in', async () => {
       expiresAt: expect.stringMatching(/^\d{4}-.*Z$/),
     },
   })
-  await vi.waitFor(() => expect(account.view()).toEqual({ login: 'Ada' }))
+  await expect.poll(() => account.view()).toEqual({ login: 'Ada' })
   expect(waits).toEqual([5000, 5000, 10_000, 15_000])
   for (const name of await readdir(folder))
     expect(await readFile(join(folder, name), 'latin1')).not.toContain(github.token)
@@ -80,7 +80,7 @@ test.each([
   github.signIns = [answer]
   const { account } = await openAccount(github)
   await account.signIn()
-  await vi.waitFor(() => expect(account.view()).toEqual({ error }))
+  await expect.poll(() => account.view()).toEqual({ error })
 })
 
 test('a build without a client id says why nobody can sign in', async () => {
