@@ -17,6 +17,8 @@ interface Listener {
 
 /** Watches the source files of the running game. */
 export class GameFileWatch {
+  /** Settles once changes are noticed, or can't be. */
+  readonly begun: Promise<void>
   #listener: Listener
   #timers: { tuning?: NodeJS.Timeout; source?: NodeJS.Timeout } = {}
   #isClosed = false
@@ -29,7 +31,7 @@ export class GameFileWatch {
       this.close()
       listener.ended()
     }
-    watchFolder(workspace, ['.git', '.brivalto', ...MADE_FOLDERS], {
+    this.begun = watchFolder(workspace, ['.git', '.brivalto', ...MADE_FOLDERS], {
       changed: (paths) => paths.forEach((path) => this.#changed(path)),
       lost: end,
     }).then((stop) => {

@@ -259,6 +259,8 @@ export class ProjectPreview {
         this.#services,
       )
       const proxy = await this.#openProxy(run, port, check)
+      await this.#watch?.begun // or a page could load before a change that nobody notices
+      check()
       if (server && !server.isRunning)
         throw server.error ?? new Error(server.withOutput('Preview exited before ready'))
 
