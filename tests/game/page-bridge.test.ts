@@ -196,6 +196,8 @@ test('a Vite game updates while it runs, and shows what it can’t build', async
   })
   expect(project.preview.command).toMatch(/^npm run dev -- --host 127\.0\.0\.1 --port \d+ --strictPort$/)
   await expect.poll(() => page.textContent('h1')).toBe('Forest')
+  const logged = async () => (await page.consoleMessages()).map((message) => message.text())
+  await expect.poll(logged).toContain('[vite] connected.') // no other page is told of a change
   await page.evaluate('untouched = true')
   await write('level.js', `export const level = 'Desert'`)
   await expect.poll(() => page.textContent('h1')).toBe('Desert')

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { isProcessRunning } from '../support/processes.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
@@ -87,7 +88,7 @@ test('a server that hangs in its test ends with the service', async () => {
   const pid = Number(await written())
   await service.stop()
   await result // rejects when the service was killed
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+  await expect.poll(() => isProcessRunning(pid)).toBe(false)
 })
 
 test('a lost definition or secret leaves the other connections alone, and can be replaced', async () => {

@@ -63,7 +63,7 @@ test(
     const [black, white] = await inOrderOfTurns(ann, bob)
     await press(black, '0, 0')
     await press(white, '0, 1')
-    await black.getByText('○').waitFor()
+    for (const page of [ann, bob]) await page.getByText('○').waitFor()
     const { room, state } = (await snapshot(ann))!
     cable.cut()
     await Promise.all([ann.getByText('(away)').waitFor(), bob.getByText('Reconnecting…').waitFor()])
