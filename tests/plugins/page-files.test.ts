@@ -173,7 +173,8 @@ test("a save during a turn lands after it as the plugin's own change", async () 
     PATIENT,
   )
   expect(await onDisk('levels/1.txt')).toBe('page')
-  await undoLast()
+  // The change is listed a moment before the workspace is free again.
+  await expect.poll(undoLast, PATIENT).toMatchObject([200, {}])
   expect(await onDisk('levels/1.txt')).toBe('agent')
 })
 
