@@ -50,7 +50,8 @@ test(
       await prompt.fill('Look at the draft')
       await prompt.press('Enter')
       await page.getByText(answer).waitFor()
-      const [, picture] = /data:image\/webp;base64,([^"]+)/.exec(JSON.stringify(model.requests.at(-1)!.body))!
+      const { body } = model.requests.findLast((request) => request.body.tools)! // the project's naming may be later
+      const [, picture] = /data:image\/webp;base64,([^"]+)/.exec(JSON.stringify(body))!
       expect((await sharp(Buffer.from(picture!, 'base64')).stats()).entropy).toBeGreaterThan(0.05) // not blank
     }
     await agentSees('It looks fine.')

@@ -71,7 +71,8 @@ test("the page answers the agent's tool, and its assistant edits with the same t
   model.reply(writeNote('A boss'), writeNote('cycle'), { text: 'Noted.' })
   await say('Note a boss')
   await page.getByText('Noted.').waitFor()
-  const [asked, written, refused] = model.requests.slice(-3).map(lastMessage)
+  const answered = model.requests.filter(({ body }) => body.tools) // the project's naming comes at any time
+  const [asked, written, refused] = answered.map(lastMessage)
   expect(asked).toContain('The first page is open.')
   expect(written).toMatch(/letters\W+6/)
   expect(refused).toContain("acme/kit's write_note returned something that isn't JSON")
@@ -189,9 +190,11 @@ test('commands stand in their slots and run', async () => {
   await untilNewPanels(() => stamp.click())
   await untilNewPanels(() => press('Undo')) // of the toast
   expect(await read('stamp.txt')).toBe('missing')
-  expect(await notes.evaluate('heard.filter(({ command }) => command)')).toEqual([
-    { event: 'progress', command: 'stamp', message: 'Stamping' },
+  // The progress comes with the project's events and the result with the command's answer, in either order.
+  const told = await notes.evaluate<{ event: string }[]>('heard.filter(({ command }) => command)')
+  expect(told.sort((a, b) => a.event.localeCompare(b.event))).toEqual([
     { event: 'command', command: 'stamp', result: { stamped: true } },
+    { event: 'progress', command: 'stamp', message: 'Stamping' },
   ])
   await press('Publish')
   await untilNewPanels(() => choose('Stamp'))
