@@ -23,8 +23,9 @@ test('an installed agent is turned on and set up, and a missing one is pointed a
   await page.getByRole('button', { name: 'Manage Codex' }).click()
   await page.getByText('Use full access only in projects you trust.').waitFor()
   await page.getByText('Project folder', { exact: false }).first().click()
+  await page.getByRole('switch', { name: 'Continue after usage limits' }).click() // waits for the save before it
   await page.getByText('Use full access only in projects you trust.').waitFor({ state: 'detached' })
-  expect(await codex()).toMatchObject({ permissionMode: ':workspace' })
+  await expect.poll(codex).toMatchObject({ permissionMode: ':workspace', autoContinue: false })
   expect(await accessibilityProblems(page)).toEqual([])
 
   await page.getByRole('button', { name: 'Back to Agents' }).click()
@@ -42,6 +43,8 @@ test('an installed agent is turned on and set up, and a missing one is pointed a
 
 test('accounts are added, signed in, imported, ordered, renamed and deleted', async () => {
   const { page, service, home, codex } = await openWithCodex('agents/codex-cli')
+  const listed = Promise.withResolvers<void>()
+  await page.route('**/codex-cli/profiles', (route) => listed.promise.then(() => route.fallback()))
   await enterDesktop(page, service, 'openExternal: async (url) => calls.push(url)')
   const profiles = () => service.call('GET /agent-runtimes/:runtimeId/profiles', { params })
   const shownNames = () => page.locator('.coding-agent-accounts strong').allTextContents()
@@ -51,6 +54,9 @@ test('accounts are added, signed in, imported, ordered, renamed and deleted', as
   }
   const name = page.getByRole('textbox', { name: 'Account name' })
 
+  // Before the list has come, the new account would show alone.
+  await page.getByRole('button', { name: 'Add an account', disabled: true }).waitFor()
+  listed.resolve()
   await page.getByRole('button', { name: 'Add an account' }).click()
   await name.fill('Work')
   await name.press('Enter')

@@ -138,7 +138,7 @@ export function AgentAccountProfiles(props: AgentAccountProfilesProps) {
             size="sm"
             label={t(isAdding ? 'common.cancel' : 'codingAgents.profileAdd')}
             aria-expanded={isAdding}
-            disabled={disabled}
+            disabled={disabled || !profiles.data} // the new account joins the list on show
             onClick={() => show(isAdding ? undefined : { kind: 'add' })}
           >
             {isAdding ? <CloseIcon /> : <PlusIcon />}

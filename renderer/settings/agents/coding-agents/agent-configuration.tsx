@@ -36,12 +36,13 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
       title={t('codingAgents.configuration')}
       description={installed && t('codingAgents.cliConfigHint', { name })}
     >
-      {installed && <Permissions agent={agent} onSave={onSave} />}
+      {installed && <Permissions agent={agent} disabled={disabled} onSave={onSave} />}
       {installed && !agent.plugin && (
         <SwitchRow
           title={t('codingAgents.autoContinue')}
           description={t('codingAgents.autoContinueHint', { name })}
           checked={agent.autoContinue}
+          disabled={disabled}
           onChange={(autoContinue) => onSave({ autoContinue })}
         />
       )}
@@ -50,6 +51,7 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
           title={t('codingAgents.identifyAsBrivalto')}
           description={t('codingAgents.identifyAsBrivaltoHint')}
           checked={identifyAsBrivalto}
+          disabled={disabled}
           onChange={(checked) => onSave({ identifyAsBrivalto: checked })}
         />
       )}
@@ -58,7 +60,7 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
   )
 }
 
-function Permissions({ agent, onSave }: Omit<ConfigurationProps, 'disabled'>) {
+function Permissions({ agent, disabled, onSave }: ConfigurationProps) {
   const { id, name, permissionMode } = agent
   return (
     <div className="settings-fields coding-agent-permissions">
@@ -66,7 +68,7 @@ function Permissions({ agent, onSave }: Omit<ConfigurationProps, 'disabled'>) {
       <RadioGroup
         label={t('codingAgents.permissions')}
         value={permissionMode}
-        options={agentPermissionOptions(agent)}
+        options={agentPermissionOptions(agent).map((option) => ({ ...option, disabled }))}
         onChange={(mode) => onSave({ permissionMode: mode })}
       />
       {permissionMode === fullAccessPermissionMode(id) && (
