@@ -1,15 +1,12 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { itemsOf, joinConversation } from '../../outside-agents/conversation.ts'
 import { EVERYTHING_SERVER, startHttpMcpServer } from '../../plugins/mcp-servers.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { connectModel } from '../../support/connected-model.ts'
 import { startTestService, type TestService } from '../../support/test-service.ts'
 import { choose, openSettings } from './settings-window.ts'
-
-// The service compiles the MCP adapter.
-vi.setConfig({ testTimeout: 90_000 })
 
 const app = sharedInterface()
 const SECRET = 'hunter-two-4711'

@@ -71,7 +71,7 @@ test.for(['Pacific/Auckland', 'America/Los_Angeles'])(
     await page.reload()
     await page.locator('.turn-changes').nth(2).getByRole('button', { name: 'Undo' }).waitFor()
     const undoable = page.getByRole('button', { name: 'Undo', disabled: false })
-    await expect.poll(() => undoable.count(), { timeout: 15_000 }).toBe(1)
+    await expect.poll(() => undoable.count()).toBe(1)
   },
 )
 
@@ -88,6 +88,6 @@ test('automatic clearing asks first only when it would clear more', async () => 
   ] as const) {
     await choose(page, 'Clear old history automatically', period)
     if (answer) await page.getByRole('dialog', { name: period }).getByRole('button', { name: answer }).click()
-    await expect.poll(stored, { timeout: 15_000 }).toBe(days)
+    await expect.poll(stored).toBe(days)
   }
 })

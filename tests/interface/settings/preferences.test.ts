@@ -130,8 +130,8 @@ test('the rows of the desktop shell talk to its bridge', async () => {
   }
   await report({ type: 'error', title: 'No connection', message: 'The download failed.', ...failure })
   await press('Try again')
-  await press('Copy details')
-  await page.getByRole('button', { name: 'Copied' }).waitFor()
+  // It says so for two seconds only.
+  await Promise.all([page.getByRole('button', { name: 'Copied' }).waitFor(), press('Copy details')])
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
     'Brivalto 0.0.1\nUpdate download/network\nENOTFOUND',
   )
