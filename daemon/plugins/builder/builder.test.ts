@@ -82,35 +82,29 @@ test('a draft has no runtime where it could change its own files or get at other
   )
 })
 
-test(
-  'code that hangs, kills its host or logs too much costs only its own run',
-  { timeout: 60_000 },
-  async () => {
-    const { runs, begin } = await builder()
-    const tool = (name: string) => ({ name, description: 'x', input: './input.json', timeoutSeconds: 1 })
-    const contributes = { tools: ['hang', 'die', 'chatter', 'count'].map(tool) }
-    const native = (count: number) => `export function activate({ registerTool }) {
+test('code that hangs, kills its host or logs too much costs only its own run', async () => {
+  const { runs, begin } = await builder()
+  const tool = (name: string) => ({ name, description: 'x', input: './input.json', timeoutSeconds: 1 })
+  const contributes = { tools: ['hang', 'die', 'chatter', 'count'].map(tool) }
+  const native = (count: number) => `export function activate({ registerTool }) {
     registerTool('hang', () => new Promise(() => {}))
     registerTool('die', () => process.exit(3))
     registerTool('chatter', () => { for (let n = 0; n < 80; n++) console.log('line ' + n) })
     registerTool('count', () => ${count})
   }`
-    const files = { 'input.json': { type: 'object' } }
-    const { id, view, write } = await begin({ manifest: { contributes }, native: native(1), files })
-    const run = (name: string) => runs.runDraft(id, { tool: name }, undefined)
-    await expect(run('count')).rejects.toThrow("The person hasn't allowed this draft's code to run")
-    await runs.allowRun(id, view.plugin!.native!.key)
+  const files = { 'input.json': { type: 'object' } }
+  const { id, view, write } = await begin({ manifest: { contributes }, native: native(1), files })
+  const run = (name: string) => runs.runDraft(id, { tool: name }, undefined)
+  await expect(run('count')).rejects.toThrow("The person hasn't allowed this draft's code to run")
+  await runs.allowRun(id, view.plugin!.native!.key)
 
-    expect(await run('count')).toMatchObject({ ok: true, result: 1 })
-    const [hung, died, chatter] = await Promise.all([run('hang'), run('die'), run('chatter')])
-    expect([hung.ok, died.ok]).toEqual([false, false])
-    expect(chatter.log.map(({ text }) => text)).toEqual(
-      Array.from({ length: 50 }, (_, n) => `line ${n + 30}`),
-    )
-    await write({ manifest: { contributes }, native: native(2), files })
-    expect(await run('count')).toMatchObject({ ok: true, result: 2 })
-  },
-)
+  expect(await run('count')).toMatchObject({ ok: true, result: 1 })
+  const [hung, died, chatter] = await Promise.all([run('hang'), run('die'), run('chatter')])
+  expect([hung.ok, died.ok]).toEqual([false, false])
+  expect(chatter.log.map(({ text }) => text)).toEqual(Array.from({ length: 50 }, (_, n) => `line ${n + 30}`))
+  await write({ manifest: { contributes }, native: native(2), files })
+  expect(await run('count')).toMatchObject({ ok: true, result: 2 })
+})
 
 test('saved secrets go only to what the person installed', async () => {
   const { plugins, drafts, probe, begin, install } = await builder()

@@ -12,9 +12,6 @@ import type { McpGates } from './gated-extension.ts'
 import { PluginMcpHost } from './plugin-mcp-host.ts'
 import type { McpProbe } from './probes.ts'
 
-// The first test compiles the adapter.
-vi.setConfig({ testTimeout: 90_000 })
-
 const EVERYTHING = { command: process.execPath, args: [EVERYTHING_SERVER] }
 const ECHO = { server: 'kit', tool: 'echo', args: { message: 'hi' } }
 
