@@ -152,7 +152,8 @@ test(
     await offer('light', skillText('light').replace('About light.', 'Brighter.'))
     await service.stop()
     const restarted = await start()
-    await restarted.call('GET /skills/market/updates') // reads the market's new index in the background
+    // It reads the market's new index in the background.
+    await expect.poll(() => restarted.call('GET /skills/market/updates')).toMatchObject([{ name: 'light' }])
     const later = await app.openPage('#/skills/global/light', { service: restarted })
     await later.page.locator('article').getByRole('button', { name: 'Update Light' }).click()
     await later.page.getByRole('article').getByText('Brighter.').waitFor()
