@@ -85,7 +85,7 @@ async function changeTheGame({ model, studio }: Day, ada: Ada) {
   await ada.press('More actions')
   await ada.press('Tune the game')
   await ada.page.getByRole('slider', { name: 'Worth of a star' }).press('End')
-  await ada.game.getByAltText('Star').click()
+  await ada.game.getByTitle('Worth 10').click()
   await ada.game.getByText('10 stars').waitFor()
   await ada.press('Save')
   await ada.sees('Saved to tuning.json')
@@ -207,8 +207,9 @@ async function playTogether({ model }: Day, ada: Ada) {
   await bob.goto(address!)
 
   await ada.game.getByText('Play together').click()
+  await ada.game.getByText('Players: 1').waitFor() // until then, Bob would get a room of his own
   await bob.getByText('Play together').click()
-  await ada.game.getByText('Players: 2').waitFor()
+  for (const game of [ada.game, bob]) await game.getByText('Players: 2').waitFor()
   await bob.getByAltText('Star').click()
   await ada.game.getByText('The other player has 10 stars').waitFor()
 }

@@ -39,7 +39,7 @@ const PAGE = `<!doctype html>
     score.textContent = stars + (stars === 1 ? ' star' : ' stars')
     chime.play()
   }
-  window.__BRIVALTO_TUNING__ = { set: (id, value) => (worth = value) }
+  window.__BRIVALTO_TUNING__ = { set: (id, value) => (star.title = 'Worth ' + (worth = value)) }
   star.hidden = false
 </script>
 `
