@@ -68,6 +68,7 @@ test(
       { text: 'The preview too.' },
     )
     await page.evaluate(`location.hash = '#/projects/${projectId}'`)
+    await page.waitForURL(/#\/plugins\/builder\//) // until then, the first project's prompt may still stand
     await agentSees('The preview too.')
   },
 )
