@@ -1,15 +1,16 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { follow } from './support/follow-stream.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { startTestService, type TestService } from './support/test-service.ts'
+import { logShownOnFailure, startTestService, type TestService } from './support/test-service.ts'
 
 test('a window replays what it missed, follows what comes, and learns when it must reload', async () => {
-  const service = await startTestService()
+  const log = logShownOnFailure()
+  const line = vi.spyOn(log, 'line')
+  const service = await startTestService({ log })
   const { id } = await createProject(service, { name: 'First' })
   const rename = (name: string) => service.request(`/projects/${id}`, { method: 'PATCH', body: { name } })
   await rename('Second')
@@ -46,9 +47,9 @@ test('a window replays what it missed, follows what comes, and learns when it mu
     [404, { error: 'Project not found' }],
   ])
 
-  // Open windows never hold up the end of the service.
-  const stopped = service.stop()
-  expect(await Promise.race([stopped.then(() => 'stopped'), delay(5000, 'waits')])).toBe('stopped')
+  // Open windows never hold up the end of the service, or it would be killed.
+  await service.stop()
+  expect(line).toHaveBeenLastCalledWith('Brivalto service exited (0)')
   await expect(all.next()).rejects.toThrow('ended')
 })
 
