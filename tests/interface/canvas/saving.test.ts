@@ -27,7 +27,7 @@ function drafts(page: Page) {
 }
 
 test('the person, the agent and an outside editor write at the same time, and all three changes are on disk', async () => {
-  const { page, nodeOf, savedNodes, askAgent, read, write } = await openCanvasWindow(app, {
+  const { page, model, nodeOf, savedNodes, askAgent, read, write } = await openCanvasWindow(app, {
     nodes: [
       note('mine', 'The fox'),
       note('theirs', 'The owl', 400),
@@ -35,10 +35,11 @@ test('the person, the agent and an outside editor write at the same time, and al
     ],
     documents: { rules: 'One\nTwo\nThree\n' },
   })
+  await askAgent({ op: 'update', id: 'theirs', data: { text: 'The owl sleeps' } })
+  await model.request(0) // the message itself waits for saves
   // The person's saves hang until the others have written.
   const { promise: othersWrote, resolve } = Promise.withResolvers<void>()
   await page.route(BOARD_ROUTE, (route) => othersWrote.then(() => route.fallback()))
-  await askAgent({ op: 'update', id: 'theirs', data: { text: 'The owl sleeps' } })
   await (await startTyping(nodeOf('mine'))).pressSequentially(' jumps')
   await write('documents/rules.md', 'One\nTwo\nThree lives\n')
   await page.getByText('Edited.').waitFor()
