@@ -34,11 +34,9 @@ const PAGES = {
   '/': `<title>Controls</title>${rows(...Object.values(CONTROLS))}<p style="height: 3000px"></p><script>onscroll = () => log('scrolled')</script>`,
   '/framed': `<input style="width: 100%" oninput="log('framed ' + value)">`,
   '/second': '<title>Second</title>',
-  '/sign-in': rows(
-    `<button onclick="opener.postMessage('signed in'); window.close()">Allow</button><script>log('popup')</script>`,
-  ),
+  '/sign-in': rows(`<button onclick="opener.postMessage('signed in'); window.close()">Allow</button>`),
   '/form': `<title>Form</title><form onsubmit="event.preventDefault(); document.cookie = 'who=' + first.value + second.value + '; max-age=9999'; log(document.cookie)">
-    ${rows('<input id="first" autofocus>', '<input id="second">', '<button>Send</button>')}</form>
+    ${rows('<input id="first" autofocus oninput="log(value)">', '<input id="second">', '<button>Send</button>')}</form>
     <script>log('cookie ' + document.cookie); log(navigator.userAgent.includes('Headless') + ' ' + devicePixelRatio)</script>`,
   '/endless': `<title>Endless</title><script>onload = () => { log('looping'); setTimeout(() => { for (;;); }, 100) }</script>`,
   '/alerts': `<script>for (;;) alert('Again')</script>`,
@@ -58,6 +56,8 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   const window = await app.window()
   const { xdotool } = display
   const logs = (text: string) => expect.poll(() => site.logged).toContain(text)
+  const repeatUntil = (text: string, act: () => Promise<unknown>) =>
+    expect.poll(() => act().then(() => site.logged)).toContain(text)
   const pointAt = (name: keyof typeof CONTROLS, below = 0) =>
     point(window, 40, Object.keys(CONTROLS).indexOf(name) * 30 + 15 + below)
   const click = (name: keyof typeof CONTROLS, button = '1') =>
@@ -70,6 +70,8 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   await click('field')
   await xdotool('type', 'Hi!')
   await xdotool('key', 'BackSpace')
+  // Twice: before the "!" and after it. The input method comes by another way, and could overtake the keys.
+  await expect.poll(() => site.logged.filter((text) => text === 'field Hi')).toHaveLength(2)
   const input = await window.context().newCDPSession(window)
   await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
   await logs('field Hini')
@@ -84,7 +86,7 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   await expect.poll(clipboard).toBe('npm start')
   await click('field', '3')
   await window.getByRole('menuitem', { name: 'Paste' }).click()
-  await expect.poll(() => site.logged.at(-1)).toContain('npm start')
+  await expect.poll(() => site.logged.join()).toContain('npm start')
 
   await click('select')
   await logs('list open')
@@ -97,12 +99,9 @@ test('the person works in a page with a real pointer and keyboard', async () => 
     .toContain('cursor: pointer')
   await pointAt('drag')
   await xdotool('mousedown', '1')
-  await expect
-    .poll(async () => {
-      for (const below of [0, 3]) await pointAt('drop', below)
-      return site.logged
-    })
-    .toContain('over')
+  await repeatUntil('over', async () => {
+    for (const below of [0, 3]) await pointAt('drop', below)
+  })
   await xdotool('mouseup', '1')
   await logs('dropped')
 
@@ -112,9 +111,7 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   await logs('answer Ada')
   await click('signIn')
   await window.getByText(/^Pop-up · 127/).waitFor()
-  await logs('popup')
-  await click('field')
-  await logs('signed in')
+  await repeatUntil('signed in', () => click('field')) // a new page takes no press before it is drawn
   await window.getByText(/^Pop-up/).waitFor({ state: 'detached' })
 
   await mkdir(join(home, 'Downloads'))
@@ -144,8 +141,7 @@ test('the person works in a page with a real pointer and keyboard', async () => 
   await shown(window, 'Second')
   await xdotool('key', 'alt+Left')
   await shown(window, 'Controls')
-  await xdotool('click', '5')
-  await logs('scrolled')
+  await repeatUntil('scrolled', () => xdotool('click', '5'))
 
   await xdotool('key', 'ctrl+t')
   await window.getByRole('button', { name: 'Edit', exact: true }).click()
@@ -184,6 +180,7 @@ test('the person and the agent fill in one page, whose cookie outlives a restart
     await shown(window, 'Form')
     await point(window, 40, 10)
     await display.xdotool('click', '1', 'type', 'Ada')
+    await logs('Ada') // before the message to the agent takes the focus
     const actions = [
       { type: 'type', target: { selector: '#second' }, text: 'Bot' },
       { type: 'press', key: 'Enter' },

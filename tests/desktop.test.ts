@@ -76,8 +76,8 @@ test('a crashed page comes back twice, then the person is asked; a second Ctrl+C
   }
   const [dialog] = await Promise.all([first.context().waitForEvent('page'), crash()])
   await dialog.getByText('The Brivalto window stopped unexpectedly.').waitFor()
-  await display.xdotool('key', 'Return')
-  await eventually(readyPages).toBe(3)
+  // Again, because the window manager may still be giving the dialog the focus.
+  await eventually(() => display.xdotool('key', 'Return').then(readyPages)).toBe(3)
 
   const page = await app.window()
   await Promise.all([
