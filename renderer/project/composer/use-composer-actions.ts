@@ -46,6 +46,7 @@ export function useComposerActions(
   const submit = async (send: (sent: ComposerDraft) => Promise<boolean>) => {
     const sent = session.getSnapshot()
     if (sent.submitting) return
+    const focused = document.activeElement
     setError(undefined)
     session.update({ submitting: true })
     try {
@@ -58,7 +59,9 @@ export function useComposerActions(
       setError((failure as Error).message)
     } finally {
       session.update({ submitting: false })
-      input.current?.focus()
+      // The person may be typing somewhere else by now.
+      const { activeElement } = document
+      if (activeElement === focused || activeElement?.matches('body, :disabled')) input.current?.focus()
     }
   }
 

@@ -18,6 +18,7 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await prompt.fill('Dig a cave')
   await page.getByRole('button', { name: 'Send', exact: true }).click()
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await page.locator('.prompt-editor:focus').waitFor()
   await page.mouse.down({ clickCount: 2 }) // a double click doesn't stop what it sent
   await page.mouse.up({ clickCount: 2 })
   await send('Add fog')
@@ -120,7 +121,7 @@ test('the chat goes along when its panel is closed', async () => {
   await page.locator('.agent-body').getByRole('textbox', { name: 'Prompt' }).waitFor()
 })
 
-test('a message goes to the model that was chosen just before', async () => {
+test('a message goes to the model that was chosen just before, and leaves the focus where it went meanwhile', async () => {
   const other = await startScriptedModelServer({ steps: [{ text: 'The other one here.' }], aside: 'Leap' })
   onTestFinished(() => other.close())
   const { page, prompt, ask } = await openProjectWindow(app)
@@ -135,6 +136,9 @@ test('a message goes to the model that was chosen just before', async () => {
   await prompt.fill('Who is there?')
   await prompt.press('Enter')
   await page.evaluate(`fetch('/api/health')`) // a message that didn't wait would have gone out before this
+  const elsewhere = page.getByRole('button', { name: 'New conversation', exact: true })
+  await elsewhere.focus()
   sent.resolve()
   await page.getByText('The other one here.').waitFor()
+  expect(await elsewhere.evaluate((button) => button === document.activeElement)).toBe(true)
 })

@@ -5,6 +5,7 @@ import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
 import {
+  $setSelection,
   COMMAND_PRIORITY_CRITICAL,
   HISTORY_MERGE_TAG,
   HISTORY_PUSH_TAG,
@@ -159,10 +160,12 @@ function EditorConnection({
     known.current = { text: value, listKey }
     const decorations = mentionDecorations(value, mentions, skills)
     if (isKnownText && decorationKey(decorations) === editor.read(editorDecorationKey)) return
+    const hasFocus = editor.getRootElement()?.contains(document.activeElement)
     const write = () => {
-      const caret = caretOffset()
+      const caret = hasFocus ? caretOffset() : undefined
       writePromptContent(value, decorations)
       if (caret !== undefined) selectTextOffset(Math.min(caret, value.length))
+      else $setSelection(null) // the page's selection would bring the focus along
     }
     editor.update(write, { tag: isKnownText ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
   })
@@ -201,6 +204,7 @@ function EditorConnection({
 function editorHandle(editor: LexicalEditor): PromptEditorHandle {
   return {
     focus(offset) {
+      editor.getRootElement()?.focus({ preventScroll: true }) // at once, where the library would wait for its next update
       editor.focus()
       if (offset !== undefined) editor.update(() => selectTextOffset(offset))
     },
