@@ -1,13 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { isProcessRunning } from '../support/processes.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
-
-// The service compiles the MCP adapter.
-vi.setConfig({ testTimeout: 90_000 })
 
 const SECRET = 'hunter-two-4711'
 

@@ -29,59 +29,55 @@ async function connect({ url, token }: Endpoint, roots: string[], name = 'claude
   return { client, call }
 }
 
-test(
-  'a client is bound by its folders, makes a picture, and gets a job for what takes longer',
-  { timeout: 90_000 },
-  async () => {
-    const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
-    const { id: provider } = await service.ask<{ id: string }>(
-      '/settings/models/providers/custom',
-      providers.customProvider,
-    )
-    const [fox, owl] = await Promise.all(
-      ['Fox', 'Owl'].map((name) => service.call('POST /projects', { body: { name } })),
-    )
-    const endpoint = await turnOn(service)
-    const { client, call } = await connect(endpoint, ['/nowhere', join(fox!.workspacePath, '.')])
-    const { tools } = await client.listTools()
-    const saved = await read<{ tools: object[]; instructions: string }>(service, 'tools.json')
-    expect(saved).toMatchObject({ version: 1, contractVersion: 1, tools })
-    expect(saved.instructions).toBe(client.getInstructions())
-    expect(JSON.parse(await call('get_project'))).toMatchObject({ id: fox!.id, name: 'Fox' })
+test('a client is bound by its folders, makes a picture, and gets a job for what takes longer', async () => {
+  const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    providers.customProvider,
+  )
+  const [fox, owl] = await Promise.all(
+    ['Fox', 'Owl'].map((name) => service.call('POST /projects', { body: { name } })),
+  )
+  const endpoint = await turnOn(service)
+  const { client, call } = await connect(endpoint, ['/nowhere', join(fox!.workspacePath, '.')])
+  const { tools } = await client.listTools()
+  const saved = await read<{ tools: object[]; instructions: string }>(service, 'tools.json')
+  expect(saved).toMatchObject({ version: 1, contractVersion: 1, tools })
+  expect(saved.instructions).toBe(client.getInstructions())
+  expect(JSON.parse(await call('get_project'))).toMatchObject({ id: fox!.id, name: 'Fox' })
 
-    // The provider never answers this one.
-    providers.answer('POST /v1beta/models/gemini-generate-content:generateContent', () => {})
-    const imageModel = (id: string) => ({ imageModel: { provider, id } })
-    const slow = call('generate_image', { prompt: 'slow', ...imageModel('gemini-generate-content') })
-    expect(await call('generate_image', { prompt: 'A fox', ...imageModel('openai-images') })).toContain(
-      '.brivalto/media/',
-    )
-    expect(await readdir(join(fox!.workspacePath, '.brivalto/media'), { recursive: true })).toContainEqual(
-      expect.stringMatching(/A-fox\.png$/),
-    )
+  // The provider never answers this one.
+  providers.answer('POST /v1beta/models/gemini-generate-content:generateContent', () => {})
+  const imageModel = (id: string) => ({ imageModel: { provider, id } })
+  const slow = call('generate_image', { prompt: 'slow', ...imageModel('gemini-generate-content') })
+  expect(await call('generate_image', { prompt: 'A fox', ...imageModel('openai-images') })).toContain(
+    '.brivalto/media/',
+  )
+  expect(await readdir(join(fox!.workspacePath, '.brivalto/media'), { recursive: true })).toContainEqual(
+    expect.stringMatching(/A-fox\.png$/),
+  )
 
-    expect(await call('open_project', { project: 'constructor' })).toMatch(/^Failed: No Brivalto project has/)
-    await call('open_project', { project: owl!.id })
-    expect(JSON.parse(await call('get_project'))).toMatchObject({ id: owl!.id }) // the folders no longer count
-    expect(await call('bash', { command: 'ls' })).toBe('Failed: Tool bash is not available')
-    expect(await call('game_use', { operation: 'open' })).toBe(
-      'Failed: Tool game_use is not available for project Owl (web-game). It needs the Brivalto desktop app and a project with a game preview.',
-    )
-    expect(await call('acme__kit__look')).toMatch(
-      /^Failed: Tool acme__kit__look is not available for project Owl\. Its plugin/,
-    )
-    expect(await call('get_job', { jobId: 'toString' })).toMatch(/^Failed: Generation job not found/)
+  expect(await call('open_project', { project: 'constructor' })).toMatch(/^Failed: No Brivalto project has/)
+  await call('open_project', { project: owl!.id })
+  expect(JSON.parse(await call('get_project'))).toMatchObject({ id: owl!.id }) // the folders no longer count
+  expect(await call('bash', { command: 'ls' })).toBe('Failed: Tool bash is not available')
+  expect(await call('game_use', { operation: 'open' })).toBe(
+    'Failed: Tool game_use is not available for project Owl (web-game). It needs the Brivalto desktop app and a project with a game preview.',
+  )
+  expect(await call('acme__kit__look')).toMatch(
+    /^Failed: Tool acme__kit__look is not available for project Owl\. Its plugin/,
+  )
+  expect(await call('get_job', { jobId: 'toString' })).toMatch(/^Failed: Generation job not found/)
 
-    const [, jobId] = /still running as job (\S+)\. Call wait_job/.exec(await slow)!
-    expect(await call('wait_job', { jobId, timeoutSeconds: 0 })).toContain('is still running')
-    expect(await call('cancel_job', { jobId })).toBe(`Failed: Job ${jobId} was cancelled`)
-    expect((await service.call('GET /settings/external-agents')).recent).toMatchObject([
-      { name: 'claude-code', active: true, calls: 12 },
-    ])
-  },
-)
+  const [, jobId] = /still running as job (\S+)\. Call wait_job/.exec(await slow)!
+  expect(await call('wait_job', { jobId, timeoutSeconds: 0 })).toContain('is still running')
+  expect(await call('cancel_job', { jobId })).toBe(`Failed: Job ${jobId} was cancelled`)
+  expect((await service.call('GET /settings/external-agents')).recent).toMatchObject([
+    { name: 'claude-code', active: true, calls: 12 },
+  ])
+})
 
-test('closing the service answers a generation that still runs', { timeout: 90_000 }, async () => {
+test('closing the service answers a generation that still runs', async () => {
   const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
   const { id: provider } = await service.ask<{ id: string }>(
     '/settings/models/providers/custom',

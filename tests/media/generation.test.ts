@@ -7,49 +7,45 @@ import { startMediaProviders, testPicture } from '../support/media/media-provide
 import { probeVideo, solidImage } from '../support/media/sample-media.ts'
 import { startTestService } from '../support/test-service.ts'
 
-test(
-  'each image protocol, a video job and a cloud 3D job end in a recorded asset',
-  { timeout: 90_000 },
-  async () => {
-    const [providers, cloud] = await Promise.all([startMediaProviders(), startCloudServer()])
-    const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
-    const { call, saved, write } = await startMediaAgent(service)
-    expect(await call('generate_image', { prompt: 'A fox' })).toContain('No image model is available.')
-    const { id: provider } = await service.ask<{ id: string }>(
-      '/settings/models/providers/custom',
-      providers.customProvider,
-    )
-    await service.call('PUT /cloud/session', { body: CLOUD_SESSION })
+test('each image protocol, a video job and a cloud 3D job end in a recorded asset', async () => {
+  const [providers, cloud] = await Promise.all([startMediaProviders(), startCloudServer()])
+  const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
+  const { call, saved, write } = await startMediaAgent(service)
+  expect(await call('generate_image', { prompt: 'A fox' })).toContain('No image model is available.')
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    providers.customProvider,
+  )
+  await service.call('PUT /cloud/session', { body: CLOUD_SESSION })
 
-    for (const id of ['openai-images', 'gemini-generate-content', 'openrouter-images'])
-      expect(
-        await saved(await call('generate_image', { prompt: id, imageModel: { provider, id } })),
-      ).toMatchObject({
-        name: `${id}.png`,
-        origin: 'generated',
-        prompt: id,
-        bytes: providers.results.image,
-      })
-
-    providers.answer('GET /v1/videos/job-4', { status: 'completed' })
-    const video = await saved(await call('generate_video', { prompt: 'It runs' }))
-    expect(video).toMatchObject({ name: 'It-runs.mp4', bytes: providers.results.video })
-
-    await write('fox.png', await testPicture())
-    expect(await saved(await call('generate_3d_asset', { imagePath: 'fox.png' }))).toMatchObject({
-      bytes: cloud.model,
-      model3d: { provider: 'cloud-hyper3d', operation: 'image', triangles: 1 },
-      preview: expect.stringMatching(/\.png$/),
+  for (const id of ['openai-images', 'gemini-generate-content', 'openrouter-images'])
+    expect(
+      await saved(await call('generate_image', { prompt: id, imageModel: { provider, id } })),
+    ).toMatchObject({
+      name: `${id}.png`,
+      origin: 'generated',
+      prompt: id,
+      bytes: providers.results.image,
     })
-    expect([providers.paid().length, cloud.paidJobs.length]).toEqual([4, 1])
-    expect(await readdir(join(service.dataDirectory, 'tools/runs'))).toEqual([])
 
-    await service.call('PUT /media-models/image/off')
-    expect(await call('generate_image', { prompt: 'A fox' })).toContain('Generating images is turned off')
-  },
-)
+  providers.answer('GET /v1/videos/job-4', { status: 'completed' })
+  const video = await saved(await call('generate_video', { prompt: 'It runs' }))
+  expect(video).toMatchObject({ name: 'It-runs.mp4', bytes: providers.results.video })
 
-test('undo and reapply of a generation restore every byte and pay nothing', { timeout: 90_000 }, async () => {
+  await write('fox.png', await testPicture())
+  expect(await saved(await call('generate_3d_asset', { imagePath: 'fox.png' }))).toMatchObject({
+    bytes: cloud.model,
+    model3d: { provider: 'cloud-hyper3d', operation: 'image', triangles: 1 },
+    preview: expect.stringMatching(/\.png$/),
+  })
+  expect([providers.paid().length, cloud.paidJobs.length]).toEqual([4, 1])
+  expect(await readdir(join(service.dataDirectory, 'tools/runs'))).toEqual([])
+
+  await service.call('PUT /media-models/image/off')
+  expect(await call('generate_image', { prompt: 'A fox' })).toContain('Generating images is turned off')
+})
+
+test('undo and reapply of a generation restore every byte and pay nothing', async () => {
   const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
   const { call, saved, lastCheckpoint, project } = await startMediaAgent(service)
   await service.ask('/settings/models/providers/custom', providers.customProvider)
@@ -81,7 +77,7 @@ test('undo and reapply of a generation restore every byte and pay nothing', { ti
   expect([(await saved(redone)).bytes, providers.paid().length]).toEqual([providers.results.image, 2])
 })
 
-test('a paid picture that is refused is kept, and the agent is told where', { timeout: 90_000 }, async () => {
+test('a paid picture that is refused is kept, and the agent is told where', async () => {
   const [providers, service] = await Promise.all([startMediaProviders(), startTestService()])
   const { call } = await startMediaAgent(service)
   const { id: provider } = await service.ask<{ id: string }>(
@@ -111,31 +107,27 @@ test('a paid picture that is refused is kept, and the agent is told where', { ti
   expect(providers.paid()).toHaveLength(3)
 })
 
-test(
-  'frames become an MP4 that a strip takes apart again, and a GIF its frames',
-  { timeout: 90_000 },
-  async () => {
-    const { call, saved, write, project } = await startMediaAgent(await startTestService())
-    const framePaths = ['red', 'green', 'blue'].map((colour) => `${colour}.png`)
-    for (const path of framePaths)
-      await write(path, await solidImage(32, 16, path.slice(0, -4)).png().toBuffer())
+test('frames become an MP4 that a strip takes apart again, and a GIF its frames', async () => {
+  const { call, saved, write, project } = await startMediaAgent(await startTestService())
+  const framePaths = ['red', 'green', 'blue'].map((colour) => `${colour}.png`)
+  for (const path of framePaths)
+    await write(path, await solidImage(32, 16, path.slice(0, -4)).png().toBuffer())
 
-    const { path: sourcePath } = await saved(await call('video_compose_frames', { framePaths, fps: 3 }))
-    expect(await probeVideo(join(project.workspacePath, sourcePath))).toMatchObject({ width: 32, height: 16 })
-    expect(await call('video_frame_strip', { sourcePath, fps: 3 })).toMatch(
-      /^Created a 3-frame strip at \S+video-strip-.+\.zip$/,
-    )
+  const { path: sourcePath } = await saved(await call('video_compose_frames', { framePaths, fps: 3 }))
+  expect(await probeVideo(join(project.workspacePath, sourcePath))).toMatchObject({ width: 32, height: 16 })
+  expect(await call('video_frame_strip', { sourcePath, fps: 3 })).toMatch(
+    /^Created a 3-frame strip at \S+video-strip-.+\.zip$/,
+  )
 
-    const gif = await saved(await call('compose_gif', { framePaths }))
-    expect(
-      (await call('extract_gif_frames', { sourcePath: gif.path })).match(/^Saved .+-frame-000\d\.png$/gm),
-    ).toHaveLength(3)
-    expect(await call('image_grid_split', { sourcePath: 'red.png', columns: 4, rows: 2 })).toMatch(
-      /^Split 8 cells into /,
-    )
-    const crop = await saved(
-      await call('crop_image', { sourcePath: 'red.png', left: 0, top: 0, width: 4, height: 4 }),
-    )
-    expect(crop.name).toMatch(/^crop_image-.+-cropped\.png$/)
-  },
-)
+  const gif = await saved(await call('compose_gif', { framePaths }))
+  expect(
+    (await call('extract_gif_frames', { sourcePath: gif.path })).match(/^Saved .+-frame-000\d\.png$/gm),
+  ).toHaveLength(3)
+  expect(await call('image_grid_split', { sourcePath: 'red.png', columns: 4, rows: 2 })).toMatch(
+    /^Split 8 cells into /,
+  )
+  const crop = await saved(
+    await call('crop_image', { sourcePath: 'red.png', left: 0, top: 0, width: 4, height: 4 }),
+  )
+  expect(crop.name).toMatch(/^crop_image-.+-cropped\.png$/)
+})

@@ -74,105 +74,97 @@ async function shipPlugins(folder: string, plugins: readonly VendorPluginFolder[
   )
 }
 
-test(
-  'the first start turns the vendors’ plugins on, and the next one moves to them',
-  { timeout: 120_000 },
-  async () => {
-    const [folder, dataDirectory, preinstalled] = await Promise.all([1, 2, 3].map(() => temporaryFolder()))
-    const plugins = await makeVendorPlugins(folder!)
-    const hosts = await startPluginHosts(folder!)
-    onTestFinished(() => hosts[Symbol.asyncDispose]())
-    const hyper3D = plugins.find(({ id }) => id === HYPER3D)!
-    await shipPlugins(
-      preinstalled!,
-      plugins.filter((plugin) => plugin !== hyper3D),
-    )
-    await hosts.publish(hyper3D.folder, { repository: 'Kestrune/plugins' })
-    for (const [name, content] of Object.entries(KEY_FILES))
-      await writeFile(join(dataDirectory!, name), JSON.stringify(content))
+test('the first start turns the vendors’ plugins on, and the next one moves to them', async () => {
+  const [folder, dataDirectory, preinstalled] = await Promise.all([1, 2, 3].map(() => temporaryFolder()))
+  const plugins = await makeVendorPlugins(folder!)
+  const hosts = await startPluginHosts(folder!)
+  onTestFinished(() => hosts[Symbol.asyncDispose]())
+  const hyper3D = plugins.find(({ id }) => id === HYPER3D)!
+  await shipPlugins(
+    preinstalled!,
+    plugins.filter((plugin) => plugin !== hyper3D),
+  )
+  await hosts.publish(hyper3D.folder, { repository: 'Kestrune/plugins' })
+  for (const [name, content] of Object.entries(KEY_FILES))
+    await writeFile(join(dataDirectory!, name), JSON.stringify(content))
 
-    const { environment } = await hosts.serviceOptions(dataDirectory!)
-    const TEST_BUILD = JSON.stringify({ releases: plugins, keys: hosts.keys })
-    const start = () =>
-      startTestService({
-        daemonEntry: join(import.meta.dirname, '../support/reviewed-service.ts'),
-        dataDirectory,
-        preinstalledPluginsDirectory: preinstalled,
-        environment: { ...environment, TEST_BUILD, BRIVALTO_PLUGIN_INDEX_URL: INDEX_URL },
-      })
-
-    const first = await start()
-    const project = await first.ask<ProjectRecord>('/projects', { name: 'Fox' })
-    const board = canvasFolder(project.workspacePath)
-    await board.writeBoard([
-      node('a', 'image', { prompt: 'A fox', model: { provider: 'volcengine-ark', id: PICTURE_MODEL } }),
-    ])
-    const providers = async (service: TestService) => {
-      const all = await service.call('GET /settings/providers')
-      return all.flatMap(({ id, configured }) => (configured ? [id] : [])).sort()
-    }
-    expect(await providers(first)).toEqual(BUILT_IN)
-    const source = { type: 'market', id: HYPER3D, version: hyper3D.version } as const
-    const { digest } = await first.call('POST /plugin-sources/inspect', { body: { source } })
-    await first.call('POST /plugin-sources/install', { body: { source, digest } })
-    await first.stop()
-
-    const second = await start()
-    expect(await providers(second)).toEqual(MOVED)
-    const params = { projectId: project.id, boardId: 'main', nodeId: 'a' }
-    await second.call('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', { params })
-    await expect
-      .poll(() => second.call('GET /projects/:projectId/canvas/jobs', { params }), { timeout: 20_000 })
-      .toMatchObject([
-        { status: 'succeeded', model: { provider: 'plugin.brivalto.seedance.ark', id: PICTURE_MODEL } },
-      ])
-    const speech = { provider: 'elevenlabs', id: 'eleven_v4' }
-    await second.call('PUT /audio-models/speech/default', { body: speech })
-    expect((await second.call('GET /audio-models/catalog')).defaultModels).toEqual({
-      speech: { ...speech, provider: 'plugin.brivalto.elevenlabs.elevenlabs' },
+  const { environment } = await hosts.serviceOptions(dataDirectory!)
+  const TEST_BUILD = JSON.stringify({ releases: plugins, keys: hosts.keys })
+  const start = () =>
+    startTestService({
+      daemonEntry: join(import.meta.dirname, '../support/reviewed-service.ts'),
+      dataDirectory,
+      preinstalledPluginsDirectory: preinstalled,
+      environment: { ...environment, TEST_BUILD, BRIVALTO_PLUGIN_INDEX_URL: INDEX_URL },
     })
-    const refused = await second.request('/settings/models/providers/meshy')
-    expect([refused.status, await refused.json()]).toEqual([409, { error: MODEL3D_RETIRED_PROVIDER }])
-    for (const [name, content] of Object.entries(KEY_FILES))
-      expect(JSON.parse(await readFile(join(dataDirectory!, name), 'utf8'))).toEqual(content)
-  },
-)
 
-test(
-  'a paid 3D task from before the move is finished with the plugin’s key, and no other is started',
-  { timeout: 60_000 },
-  async () => {
-    await using vendors = await startVendorServer()
-    const dataDirectory = await temporaryFolder()
-    const plugins = await makeVendorPlugins(await temporaryFolder())
-    const start = () =>
-      startRunnerProcess(dataDirectory, {
-        async serviceOptions(folder) {
-          const options = await vendors.serviceOptions(folder)
-          const environment = { ...options.environment, TEST_BUILD: JSON.stringify({ releases: plugins }) }
-          return { ...options, environment }
-        },
-      })
-    const request: ToolRequest = {
-      operation: 'text',
-      prompt: 'A fox',
-      images: [],
-      texture: false,
-      model: { provider: 'meshy', id: 'meshy-7.1' },
-    }
+  const first = await start()
+  const project = await first.ask<ProjectRecord>('/projects', { name: 'Fox' })
+  const board = canvasFolder(project.workspacePath)
+  await board.writeBoard([
+    node('a', 'image', { prompt: 'A fox', model: { provider: 'volcengine-ark', id: PICTURE_MODEL } }),
+  ])
+  const providers = async (service: TestService) => {
+    const all = await service.call('GET /settings/providers')
+    return all.flatMap(({ id, configured }) => (configured ? [id] : [])).sort()
+  }
+  expect(await providers(first)).toEqual(BUILT_IN)
+  const source = { type: 'market', id: HYPER3D, version: hyper3D.version } as const
+  const { digest } = await first.call('POST /plugin-sources/inspect', { body: { source } })
+  await first.call('POST /plugin-sources/install', { body: { source, digest } })
+  await first.stop()
 
-    await using before = await start()
-    await before.call('connect', VENDOR_KEY)
-    vendors.beforeAnswer(({ isPaid }) => isPaid || before.kill())
-    await expect(before.call('generate', 'image-to-3d', request, 'job')).rejects.toThrow('Killed')
-    vendors.beforeAnswer(() => {})
-    await installVendorPlugins(dataDirectory, plugins)
+  const second = await start()
+  expect(await providers(second)).toEqual(MOVED)
+  const params = { projectId: project.id, boardId: 'main', nodeId: 'a' }
+  await second.call('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', { params })
+  await expect
+    .poll(() => second.call('GET /projects/:projectId/canvas/jobs', { params }), { timeout: 20_000 })
+    .toMatchObject([
+      { status: 'succeeded', model: { provider: 'plugin.brivalto.seedance.ark', id: PICTURE_MODEL } },
+    ])
+  const speech = { provider: 'elevenlabs', id: 'eleven_v4' }
+  await second.call('PUT /audio-models/speech/default', { body: speech })
+  expect((await second.call('GET /audio-models/catalog')).defaultModels).toEqual({
+    speech: { ...speech, provider: 'plugin.brivalto.elevenlabs.elevenlabs' },
+  })
+  const refused = await second.request('/settings/models/providers/meshy')
+  expect([refused.status, await refused.json()]).toEqual([409, { error: MODEL3D_RETIRED_PROVIDER }])
+  for (const [name, content] of Object.entries(KEY_FILES))
+    expect(JSON.parse(await readFile(join(dataDirectory!, name), 'utf8'))).toEqual(content)
+})
 
-    await using after = await start()
-    expect(await after.call('generate', 'image-to-3d', request, 'job')).toBe('Saved')
-    await expect(after.call('generate', 'image-to-3d', request, 'another-job')).rejects.toThrow(
-      'The original 3D task stage is missing. Recovery did not submit a new task.',
-    )
-    expect(vendors.paid()).toHaveLength(1)
-  },
-)
+test('a paid 3D task from before the move is finished with the plugin’s key, and no other is started', async () => {
+  await using vendors = await startVendorServer()
+  const dataDirectory = await temporaryFolder()
+  const plugins = await makeVendorPlugins(await temporaryFolder())
+  const start = () =>
+    startRunnerProcess(dataDirectory, {
+      async serviceOptions(folder) {
+        const options = await vendors.serviceOptions(folder)
+        const environment = { ...options.environment, TEST_BUILD: JSON.stringify({ releases: plugins }) }
+        return { ...options, environment }
+      },
+    })
+  const request: ToolRequest = {
+    operation: 'text',
+    prompt: 'A fox',
+    images: [],
+    texture: false,
+    model: { provider: 'meshy', id: 'meshy-7.1' },
+  }
+
+  await using before = await start()
+  await before.call('connect', VENDOR_KEY)
+  vendors.beforeAnswer(({ isPaid }) => isPaid || before.kill())
+  await expect(before.call('generate', 'image-to-3d', request, 'job')).rejects.toThrow('Killed')
+  vendors.beforeAnswer(() => {})
+  await installVendorPlugins(dataDirectory, plugins)
+
+  await using after = await start()
+  expect(await after.call('generate', 'image-to-3d', request, 'job')).toBe('Saved')
+  await expect(after.call('generate', 'image-to-3d', request, 'another-job')).rejects.toThrow(
+    'The original 3D task stage is missing. Recovery did not submit a new task.',
+  )
+  expect(vendors.paid()).toHaveLength(1)
+})

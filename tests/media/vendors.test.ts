@@ -140,7 +140,7 @@ test(
   },
 )
 
-test("a custom provider's models run on the vendors' clients", { timeout: 60_000 }, async () => {
+test("a custom provider's models run on the vendors' clients", async () => {
   await using vendors = await startVendorServer()
   const service = await startTestService(await vendors.serviceOptions(await temporaryFolder()))
   const agent = await startMediaAgent(service)
@@ -180,54 +180,49 @@ test("a custom provider's models run on the vendors' clients", { timeout: 60_000
   ])
 })
 
-test(
-  'a damaged key file costs only its own vendor; the others are listed, sampled, switched and removed',
-  { timeout: 60_000 },
-  async () => {
-    await using vendors = await startVendorServer()
-    const { log, text: logText } = recordedLog()
-    const options = await vendors.serviceOptions(await temporaryFolder())
-    const damaged = `{"version":1,"apiKey":${VENDOR_KEY}}`
-    await writeFile(join(options.dataDirectory, 'tripo.json'), damaged)
-    const service = await startTestService({ ...options, log })
-    const connected = async () =>
-      (await service.ask<{ id: string; configured: boolean }[]>('/settings/providers'))
-        .filter(({ id, configured }) => configured && VENDOR_IDS.includes(id))
-        .map(({ id }) => id)
+test('a damaged key file costs only its own vendor; the others are listed, sampled, switched and removed', async () => {
+  await using vendors = await startVendorServer()
+  const { log, text: logText } = recordedLog()
+  const options = await vendors.serviceOptions(await temporaryFolder())
+  const damaged = `{"version":1,"apiKey":${VENDOR_KEY}}`
+  await writeFile(join(options.dataDirectory, 'tripo.json'), damaged)
+  const service = await startTestService({ ...options, log })
+  const connected = async () =>
+    (await service.ask<{ id: string; configured: boolean }[]>('/settings/providers'))
+      .filter(({ id, configured }) => configured && VENDOR_IDS.includes(id))
+      .map(({ id }) => id)
 
-    const refused = await saveKey(service, 'tripo')
-    expect([refused.status, await refused.json()]).toEqual([
-      400,
-      { error: 'Tripo settings are unreadable; fix or update the file before changing settings' },
-    ])
-    for (const path of ['meshy', 'volcengine-tts', 'volcengine-ark/seedance-key'])
-      await saveKey(service, path)
-    expect(await connected()).toEqual(['volcengine-tts', 'meshy', 'volcengine-ark'])
-    expect(await service.ask(`${ROOT}/meshy/models`)).toMatchObject({
-      canAddCustomModel: true,
-      models: { length: MODEL_3D_PRESETS.meshy.length },
+  const refused = await saveKey(service, 'tripo')
+  expect([refused.status, await refused.json()]).toEqual([
+    400,
+    { error: 'Tripo settings are unreadable; fix or update the file before changing settings' },
+  ])
+  for (const path of ['meshy', 'volcengine-tts', 'volcengine-ark/seedance-key']) await saveKey(service, path)
+  expect(await connected()).toEqual(['volcengine-tts', 'meshy', 'volcengine-ark'])
+  expect(await service.ask(`${ROOT}/meshy/models`)).toMatchObject({
+    canAddCustomModel: true,
+    models: { length: MODEL_3D_PRESETS.meshy.length },
+  })
+
+  const sample = () =>
+    service.request(`${ROOT}/volcengine-tts/preview`, {
+      body: { text: 'Boom', model: 'seed-audio-1.0', voiceId: 'v' },
     })
+  const played = await sample()
+  expect([played.headers.get('content-type'), Buffer.from(await played.arrayBuffer())]).toEqual([
+    'audio/mpeg',
+    vendors.results.audio,
+  ])
+  await service.ask(`${ROOT}/volcengine-tts/enabled`, { enabled: false }, 'PATCH')
+  expect(await (await sample()).json()).toEqual({ error: 'Doubao Speech is disabled' })
+  expect(vendors.paid().map(({ body }) => [body.text_prompt, body.references])).toEqual([
+    ['Create audio approximately 2 seconds long. Boom', undefined],
+  ])
 
-    const sample = () =>
-      service.request(`${ROOT}/volcengine-tts/preview`, {
-        body: { text: 'Boom', model: 'seed-audio-1.0', voiceId: 'v' },
-      })
-    const played = await sample()
-    expect([played.headers.get('content-type'), Buffer.from(await played.arrayBuffer())]).toEqual([
-      'audio/mpeg',
-      vendors.results.audio,
-    ])
-    await service.ask(`${ROOT}/volcengine-tts/enabled`, { enabled: false }, 'PATCH')
-    expect(await (await sample()).json()).toEqual({ error: 'Doubao Speech is disabled' })
-    expect(vendors.paid().map(({ body }) => [body.text_prompt, body.references])).toEqual([
-      ['Create audio approximately 2 seconds long. Boom', undefined],
-    ])
-
-    for (const id of await connected()) await service.ask(`${ROOT}/${id}`, undefined, 'DELETE')
-    expect(await connected()).toEqual([])
-    expect(await readFile(join(options.dataDirectory, 'tripo.json'), 'utf8')).toBe(damaged)
-    await service.stop()
-    expect(logText()).toContain('Could not load the tripo key file')
-    expect(logText()).not.toContain(VENDOR_KEY)
-  },
-)
+  for (const id of await connected()) await service.ask(`${ROOT}/${id}`, undefined, 'DELETE')
+  expect(await connected()).toEqual([])
+  expect(await readFile(join(options.dataDirectory, 'tripo.json'), 'utf8')).toBe(damaged)
+  await service.stop()
+  expect(logText()).toContain('Could not load the tripo key file')
+  expect(logText()).not.toContain(VENDOR_KEY)
+})

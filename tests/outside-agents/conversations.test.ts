@@ -192,7 +192,7 @@ test("a plugin's MCP server is reached through the bridge, behind the plugin's g
     { content: [{ type: 'text', text: 'Echo: hi' }] },
     { content: [{ type: 'text', text: 'acme/kit: Not that word.' }], isError: true },
   ])
-}, 90_000)
+})
 
 test("an agent's model is the default, names the project and has ideas", async () => {
   const { service, sealed, context } = await start()
