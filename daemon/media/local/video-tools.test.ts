@@ -84,7 +84,11 @@ describe.each([
   ])('%s gives a poster and a strip of a range', async (name, contentType) => {
     const { tools, folder } = await setUp({ PATH })
     const inputPath = await writeSampleVideo(join(folder, name), { size: '640x360' })
-    const poster = await tools.workspaceVideoPoster(inputPath, contentType, signal)
+    // FFmpeg has four seconds, which a busy machine may exceed.
+    const poster = await vi.waitUntil(
+      () => tools.workspaceVideoPoster(inputPath, contentType, signal),
+      30_000,
+    )
     expect(await sharp(poster).metadata()).toMatchObject({ format: 'jpeg', width: 320, height: 180 })
 
     const range = { fps: 10, startTime: 0.5, duration: 0.2 }

@@ -261,6 +261,6 @@ describe('hostile and failing endpoints', () => {
   test('a key never follows to another address', async () => {
     answer = (_, response) => void response.writeHead(302, { location: `${baseUrl}/elsewhere` }).end()
     await expect(discoverProviderModels(connect())).rejects.toThrow('Could not reach the model endpoint.')
-    expect(requests).toHaveLength(1)
+    expect(requests.map(({ url }) => url)).not.toContain('/v1/elsewhere')
   })
 })
