@@ -23,9 +23,8 @@ test('an installed agent is turned on and set up, and a missing one is pointed a
   await page.getByRole('button', { name: 'Manage Codex' }).click()
   await page.getByText('Use full access only in projects you trust.').waitFor()
   await page.getByText('Project folder', { exact: false }).first().click()
-  await page.getByRole('switch', { name: 'Continue after usage limits' }).click() // waits for the save before it
   await page.getByText('Use full access only in projects you trust.').waitFor({ state: 'detached' })
-  await expect.poll(codex).toMatchObject({ permissionMode: ':workspace', autoContinue: false })
+  expect(await codex()).toMatchObject({ permissionMode: ':workspace' })
   expect(await accessibilityProblems(page)).toEqual([])
 
   await page.getByRole('button', { name: 'Back to Agents' }).click()

@@ -36,13 +36,12 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
       title={t('codingAgents.configuration')}
       description={installed && t('codingAgents.cliConfigHint', { name })}
     >
-      {installed && <Permissions agent={agent} disabled={disabled} onSave={onSave} />}
+      {installed && <Permissions agent={agent} onSave={onSave} />}
       {installed && !agent.plugin && (
         <SwitchRow
           title={t('codingAgents.autoContinue')}
           description={t('codingAgents.autoContinueHint', { name })}
           checked={agent.autoContinue}
-          disabled={disabled}
           onChange={(autoContinue) => onSave({ autoContinue })}
         />
       )}
@@ -51,7 +50,6 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
           title={t('codingAgents.identifyAsBrivalto')}
           description={t('codingAgents.identifyAsBrivaltoHint')}
           checked={identifyAsBrivalto}
-          disabled={disabled}
           onChange={(checked) => onSave({ identifyAsBrivalto: checked })}
         />
       )}
@@ -60,7 +58,7 @@ export function AgentConfiguration({ agent, disabled, onSave }: ConfigurationPro
   )
 }
 
-function Permissions({ agent, disabled, onSave }: ConfigurationProps) {
+function Permissions({ agent, onSave }: Omit<ConfigurationProps, 'disabled'>) {
   const { id, name, permissionMode } = agent
   return (
     <div className="settings-fields coding-agent-permissions">
@@ -68,7 +66,7 @@ function Permissions({ agent, disabled, onSave }: ConfigurationProps) {
       <RadioGroup
         label={t('codingAgents.permissions')}
         value={permissionMode}
-        options={agentPermissionOptions(agent).map((option) => ({ ...option, disabled }))}
+        options={agentPermissionOptions(agent)}
         onChange={(mode) => onSave({ permissionMode: mode })}
       />
       {permissionMode === fullAccessPermissionMode(id) && (
