@@ -160,8 +160,8 @@ test('Markdown is shown, never run; code gets its colours and copies', async () 
   await expect.poll(() => markdown.getByRole('heading').evaluate(isInWindow)).toBe(true)
 
   await markdown.locator('.code-keyword', { hasText: 'const' }).waitFor()
-  await markdown.getByRole('button', { name: 'Copy' }).click()
-  await markdown.getByRole('button', { name: 'Copied' }).waitFor()
+  const copied = markdown.getByRole('button', { name: 'Copied' }).waitFor() // shown for two seconds
+  await Promise.all([copied, markdown.getByRole('button', { name: 'Copy' }).click()])
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
     '// one turn, in seconds\nconst sweep = 8\nlabel("harbour")',
   )

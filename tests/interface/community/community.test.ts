@@ -174,8 +174,8 @@ test('comments come in pages, have a limit, and can be deleted by their writer',
   expect(await button(page, 'More actions').count()).toBe(0)
 
   await button(page, 'Share').click()
-  await page.getByRole('button', { name: 'Copy link' }).click()
-  await page.getByRole('button', { name: 'Copied' }).waitFor()
+  const copied = page.getByRole('button', { name: 'Copied' }).waitFor() // shown for two seconds
+  await Promise.all([copied, page.getByRole('button', { name: 'Copy link' }).click()])
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe('https://play.example/game-1/')
   await page.keyboard.press('Escape')
   for (const selector of ['.community-stage:fullscreen', '.community-stage:not(:fullscreen)']) {
