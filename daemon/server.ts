@@ -1,3 +1,4 @@
+import { createServer } from 'node:http'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
@@ -6,6 +7,7 @@ import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
 import { moveVendorSettings } from './app/vendor-settings.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
+import { listen } from './core/http/loopback.ts'
 import { NetworkSettingsService } from './core/network/network-settings.ts'
 import { activateNetworkProxy } from './core/network/proxy.ts'
 import { requestSystemProxy } from './core/network/system-proxy.ts'
@@ -67,6 +69,9 @@ async function start() {
   await activateNetworkProxy(networkSettings.runtime())
 
   const allowedOrigins = list(env.BRIVALTO_ALLOWED_ORIGINS)
+  // The shell tells its windows this port. Held from the start, no other program can take it before the first page.
+  const pluginUiServer = createServer().unref()
+  await listen(pluginUiServer, Number(env.BRIVALTO_PLUGIN_UI_PORT ?? 0))
   const { createApp } = await import('./app/index.ts')
   app = createApp({
     version: packageInfo.version,
@@ -83,7 +88,7 @@ async function start() {
     pluginFrameAncestors:
       env.BRIVALTO_PLUGIN_FRAME_ANCESTORS?.split(',') ??
       (mode === 'development' && allowedOrigins.length === 0 ? DEVELOPMENT_ORIGINS : undefined),
-    pluginUiPort: Number(env.BRIVALTO_PLUGIN_UI_PORT ?? 0),
+    pluginUiServer,
     pluginUiDirectory: env.BRIVALTO_PLUGIN_UI_DIR ? resolve(env.BRIVALTO_PLUGIN_UI_DIR) : undefined,
     examplesDirectory: env.BRIVALTO_EXAMPLES_DIR ?? join(root, 'resources', 'examples'),
     preparedExamplesDirectory: env.BRIVALTO_EXAMPLES_DIR ? undefined : join(root, '.runtime', 'examples'),

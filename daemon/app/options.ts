@@ -1,3 +1,4 @@
+import type { Server } from 'node:http'
 import type { GameUseDriver } from '#shared/game/playtest.ts'
 import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import type { NetworkSettingsService } from '../core/network/network-settings.ts'
@@ -26,8 +27,9 @@ export interface AppOptions {
   allowedOrigins?: string[]
   /** Who may frame plugins' pages; by default `allowedOrigins`. */
   pluginFrameAncestors?: string[]
-  /** The page server's port and the page SDK's folder; by default a free port and the checkout's own SDK. */
-  pluginUiPort?: number
+  /** Listens already, and serves plugins' pages once there are any; by default a new one on a free port. */
+  pluginUiServer?: Server
+  /** The page SDK's folder; by default the checkout's own. */
   pluginUiDirectory?: string
   examplesDirectory?: string
   preparedExamplesDirectory?: string

@@ -434,7 +434,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pageServer: {
       sdkDirectory: options.pluginUiDirectory,
       frameAncestors: options.pluginFrameAncestors ?? options.allowedOrigins,
-      port: options.pluginUiPort,
+      server: options.pluginUiServer,
     },
     windows,
     syncFileWatch: (projectId) => plugins.syncFileWatch(projectId),

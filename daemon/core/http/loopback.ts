@@ -10,6 +10,11 @@ export async function listen(server: Server, port: number): Promise<string> {
   server.once('error', reject).listen(port, LOOPBACK, resolve)
   await promise
   server.off('error', reject)
+  return urlOf(server)
+}
+
+/** The address of a server that `listen` has started. */
+export function urlOf(server: Server): string {
   return `http://${LOOPBACK}:${(server.address() as AddressInfo).port}`
 }
 

@@ -9,7 +9,7 @@ import { ownedFolders } from './files/owned-folders.ts'
 import type { RunningDraft, PageDrafts, PageLookup } from './page-lookup.ts'
 import { startPluginUiServer, type PluginUiServer, type PluginUiServerOptions } from './server/index.ts'
 
-export type PageServerSettings = Pick<PluginUiServerOptions, 'sdkDirectory' | 'frameAncestors' | 'port'>
+export type PageServerSettings = Pick<PluginUiServerOptions, 'sdkDirectory' | 'frameAncestors' | 'server'>
 
 interface Needs {
   plugins: PluginServices

@@ -1,12 +1,12 @@
 import { open } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
 import { isLocalHost } from '../../../core/http/access.ts'
-import { closeServer, listen } from '../../../core/http/loopback.ts'
+import { closeServer, listen, urlOf } from '../../../core/http/loopback.ts'
 import { MIME } from '../../../preview/preview-static.ts'
 import { ModuleTokens } from './module-tokens.ts'
 import { pagePolicy } from './page-policy.ts'
@@ -19,7 +19,8 @@ export interface PluginUiServerOptions
   sdkDirectory?: string
   /** CSP sources that may frame a page. Without any, no page shows. */
   frameAncestors?: readonly string[]
-  port?: number
+  /** Listens already. By default a new one on a free port. */
+  server?: Server
 }
 
 export type PluginUiServer = Awaited<ReturnType<typeof startPluginUiServer>>
@@ -31,13 +32,14 @@ export async function startPluginUiServer(options: PluginUiServerOptions) {
   const modules = new ModuleTokens()
   const sdkDirectory = options.sdkDirectory ?? (await checkoutSdk())
   const sources: PageSources = { index, projectCopy, draftPackage, modules, sdkDirectory }
-  const server = createServer((request, response) => {
+  const { server = createServer() } = options
+  const url = server.listening ? urlOf(server) : await listen(server, 0)
+  server.on('request', (request, response) => {
     // The reason is never told: it could name a path of this computer.
     answer(request, response).catch(() =>
       response.headersSent ? response.destroy() : response.writeHead(404).end(),
     )
   })
-  const url = await listen(server, options.port ?? 0)
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     if (!isLocalHost(request.headers.host)) return response.writeHead(404).end()
