@@ -69,7 +69,7 @@ async function start() {
   await activateNetworkProxy(networkSettings.runtime())
 
   const allowedOrigins = list(env.BRIVALTO_ALLOWED_ORIGINS)
-  // The shell tells its windows this port. Held from the start, no other program can take it before the first page.
+  // The shell tells its windows this port, and another program could take it before the first page is asked for.
   const pluginUiServer = createServer().unref()
   await listen(pluginUiServer, Number(env.BRIVALTO_PLUGIN_UI_PORT ?? 0))
   const { createApp } = await import('./app/index.ts')

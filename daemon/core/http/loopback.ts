@@ -27,8 +27,8 @@ export async function closeServer(server: Server): Promise<void> {
 }
 
 /**
- * A port that is free now; fails when the one asked for is taken. Any other lies below the ephemeral ports, which the
- * system hands to other programs: before ours listens, or while it restarts.
+ * A port that is free now; fails when the one asked for is taken. When none is asked for, it comes from below the range
+ * in which the system gives ports to other programs, so that none gets it before ours listens or while it restarts.
  */
 export async function availablePort(port?: number): Promise<number> {
   const probe = createServer()

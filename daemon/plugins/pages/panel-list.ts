@@ -19,7 +19,7 @@ interface Needs {
   pageServer: PageServerSettings
 }
 
-/** A project's panels with the addresses of their pages. The page server runs from the first list that has a panel. */
+/** A project's panels with the addresses of their pages. Pages are served from the first list that has a panel. */
 export class PanelList {
   #needs: Needs
   #server: Promise<PluginUiServer> | undefined
