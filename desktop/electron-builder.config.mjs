@@ -1,7 +1,8 @@
 // Packages the Electron shell for macOS, Windows and Linux. It has never been run; see `platform/electron/README.md`.
-import { existsSync } from 'node:fs'
+import { existsSync, globSync } from 'node:fs'
 
 const feed = process.env.BRIVALTO_UPDATE_URL
+const [node = ''] = globSync('node_modules/node-{,bin-}{darwin,linux,win}-*/bin')
 
 export default {
   appId: 'brivalto.desktop',
@@ -15,7 +16,7 @@ export default {
     '{daemon,shared,resources,packages/{game-sdk,multiplayer-server}}/**',
     '!resources/{examples,skills}/**',
     '!**/*.{test.ts,map}',
-    '!node_modules/{node,node-bin-*,vite,rolldown,@rolldown}/**', // only a checkout builds
+    '!node_modules/{node-{,bin-}{darwin,linux,win}-*,vite,rolldown,@rolldown}/**', // only a checkout builds
     // Outside of packages, the service builds these anew, so a checkout must not find them in their place.
     { from: 'dist/packaged', to: 'dist' },
   ],
@@ -26,8 +27,8 @@ export default {
     { from: '.runtime/preinstalled-plugins', to: 'preinstalled-plugins' },
     { from: 'integrations/skills/brivalto-studio', to: 'integrations/skills/brivalto-studio' },
     // The pinned Node, for games' own scripts. It is the building system's, so each system builds its own package.
-    { from: 'node_modules/node/bin', to: process.platform === 'win32' ? 'runtime' : 'runtime/bin' },
-  ].filter(({ from }) => existsSync(from)),
+    { from: node, to: process.platform === 'win32' ? 'runtime' : 'runtime/bin' },
+  ].filter(({ from }) => from && existsSync(from)),
   publish: feed ? { provider: 'generic', url: feed, channel: 'latest' } : null,
   mac: { target: ['dmg', 'zip'], category: 'public.app-category.developer-tools' },
   win: { target: 'nsis' },
