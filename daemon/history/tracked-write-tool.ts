@@ -1,8 +1,9 @@
-import { mkdir, open, writeFile } from 'node:fs/promises'
+import { isUtf8 } from 'node:buffer'
+import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
 import { createWriteToolDefinition } from '@earendil-works/pi-coding-agent'
 import type { DiffLine } from '#shared/core/line-diff.ts'
 import { lineDiff } from '#shared/core/line-diff.ts'
-import { isMissing } from '../core/files/if-missing.ts'
+import { ifMissing, isMissing } from '../core/files/if-missing.ts'
 import { changeText, MAX_CHANGE_BYTES } from './file-line-changes.ts'
 
 type WriteTool = ReturnType<typeof createWriteToolDefinition>
@@ -29,6 +30,7 @@ export function createTrackedWriteTool(workspace: string) {
             await mkdir(folder, { recursive: true })
           },
           writeFile: async (path, content) => {
+            await assertNotMisread(path, content)
             const before = await textBefore(path)
             await writeFile(path, content, 'utf8')
             const after = changeText(Buffer.from(content))
@@ -40,6 +42,15 @@ export function createTrackedWriteTool(workspace: string) {
       return { ...result, details: patch === undefined ? undefined : { patch } }
     },
   }
+}
+
+/** An agent that read a file in another encoding got U+FFFD for its letters. Writing those back would destroy them. */
+async function assertNotMisread(path: string, content: string) {
+  if (!content.includes('\uFFFD') || isUtf8(await readFile(path).catch(ifMissing(Buffer.alloc(0))))) return
+  throw new Error(
+    'This file is not UTF-8 text, and the new content has replacement characters in place of its letters. ' +
+      'Nothing was changed. Change it with a command that keeps its encoding.',
+  )
 }
 
 /** The file's text before it is overwritten. A failure to read it never stops the write. */

@@ -99,3 +99,35 @@ test('the MCP adapter that the application runs itself is left out of the packag
   const managed = ['npm:pi-mcp-adapter', 'npm:pi-mcp-adapter@2.36.0', { source: 'C:\\packs\\pi-mcp-adapter' }]
   expect(withoutBrivaltoManagedPiPackages([...managed, ...others])).toEqual(others)
 })
+
+test('file tools use the path that is named, and keep text that is not UTF-8', async () => {
+  const folder = await temporaryFolder()
+  const workspace = join(folder, 'project/workspace')
+  await mkdir(workspace, { recursive: true })
+  const chinese = Buffer.concat([Buffer.from([0xd3, 0xce, 0xcf, 0xb7]), Buffer.from(' speed = 1\n')]) // GBK
+  await writeFile(join(workspace, 'old.lua'), chinese)
+  const edits = [{ oldText: 'speed = 1', newText: 'speed = 2' }]
+  const calls = [
+    { name: 'write', args: { path: '@art/x.js', content: 'speed = 1' } },
+    { name: 'edit', args: { path: '@art/x.js', edits } },
+    { name: 'edit', args: { path: 'old.lua', edits } },
+    { name: 'write', args: { path: 'old.lua', content: '\uFFFD\uFFFD speed = 2\n' } },
+  ]
+  await using fixture = await startAgentFixture(folder, {
+    steps: [...calls.map((call) => ({ calls: [call] })), { text: 'Ok.' }],
+  })
+  const { agents, conversations, project, models } = fixture
+  await agents.prompt(project, await conversations.create(project), { prompt: 'Faster' }).result
+
+  expect(await readFile(join(workspace, '@art/x.js'), 'utf8')).toBe('speed = 2')
+  expect(await readFile(join(workspace, 'old.lua'))).toEqual(chinese)
+  const results = models.requests
+    .at(-1)!
+    .body.messages.filter(({ role }: { role: string }) => role === 'tool')
+  expect(results.map(({ content }: { content: string }) => content)).toEqual([
+    'Successfully wrote to ./@art/x.js',
+    expect.stringContaining('Successfully replaced'),
+    expect.stringContaining('This file is not UTF-8 text'),
+    expect.stringContaining('This file is not UTF-8 text'),
+  ])
+})
