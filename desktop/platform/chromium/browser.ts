@@ -25,8 +25,10 @@ const FLAGS = [
   '--disable-features=Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   // The pipe would make `navigator.webdriver` true, and sites treat the person as a robot.
   '--disable-blink-features=AutomationControlled',
-  // Chromium refuses to run as root with its sandbox; the second flag hides the warning bar.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  // Or every window would begin with a bar that warns of the flag above.
+  '--test-type',
+  // Chromium refuses to run as root with its sandbox.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ]
 /** Without these the browser offers to save every API key as a password. */
 const FIRST_PREFERENCES = { credentials_enable_service: false, autofill: { profile_enabled: false } }
