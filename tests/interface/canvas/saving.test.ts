@@ -66,6 +66,27 @@ test('a field that has the focus shows an outside change, so that the next key k
   await expect.poll(async () => textOf(await savedNodes())).toEqual(['The owl sleeps'])
 })
 
+test('what arrives leaves the undo history, and undo leaves what arrived', async () => {
+  const { page, nodeOf, savedNodes, writeBoard } = await openCanvasWindow(app, {
+    nodes: [note('a', 'The fox'), note('b', 'The owl', 400)],
+  })
+  const saved = async () => new Set(textOf(await savedNodes()))
+  await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
+  await nodeOf('b').locator('.canvas-node-label').click()
+  await page.keyboard.press('Delete')
+  await expect.poll(saved).toEqual(new Set(['The fox runs']))
+  await writeBoard([note('a', 'The fox runs'), note('c', 'The bat', 800)])
+  await nodeOf('c').waitFor()
+
+  await page.keyboard.press('Control+z')
+  await expect.poll(saved).toEqual(new Set(['The fox runs', 'The owl', 'The bat']))
+  await page.keyboard.press('Control+z')
+  await expect.poll(saved).toEqual(new Set(['The fox', 'The owl', 'The bat']))
+  await page.keyboard.press('Control+Shift+z')
+  await page.keyboard.press('Control+Shift+z')
+  await expect.poll(saved).toEqual(new Set(['The fox runs', 'The bat']))
+})
+
 test('showing and panning the agent’s new board changes no byte; its turn is undone and reapplied with the canvas open', async () => {
   const { page, surface, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
   await askAgent(

@@ -11,6 +11,7 @@ import { errorText } from '../../../client/api-error.ts'
 import type { DocumentState, ListedDocument } from '../../documents/document-store.ts'
 import type { CanvasMenuRequest } from '../../flow/canvas-context-menu.tsx'
 import type { CanvasCatalogs } from '../../model/catalogs.ts'
+import type { EditHistory } from '../../model/edit-history.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
 import { nodesById } from '../../model/node-tree.ts'
 import type { MediaSource } from '../../model/node-views.ts'
@@ -20,7 +21,6 @@ import type { RememberedSettings } from '../../rules/new-node.ts'
 import type { DroppedFolder } from '../../transfer/import-rules.ts'
 import type { BoardContent } from '../board-props.ts'
 import type { Board } from './board-content.ts'
-import type { BoardHistory } from './board-history.ts'
 import type { BoardPersistence } from './board-persistence.ts'
 import type { SyncState } from './board-sync.ts'
 
@@ -97,7 +97,7 @@ export abstract class BoardSession {
   readonly store
   abstract readonly storage: Pick<BoardPersistence, 'version' | 'jobs' | 'generate' | 'regenerate' | 'cancel'>
   abstract readonly sync: { flush(): Promise<void>; refresh(): Promise<void> }
-  abstract readonly history: Pick<BoardHistory, 'commit' | 'canUndo' | 'canRedo'>
+  abstract readonly history: Pick<EditHistory<Board>, 'commit' | 'canUndo' | 'canRedo'>
   /** What the next new node of each type starts from. */
   readonly remembered = new Map<CanvasNodeType, RememberedSettings>()
   flow: Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'setCenter' | 'screenToFlowPosition'> | undefined

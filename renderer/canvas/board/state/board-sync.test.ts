@@ -5,7 +5,6 @@ import { canvasNodeLayouts } from '#shared/canvas/canvas-node-layout.ts'
 import { ApiError } from '../../../client/api-error.ts'
 import { putBoard } from '../../client/canvas-requests.ts'
 import type { Board } from './board-content.ts'
-import { BoardHistory } from './board-history.ts'
 import { BoardPersistence } from './board-persistence.ts'
 import { BoardSync, type SyncState } from './board-sync.ts'
 
@@ -66,7 +65,8 @@ async function openEditor() {
   })
   let board = await storage.load()
   const set = (change: object) => void Object.assign(state, change)
-  const sync = new BoardSync({ state, set, board: () => board, takeIn: (next) => (board = next) }, storage)
+  const show = (next: Board) => void (board = next)
+  const sync = new BoardSync({ state, set, board: () => board, takeIn: show, mergeIn: show }, storage)
   const type = (text: string, at = 0) => {
     board = boardOf(...textsOf(board).with(at, text))
     sync.changed()
@@ -151,18 +151,4 @@ test.each([
   await (await openEditor()).sync.flush()
   expect(textsOf(disk.board)).toEqual(saved)
   expect([...stored.values()]).toEqual(Array(setAside).fill(expect.stringContaining('older')))
-})
-
-test('a burst of changes is one undo step, and the last 50 steps are kept', () => {
-  const history = new BoardHistory()
-  history.reset(boardOf('0'))
-  for (let step = 1; step <= 51; step++) {
-    history.record(boardOf(`${step}…`))
-    vi.advanceTimersByTime(400)
-    history.record(boardOf(`${step}`))
-    if (step < 51) vi.advanceTimersByTime(450)
-  }
-  const undone = Array.from({ length: 51 }, () => history.undo()).map((board) => board && textsOf(board)[0])
-  expect([undone[0], undone[49], undone[50]]).toEqual(['50', '1', undefined])
-  expect(textsOf(history.redo()!)).toEqual(['2'])
 })

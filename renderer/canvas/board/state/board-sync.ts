@@ -22,8 +22,10 @@ interface EditedBoard {
   set(change: Partial<SyncState>): void
   /** The board as it stands. */
   board(): Board
-  /** Shows a board with someone else's changes, which ends the undo history. */
+  /** Shows another board, which ends the undo history. */
   takeIn(board: Board): void
+  /** Shows the board with someone else's changes in it. */
+  mergeIn(merged: Board): void
 }
 
 /**
@@ -124,7 +126,7 @@ export class BoardSync {
   }
 
   #apply(merged: Board) {
-    if (!sameContent(merged, this.#editor.board())) this.#editor.takeIn(merged)
+    if (!sameContent(merged, this.#editor.board())) this.#editor.mergeIn(merged)
     this.keepDraft() // its base has moved on
   }
 }

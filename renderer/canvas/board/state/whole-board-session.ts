@@ -1,18 +1,26 @@
 import { isAssetCanvasDocument } from '#shared/canvas/asset-canvas.ts'
+import { EditHistory } from '../../model/edit-history.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
 import { MODEL_CONNECTION_RULES } from '../../rules/connection-rules.ts'
-import { sameContent, sameView, type Board } from './board-content.ts'
-import { BoardHistory } from './board-history.ts'
+import { replayChange, sameContent, sameView, type Board } from './board-content.ts'
 import { BoardPersistence } from './board-persistence.ts'
 import { BoardSession, type BoardInputs } from './board-session.ts'
 import { BoardSync } from './board-sync.ts'
 
-/** Saves the board whole, on the revision that it was read at, and undoes by going back to an earlier board. */
+const MAX_UNDO_STEPS = 50
+
+/** Saves the board whole, on the revision that it was read at, and undoes by whole boards. */
 export class WholeBoardSession extends BoardSession {
   readonly storage: BoardPersistence
   readonly sync: BoardSync
-  readonly history = new BoardHistory()
+  readonly history = new EditHistory<Board>({
+    maxSteps: MAX_UNDO_STEPS,
+    isSame: sameContent,
+    replay: replayChange,
+  })
   #observed: Board | undefined
+  /** What the person's next change starts from. During a gesture it is the board from before it. */
+  #recorded: Board | undefined
 
   constructor(projectId: string, boardId: string, inputs: BoardInputs) {
     super(projectId, boardId, inputs, MODEL_CONNECTION_RULES)
@@ -26,17 +34,23 @@ export class WholeBoardSession extends BoardSession {
   }
 
   undo() {
-    if (!this.isInGesture) this.#restore(this.history.undo())
+    if (!this.isInGesture) this.#restore(this.history.undo(this.board()))
   }
 
   redo() {
-    if (!this.isInGesture) this.#restore(this.history.redo())
+    if (!this.isInGesture) this.#restore(this.history.redo(this.board()))
   }
 
-  /** Shows a board that came from the service. The selection stays, the undo history doesn't. */
   takeIn(board: Board) {
-    this.history.reset(board)
     this.#show(board, this.editorNodes(board))
+    this.history.reset()
+  }
+
+  /** Shows the board with someone else's changes in it, which undo leaves alone. */
+  mergeIn(merged: Board) {
+    const [from, recorded] = [this.board(), this.#recorded]
+    this.#show(merged, this.editorNodes(merged))
+    if (this.isInGesture && recorded) this.#recorded = replayChange({ from, to: this.board() }, recorded)
   }
 
   isLocked(id: string): boolean {
@@ -56,7 +70,8 @@ export class WholeBoardSession extends BoardSession {
     const [before, board] = [this.#observed, this.board()]
     this.#observed = board
     if (before && sameContent(before, board) && sameView(before, board)) return
-    this.history.record(board)
+    if (this.#recorded) this.history.record(this.#recorded, board)
+    this.#recorded = board
     this.sync.changed()
   }
 
@@ -67,6 +82,8 @@ export class WholeBoardSession extends BoardSession {
   }
 
   #show({ edges, viewport }: Board, nodes: EditorNode[]) {
+    this.#recorded = undefined // this is no new change of the person's
     this.set({ nodes, edges, size: viewport })
+    this.#recorded = this.board()
   }
 }
