@@ -27,7 +27,7 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   const nav = useKeptFocus()
   return (
     <nav ref={nav} className="sidebar" aria-label={t('sidebar.mainNavigation')}>
-      {isMac && <div className="sidebar-titlebar">{!narrow && <CollapseToggle collapsed={collapsed} />}</div>}
+      {isMac && <div className="sidebar-titlebar">{!collapsed && <CollapseToggle />}</div>}
       <div className="sidebar-head">
         <button
           type="button"
@@ -48,11 +48,11 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
             <SearchIcon />
           </IconButton>
         )}
-        {!collapsed && !isMac && <CollapseToggle collapsed={collapsed} />}
+        {!collapsed && !isMac && <CollapseToggle />}
       </div>
       {collapsed && (
         <div className="sidebar-group">
-          {!isMac && !narrow && (
+          {!narrow && (
             <SidebarItem
               compact
               icon={<SidebarIcon />}
@@ -90,13 +90,9 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
   )
 }
 
-function CollapseToggle({ collapsed }: { collapsed: boolean }) {
+function CollapseToggle() {
   return (
-    <IconButton
-      size="sm"
-      label={collapsed ? t('sidebar.expand') : t('sidebar.collapse')}
-      onClick={() => setSidebarLayout({ collapsed: !collapsed })}
-    >
+    <IconButton size="sm" label={t('sidebar.collapse')} onClick={() => setSidebarLayout({ collapsed: true })}>
       <SidebarIcon />
     </IconButton>
   )
