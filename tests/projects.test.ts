@@ -163,7 +163,10 @@ test('files are browsed and changed, and git says what is new', async () => {
 
   await rm(folder, { recursive: true })
   for (const path of [files, `/projects/${id}/git/changes`]) {
-    expect(await ask('GET', path)).toEqual([409, { error: 'The project folder is not available.' }])
+    expect(await ask('GET', path)).toEqual([
+      409,
+      { error: 'The project folder is not available.', code: 'project_folder_missing' },
+    ])
   }
 })
 
@@ -182,7 +185,10 @@ test('a project leaves as a file and comes in as one', async () => {
   expect([status, imported.name]).toEqual([201, 'Möwe'])
   expect(await readFile(join(imported.workspacePath, 'index.html'), 'utf8')).toBe('<h1>')
   bytes.writeUInt32LE(1, bytes.indexOf('PK\x01\x02') + 24) // its first file states a wrong size
-  expect(await upload(bytes)).toEqual([400, { error: 'The project archive could not be read.' }])
+  expect(await upload(bytes)).toEqual([
+    400,
+    { error: 'The project archive could not be read.', code: 'archive_unreadable' },
+  ])
 
   await rm(project.workspacePath, { recursive: true })
   expect((await ask('POST', `/projects/${project.id}/export`))[0]).toBe(409)

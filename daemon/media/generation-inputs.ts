@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
@@ -61,9 +62,18 @@ export function generationInputs({ projects, requests, audio, models3D, default3
   }
 }
 
-function noModel(kind: string): never {
-  throw new ToolRunError(
-    `No ${kind} model is available. Connect a provider and choose a default model in Providers or Project settings.`,
-    503,
+const MODEL_MISSING = {
+  image: 'image_model_missing',
+  video: 'video_model_missing',
+  '3D': 'model3d_missing',
+} as const
+
+function noModel(kind: keyof typeof MODEL_MISSING): never {
+  throw withCode(
+    MODEL_MISSING[kind],
+    new ToolRunError(
+      `No ${kind} model is available. Connect a provider and choose a default model in Providers or Project settings.`,
+      503,
+    ),
   )
 }

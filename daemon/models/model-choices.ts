@@ -6,6 +6,7 @@ import {
   type AccountProfileIds,
   type AccountRuntimeId,
 } from '#shared/agent/agent-runtimes.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { DefaultModel } from '#shared/models/api.ts'
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ChatModelSummary, CodingAgentModel, ModelList } from '#shared/models/provider-views.ts'
@@ -125,7 +126,8 @@ export class ModelChoices {
     if (nativeReasoningLevel)
       throw new RequestError(400, 'Native reasoning is only available for coding agents')
     if (!reasoningLevel) throw new RequestError(400, 'Invalid agent defaults')
-    if (!isEnabled(model.provider)) throw new RequestError(400, 'Provider is disabled')
+    if (!isEnabled(model.provider))
+      throw withCode('provider_disabled', new RequestError(400, 'Provider is disabled'))
     const offered = findAgentModel(await this.#available(await getModelRuntime(), model.provider), model)
     if (!offered) throw new RequestError(400, 'Model is not available')
     if (!supportedReasoningLevels(offered).includes(reasoningLevel))

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import type { ResponsesTransportMode } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { OPENAI_DEFAULT_BASE_URL } from '#shared/media/openai-images.ts'
 import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/models/custom-provider.ts'
@@ -146,7 +147,7 @@ export class ProviderConnections {
     if (input.authentication === 'api_key' && !input.apiKey) {
       const current = await settings.customProvider(id, catalog)
       if (current?.authentication !== 'api_key' || !runtime.hasConfiguredAuth(id))
-        throw new Error('API key is required')
+        throw withCode('api_key_required', new Error('API key is required'))
     }
     const key = input.authentication === 'none' ? NO_KEY : input.apiKey
     try {

@@ -1,5 +1,6 @@
 import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { CloudCatalog, CloudModel } from '#shared/media/model3d/cloud-models.ts'
 import {
   MODEL_3D_CATALOG_DOCS,
@@ -89,7 +90,8 @@ export class ProviderModels {
     const { canAddCustomModel, models, defaultApi, defaultBaseUrl } = await this.#view(runtime, provider)
     if (!canAddCustomModel) throw new RequestError(400, 'Custom models require an API key connection')
     const refuseKnown = (isKnown: boolean) => {
-      if (isKnown) throw new RequestError(409, 'A model with this ID already exists')
+      if (isKnown)
+        throw withCode('model_id_taken', new RequestError(409, 'A model with this ID already exists'))
     }
     if (isNative3DProvider(provider)) {
       const model = normalizeNativeModel3D(provider, value)

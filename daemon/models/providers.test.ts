@@ -154,7 +154,7 @@ describe('a custom provider', () => {
     expect((await call('POST', `${PROVIDERS}/discover`, again)).status).toBe(200)
     const other = await startModelEndpoint()
     const moved = await call('POST', `${PROVIDERS}/discover`, { ...again, baseUrl: `${other.origin}/v1` })
-    expect(moved).toEqual({ status: 400, body: { error: 'API key is required' } })
+    expect(moved).toEqual({ status: 400, body: { error: 'API key is required', code: 'api_key_required' } })
     expect(other.requests).toEqual([])
     await other.close()
   })
@@ -186,7 +186,7 @@ describe('a custom provider', () => {
     const keyless = relay({ name: 'Other', apiKey: ' ' })
     expect(await call('POST', `${PROVIDERS}/custom`, keyless)).toEqual({
       status: 400,
-      body: { error: 'API key is required' },
+      body: { error: 'API key is required', code: 'api_key_required' },
     })
     const open = await call('POST', `${PROVIDERS}/custom`, {
       ...keyless,

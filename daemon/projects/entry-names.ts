@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { ProjectAssetError } from './errors.ts'
 
 /** The longest file name on Linux. */
@@ -11,7 +12,8 @@ export function workspaceEntryName(value: string): string {
     !/[\\/<>:"|?*\p{Cc}]/u.test(name) &&
     !name.endsWith('.') &&
     Buffer.byteLength(name) <= MAX_NAME_BYTES
-  if (!isValid) throw new ProjectAssetError('Invalid file or folder name', 400)
+  if (!isValid)
+    throw withCode('entry_name_invalid', new ProjectAssetError('Invalid file or folder name', 400))
   return name
 }
 

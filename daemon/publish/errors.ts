@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 
 /** A game can't be built or packed. The message is a sentence for the person. */
@@ -36,7 +37,7 @@ export function publishFailure(error: unknown, status: number): PublishError | R
 
 /** The title without the blanks around it. */
 export function requireTitle(title: string): string {
-  if (!title.trim()) throw new PublishError('Title cannot be empty', 400)
+  if (!title.trim()) throw withCode('title_required', new PublishError('Title cannot be empty', 400))
   return title.trim()
 }
 

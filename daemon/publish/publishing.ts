@@ -1,4 +1,5 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { GameDetails } from '#shared/publish/api.ts'
 import { publicationOf } from '#shared/publish/publish-v1.ts'
@@ -122,7 +123,8 @@ export class PublishingService {
   }
 
   #assertAgentIdle({ id }: ProjectRecord) {
-    if (this.#needs.isAgentBusy(id)) throw new PublishError('Wait for the agent to finish before building')
+    if (this.#needs.isAgentBusy(id))
+      throw withCode('agent_busy_building', new PublishError('Wait for the agent to finish before building'))
   }
 
   #assertCanPublish({ id, pluginType }: ProjectRecord, accessToken: string) {
@@ -131,7 +133,11 @@ export class PublishingService {
       throw new PublishError("This project runs outside Brivalto. Follow its plugin's publishing workflow.")
     if (!localDebug && accessToken === localDebugToken)
       throw new PublishError('Local debug sign-in is unavailable outside local development', 401)
-    if (isAgentBusy(id)) throw new PublishError('Wait for the agent to finish before publishing')
+    if (isAgentBusy(id))
+      throw withCode(
+        'agent_busy_publishing',
+        new PublishError('Wait for the agent to finish before publishing'),
+      )
     if (this.#publishing.has(id)) throw new PublishError('Project is already being published')
     if (this.#building.has(id)) throw new PublishError('Wait for the web build to finish before publishing')
   }

@@ -1,4 +1,6 @@
 import { NO_TEXT_MODEL } from '#shared/core/contracts.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
+import { knownError, type KnownError } from '#shared/core/known-errors.ts'
 import {
   DOUBAO_RETIRED_PROVIDER,
   DOUBAO_RETIRED_RETRY,
@@ -12,6 +14,7 @@ import {
 } from '#shared/media/media-migration-errors.ts'
 import { agentErrorInline } from '../i18n/agent-error.ts'
 import { t } from '../i18n/translate.ts'
+import { knownErrorText } from './known-errors.ts'
 import './texts.ts'
 
 interface ErrorDetails {
@@ -51,7 +54,8 @@ export class ServiceUnavailableError extends Error {
 
 /** What to tell the person of any failure. */
 export function errorText(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure)
+  if (failure instanceof ApiError) return failure.message
+  return knownErrorText(knownError(failure), errorMessage(failure))
 }
 
 export async function readApiError(response: Response): Promise<ApiError> {
@@ -62,7 +66,7 @@ export async function readApiError(response: Response): Promise<ApiError> {
 export function apiErrorFromResponse(status: number, body: unknown): ApiError {
   const reply: Record<string, unknown> = typeof body === 'object' && body !== null ? { ...body } : {}
   const { conflicts, panel } = reply
-  return new ApiError(errorMessage(status, reply), status, {
+  return new ApiError(replyMessage(status, reply), status, {
     code: reply.code as string | undefined,
     conflicts: Array.isArray(conflicts) && conflicts.every(isText) ? conflicts : undefined,
     blocked: reply.blocked === true || undefined,
@@ -70,11 +74,13 @@ export function apiErrorFromResponse(status: number, body: unknown): ApiError {
   })
 }
 
-function errorMessage(status: number, { code, errorCode, message, error }: Record<string, unknown>) {
+function replyMessage(
+  status: number,
+  { code, values, errorCode, message, error }: Partial<KnownError> & Record<string, unknown>,
+) {
   if (code === NO_TEXT_MODEL) return t('api.noTextModel')
-  if (code === 'ENOSPC') return t('api.diskFull')
   const sentence = [message, error].find(isText) ?? t('api.requestFailed', { status })
-  return agentErrorInline(errorCode) ?? retiredProviderMessage(sentence)
+  return agentErrorInline(errorCode) ?? retiredProviderMessage(knownErrorText({ code, values }, sentence))
 }
 
 function isText(value: unknown): value is string {

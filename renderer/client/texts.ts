@@ -3,6 +3,10 @@ import { addTexts } from '../i18n/dictionaries.ts'
 addTexts({
   api: {
     diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
+    noPermission: [
+      'Brivalto isn’t allowed to change a file or folder that it needs. Check who may write to it, then try again.',
+      'Brivalto 无权更改所需的文件或文件夹。请检查其写入权限后重试。',
+    ],
     noTextModel: [
       'No text model is set up for this request. Choose one in Settings.',
       '此请求没有可用的文本模型。请在设置中选择一个。',
@@ -11,6 +15,10 @@ addTexts({
     runtimeUnreachable: [
       'The local service did not answer in time. Restart Brivalto and try again.',
       '本地服务未能及时响应。请重启 Brivalto 后再试。',
+    ],
+    tooManyFiles: [
+      'Too many files are open on this computer. Close some programs and try again.',
+      '这台电脑上打开的文件过多。请关闭一些程序后重试。',
     ],
     serviceUnavailable: ['The local service can’t be reached.', '无法连接本地服务。'],
     serviceUnavailableLong: [

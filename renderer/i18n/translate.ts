@@ -15,7 +15,11 @@ export { translate as t }
 
 /** The text of a dotted key in the language in force, else in English, else the key itself. */
 export function translate(key: string, values: TextValues = {}): string {
-  const text = findText(key, values.lng ?? currentLanguage, values.count)
+  return fillText(findText(key, values.lng ?? currentLanguage, values.count), values)
+}
+
+/** Replaces a text's placeholders by their values. */
+export function fillText(text: string, values: TextValues = {}): string {
   return text.replace(PLACEHOLDER, (_, name: string, format?: string) => {
     const value = String(values[name] ?? '')
     return format === 'lowercase' ? value.toLowerCase() : value

@@ -1,4 +1,5 @@
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
+import { type KnownError } from '#shared/core/known-errors.ts'
 
 /** Who shows a page of the game; "external" is one opened without a client, as in a system browser. */
 export type PreviewSource = 'editor' | 'player' | 'playtest' | 'external'
@@ -27,6 +28,8 @@ export interface PreviewState {
   /** Rises with every successful start: the interface reloads its page. */
   revision?: number
   error?: string
+  /** For the interface's own words about `error`. */
+  knownError?: KnownError
   /** Why the workspace can't run, for programs: "no-web-project". */
   issue?: string
   diagnostic?: PreviewDiagnostic

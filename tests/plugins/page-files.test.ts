@@ -232,7 +232,10 @@ test("in a project from elsewhere, a command builds inside its change and the pe
   const project = await service.ask<ProjectRecord>('/projects', { workspacePath: folder, type: 'web-game' })
   const { send, run } = windowOf(service, project)
   const turn = await startTurn(service, project)
-  expect(await run('ship')).toEqual([409, { error: 'Wait for the agent to finish before building' }])
+  expect(await run('ship')).toEqual([
+    409,
+    { error: 'Wait for the agent to finish before building', code: 'agent_busy_building' },
+  ])
   await turn.finish()
   expect(await run('ship')).toMatchObject([200, { change: { changed: ['shipped.html'] } }])
 

@@ -147,7 +147,8 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   async compact(customInstructions?: string): Promise<void> {
     const driver = this.#currentDriver()
     if (!driver.compact) throw new AgentRefusal('This agent cannot compact its context')
-    if (this.#run) throw new AgentRefusal('Wait for the agent to finish before compacting the session')
+    if (this.#run)
+      throw new AgentRefusal('Wait for the agent to finish before compacting the session', 'agent_busy')
     // After compacting, the agent's context would be taken to hold the conversation.
     if (this.#context.needsHandoff)
       throw new AgentRefusal('Send a message first so this agent has the conversation, then compact it')
@@ -177,7 +178,10 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
 
   async navigateTree(targetId: string): Promise<{ cancelled: false; editorText?: string }> {
     if (this.#run)
-      throw new AgentRefusal('Wait for the current response to finish before navigating the session tree.')
+      throw new AgentRefusal(
+        'Wait for the current response to finish before navigating the session tree.',
+        'agent_busy',
+      )
     const file = this.sessionManager
     const target = file.getEntry(targetId)
     if (!target) throw new Error(`Entry ${targetId} not found`)

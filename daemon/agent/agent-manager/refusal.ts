@@ -1,6 +1,14 @@
+import type { KnownErrorCode } from '#shared/core/known-errors.ts'
+
 /** The request is refused for now; the message tells the person what to wait for. */
 export class AgentRefusal extends Error {
   readonly statusCode = 409
+  readonly code?: KnownErrorCode
+
+  constructor(message: string, code?: KnownErrorCode) {
+    super(message)
+    if (code) this.code = code
+  }
 }
 
 export const CLOSING = 'Agent manager is closing'

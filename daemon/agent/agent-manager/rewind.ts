@@ -204,8 +204,9 @@ export class Rewind {
   #assertEditable(projectId: string, key: string) {
     const { state, queue } = this.#parts
     if (state.closing) throw new AgentRefusal(CLOSING)
-    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK)
-    if (state.isProjectBusy(projectId)) throw new AgentRefusal('Wait for the project agent to finish')
+    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK, 'workspace_busy')
+    if (state.isProjectBusy(projectId))
+      throw new AgentRefusal('Wait for the project agent to finish', 'agent_busy')
     if (queue.has(key)) throw new AgentRefusal('Remove queued messages before editing a message')
   }
 
@@ -213,8 +214,8 @@ export class Rewind {
     const { state } = this.#parts
     await state.turnsClosed(projectId)
     if (state.closing) throw new AgentRefusal(CLOSING)
-    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK)
-    if (state.isProjectBusy(projectId)) throw new AgentRefusal(refusal)
+    if (state.puttingBack.has(projectId)) throw new AgentRefusal(PUTTING_BACK, 'workspace_busy')
+    if (state.isProjectBusy(projectId)) throw new AgentRefusal(refusal, 'agent_busy')
   }
 
   /** Blocks the project's turns while its files change. */

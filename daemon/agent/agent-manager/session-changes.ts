@@ -93,7 +93,7 @@ export class SessionChanges {
     const key = conversationKey(projectId, conversationId)
     return sessions.changing(key, async () => {
       await this.#idle(key, BUSY_MODEL)
-      if (sessions.isLoading(key)) throw new AgentRefusal(BUSY_MODEL)
+      if (sessions.isLoading(key)) throw new AgentRefusal(BUSY_MODEL, 'agent_busy')
       await sessions.release(key)
       await persist()
     })
@@ -110,7 +110,7 @@ export class SessionChanges {
     return sessions.changing(key, async () => {
       await this.#idle(key, BUSY_COMPACTION)
       const { session } = await sessions.get(project, conversation)
-      if (state.isConversationBusy(key)) throw new AgentRefusal(BUSY_COMPACTION)
+      if (state.isConversationBusy(key)) throw new AgentRefusal(BUSY_COMPACTION, 'agent_busy')
       if (!session.compact) throw new AgentRefusal('The current agent session cannot compact context')
 
       const turn = newTurn(project, conversation, { prompt: '' })
@@ -135,7 +135,7 @@ export class SessionChanges {
       sessions.isLoading(key) ||
       sessions.isChanging(key) ||
       queue.has(key)
-    if (isHeld) throw new AgentRefusal(BUSY_ARCHIVE)
+    if (isHeld) throw new AgentRefusal(BUSY_ARCHIVE, 'agent_busy')
 
     state.archiving.add(key)
     try {
@@ -153,14 +153,14 @@ export class SessionChanges {
     const keys = sessions.conversationsOf(runtime, profileId)
     // The account of a session that is still loading isn't known yet.
     if (sessions.isLoading() || keys.some((key) => state.isConversationBusy(key)))
-      throw new AgentRefusal(BUSY_ACCOUNT)
+      throw new AgentRefusal(BUSY_ACCOUNT, 'agent_busy')
     for (const key of keys) void sessions.release(key)
     await sessions.disposedOf(runtime, profileId)
   }
 
   async #idle(key: string, refusal: string) {
     await this.#parts.state.turnClosed(key)
-    if (this.#parts.state.isConversationBusy(key)) throw new AgentRefusal(refusal)
+    if (this.#parts.state.isConversationBusy(key)) throw new AgentRefusal(refusal, 'agent_busy')
   }
 
   async #finishCompaction(turn: ActiveTurn, compaction: Promise<unknown>): Promise<RunOutcome> {

@@ -5,6 +5,7 @@ import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/turns.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -86,7 +87,7 @@ export class MessageIntake {
     if (isEmpty(request)) throw new RequestError(400, 'Prompt or attachment is required')
     // It may be on a disk that was unplugged. Refused here, the message stays in the person's composer.
     if (!(await isRealFolder(project.workspacePath)))
-      throw new RequestError(409, 'The project folder is not available.')
+      throw withCode('project_folder_missing', new RequestError(409, 'The project folder is not available.'))
     const model = recorded ?? (await this.#defaultModel(project, conversation))
 
     const mentions = await this.#mentions(project, request)

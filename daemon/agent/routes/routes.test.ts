@@ -239,7 +239,7 @@ test('a running turn is followed, steered and stopped over HTTP', async () => {
   })
   expect(await call('PUT', `${talk}/model`, { provider: 'test', id: 'scripted' })).toEqual({
     status: 409,
-    body: { error: 'Wait for the agent to finish before changing models' },
+    body: { error: 'Wait for the agent to finish before changing models', code: 'agent_busy' },
   })
   expect(await call('POST', `${talk}/turns/${first.turnId}/cancel`)).toMatchObject({ status: 202 })
   await expect.poll(() => published.map(({ type }) => type)).toContain('agent.cancelled')

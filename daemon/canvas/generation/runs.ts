@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -88,9 +89,12 @@ export class CanvasRuns {
     return this.withHistory(node.projectId, async (history, project) => {
       const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
       if (nodeReads(board.nodes, node.nodeId) !== reads)
-        throw new CanvasError(
-          'The node settings changed before generation. Read the current board and try again.',
-          409,
+        throw withCode(
+          'node_changed',
+          new CanvasError(
+            'The node settings changed before generation. Read the current board and try again.',
+            409,
+          ),
         )
       signal?.throwIfAborted()
       const existing =

@@ -11,6 +11,7 @@ import Fastify, {
   type FastifyReply,
   type RawServerDefault,
 } from 'fastify'
+import { knownError } from '#shared/core/known-errors.ts'
 import { drainUnreadBodies } from './unread-bodies.ts'
 
 /** The local service's HTTP server; route families register themselves on it. */
@@ -89,7 +90,7 @@ interface KnownFailure extends Error {
 function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyReply) {
   const { statusCode, code, message, details } = error
   if (!statusCode || error.validation || code?.startsWith('FST_')) throw error
-  return reply.code(statusCode).send({ error: message, ...(code && { code }), ...details })
+  return reply.code(statusCode).send({ error: message, ...knownError(error), ...details })
 }
 
 const loadSchemaCompiler = () => require('@fastify/ajv-compiler') as typeof AjvCompiler

@@ -1,5 +1,6 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import type { Dispatcher } from 'undici'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { NetworkSettings, NetworkProxy } from '#shared/core/network-settings.ts'
 
 type Environment = Record<string, string | undefined>
@@ -15,7 +16,7 @@ const LOCAL_BYPASS = ['127.0.0.1', 'localhost', '.localhost', '::1', '[::1]']
 export function normalizeProxyUrl(input: string, allowCredentials = false): string {
   const text = input.trim()
   const url = URL.parse(text) ?? URL.parse(`http://${text}`)
-  if (!url) throw new Error('Enter a valid HTTP or HTTPS proxy URL')
+  if (!url) throw withCode('proxy_invalid', new Error('Enter a valid HTTP or HTTPS proxy URL'))
   const isPlain =
     (url.protocol === 'http:' || url.protocol === 'https:') &&
     url.hostname !== '' &&
@@ -24,7 +25,10 @@ export function normalizeProxyUrl(input: string, allowCredentials = false): stri
     url.search === '' &&
     url.hash === ''
   if (!isPlain) {
-    throw new Error('Use an HTTP or HTTPS proxy URL without credentials, a path, or query parameters')
+    throw withCode(
+      'proxy_invalid',
+      new Error('Use an HTTP or HTTPS proxy URL without credentials, a path, or query parameters'),
+    )
   }
   return url.href.replace(/\/$/, '')
 }

@@ -1,4 +1,5 @@
 import type { CustomModelApi } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageGenerationOption } from '#shared/media/image-models.ts'
@@ -89,7 +90,8 @@ export async function discoverProviderModels(
     hiddenModelIds: undefined,
   })
   const { api, authentication, apiKey, preset } = connection
-  if (authentication === 'api_key' && !apiKey) throw new Error('API key is required')
+  if (authentication === 'api_key' && !apiKey)
+    throw withCode('api_key_required', new Error('API key is required'))
   if (usesModel3DPresets(connection.baseUrl, preset)) return officialPresets(connection)
   if (api === 'google-vertex')
     throw new Error('This protocol does not offer a compatible model list. Add model IDs manually.')
@@ -156,25 +158,40 @@ async function readPage(
   const url = baseUrl + path + pageQuery(api, cursor)
   const response = await request(url, { headers: listHeaders(connection), redirect: 'error', signal }).catch(
     () => {
-      throw new Error(
-        signal.aborted
-          ? 'Fetching models timed out. Retry or add a model manually.'
-          : 'Could not reach the model endpoint. Check the Base URL or add a model manually.',
+      if (signal.aborted)
+        throw withCode(
+          'models_timed_out',
+          new Error('Fetching models timed out. Retry or add a model manually.'),
+        )
+      throw withCode(
+        'models_unreachable',
+        new Error('Could not reach the model endpoint. Check the Base URL or add a model manually.'),
       )
     },
   )
   if (!response.ok) {
     await response.body?.cancel()
-    throw new Error(
-      `Fetching models failed (HTTP ${response.status}). Check the endpoint and API key, or add a model manually.`,
+    const { status } = response
+    throw withCode(
+      'models_refused',
+      new Error(
+        `Fetching models failed (HTTP ${status}). Check the endpoint and API key, or add a model manually.`,
+      ),
+      { status },
     )
   }
   const body = await readJson(response).catch(() => {
-    throw new Error('The endpoint did not return a model list. Add model IDs manually.')
+    throw withCode(
+      'models_not_listed',
+      new Error('The endpoint did not return a model list. Add model IDs manually.'),
+    )
   })
   const entries = isRecord(body) ? body[api === 'google-generative-ai' ? 'models' : 'data'] : undefined
   if (!isRecord(body) || !Array.isArray(entries))
-    throw new Error('The endpoint did not return a compatible model list. Add model IDs manually.')
+    throw withCode(
+      'models_not_listed',
+      new Error('The endpoint did not return a compatible model list. Add model IDs manually.'),
+    )
   return { entries, next: nextCursor(api, body) }
 }
 

@@ -5,6 +5,7 @@ import {
   type MediaModelUsage,
   type ResponsesTransportMode,
 } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import {
   MODEL_3D_PRESETS,
@@ -205,7 +206,7 @@ export class ProviderModelSettingsStore {
     const model = normalizeNativeModel3D(provider, value)
     await this.writes.run(this, async () => {
       const exists = this.models3D(provider).some(({ id }) => id === model.id)
-      if (create && exists) throw new Error('A model with this ID already exists')
+      if (create && exists) throw withCode('model_id_taken', new Error('A model with this ID already exists'))
       if (!create && !exists) throw new Error('3D model not found')
       const others = (this.#models3D[provider] ?? []).filter(({ id }) => id !== model.id)
       if (others.length >= MAX_3D_MODELS) throw new Error('Provide up to 2,000 models')
@@ -304,7 +305,8 @@ export class ProviderModelSettingsStore {
       const custom = await this.customProvider(provider)
       const file = await readModelFile(this.#modelsPath)
       const listed = custom?.models ?? providerModels(file, provider)
-      if (listed.some(({ id }) => id === model.id)) throw new Error('A model with this ID already exists')
+      if (listed.some(({ id }) => id === model.id))
+        throw withCode('model_id_taken', new Error('A model with this ID already exists'))
       if (custom) {
         return this.#saveCustomProvider(provider, { ...custom, models: [...custom.models, model] }, noStep)
       }
@@ -378,7 +380,10 @@ export class ProviderModelSettingsStore {
     if (nameKey(id) === key) return
     const others = Object.keys(this.#preferences.customProviders ?? {}).filter((other) => other !== id)
     if (others.some((other) => nameKey(other) === key)) {
-      throw new Error('A custom provider with this name already exists. Choose a different display name.')
+      throw withCode(
+        'provider_name_taken',
+        new Error('A custom provider with this name already exists. Choose a different display name.'),
+      )
     }
   }
 

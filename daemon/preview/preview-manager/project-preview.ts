@@ -1,4 +1,5 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
@@ -133,7 +134,7 @@ export class ProjectPreview {
   async #offerStart() {
     if (this.project.preview.status !== 'waiting' || !(await isRunnableStartupWorkspace(this.project))) return
     if (!this.#isForgotten && this.project.preview.status === 'waiting')
-      this.#state.update({ status: 'stopped', error: undefined, issue: undefined })
+      this.#state.update({ status: 'stopped', error: undefined, issue: undefined, knownError: undefined })
   }
 
   /** The address of the running game, once it runs. */
@@ -194,6 +195,7 @@ export class ProjectPreview {
       url: undefined,
       error: undefined,
       issue: undefined,
+      knownError: undefined,
       diagnostic: undefined,
       diagnostics: [],
     })
@@ -283,7 +285,8 @@ export class ProjectPreview {
     if (workspace.runnable) return workspace
     const { error = 'Workspace is not runnable yet', issue, absolutePath } = workspace
     if (automatic && !(await hasProjectFiles(absolutePath))) throw new PreviewNotReadyError(error)
-    throw new ProjectWorkspaceError(error, issue)
+    const failure = new ProjectWorkspaceError(error, issue)
+    throw issue === 'no-web-project' ? withCode('no_web_project', failure) : failure
   }
 
   /** Closes what a failed start opened, and returns the error for its caller. */
@@ -300,6 +303,7 @@ export class ProjectPreview {
     const reason = {
       error: isQuiet ? undefined : error.message,
       issue: error instanceof ProjectWorkspaceError ? error.issue : undefined,
+      knownError: isQuiet ? undefined : knownError(error),
     }
     if (hasBegun || this.project.preview.status === 'starting') {
       await this.#replaceRun().catch(() => {})

@@ -3,6 +3,7 @@ import { readFile, realpath } from 'node:fs/promises'
 import { get } from 'node:http'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -173,7 +174,11 @@ function scriptText(manifest: unknown, name: string) {
 
 async function finished(install: ProjectProgram, command: string, timeout: number) {
   const isLate = await Promise.race([install.ended, delay(timeout, true, { ref: false })])
-  if (isLate) throw new Error('Dependency installation timed out. Check the network and retry installation.')
+  if (isLate)
+    throw withCode(
+      'install_timed_out',
+      new Error('Dependency installation timed out. Check the network and retry installation.'),
+    )
   if (install.error) throw install.error
   if (install.exit !== '0') throw new Error(install.withOutput(`${command} exited with ${install.exit}`))
 }
@@ -185,11 +190,19 @@ async function waitUntilReady(url: string, program: ProjectProgram, check: () =>
     check()
     if (program.error) throw program.error
     if (program.exit !== undefined)
-      throw new Error(program.withOutput(`Preview exited before ready (${program.exit})`))
+      throw withCode(
+        'game_exited',
+        new Error(program.withOutput(`Preview exited before ready (${program.exit})`)),
+        { exit: program.exit },
+      )
     if ((await answers(url)) && program.isRunning) return check()
     await delay(RETRY_DELAY)
   }
-  throw new Error(program.withOutput(`Preview did not become ready at ${url} within ${READY_TIMEOUT}ms`))
+  throw withCode(
+    'game_not_ready',
+    new Error(program.withOutput(`Preview did not become ready at ${url} within ${READY_TIMEOUT}ms`)),
+    { seconds: READY_TIMEOUT / 1000 },
+  )
 }
 
 function answers(url: string): Promise<boolean> {

@@ -4,6 +4,7 @@ import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { withCode } from '#shared/core/known-errors.ts'
 import { projectSettings, projectSettingsFileText } from '#shared/projects/project-archive.ts'
 import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -26,7 +27,10 @@ export async function exportProjectArchive(
   const { workspacePath: workspace, workspaceAvailable } = project
   // The folder may have gone since the projects were loaded.
   if (!workspaceAvailable || !(await stat(workspace).catch(() => undefined))?.isDirectory())
-    throw new ProjectArchiveError('The project folder is not available.', 409)
+    throw withCode(
+      'project_folder_missing',
+      new ProjectArchiveError('The project folder is not available.', 409),
+    )
 
   const settings = projectSettingsFileText(projectSettings(project))
   const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []
@@ -40,9 +44,12 @@ export async function exportProjectArchive(
     const result = await threads.run('pack', { workspace, settings, extraFiles, archive, limits, stop })
     signal?.throwIfAborted()
     if (result === 'too-large') {
-      throw new ProjectArchiveError(
-        'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
-        409,
+      throw withCode(
+        'project_too_large',
+        new ProjectArchiveError(
+          'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
+          409,
+        ),
       )
     }
     const stream = createReadStream(archive)

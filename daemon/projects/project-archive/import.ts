@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import {
   PROJECT_ARCHIVE_COVER,
@@ -55,6 +56,13 @@ const ARCHIVE_IMAGES = [
   { path: '.brivalto/logo.webp', maxBytes: MAX_PROJECT_LOGO_BYTES },
 ]
 
+const KNOWN_ERRORS: Partial<Record<ExtractionFailure, KnownErrorCode>> = {
+  'invalid-zip': 'archive_invalid',
+  'invalid-tar': 'archive_invalid',
+  unreadable: 'archive_unreadable',
+  'too-large': 'archive_too_large',
+}
+
 /** What archivers of some systems add beside the one folder that was packed. */
 const IGNORED_AT_ROOT = new Set(['__MACOSX', '.DS_Store'])
 
@@ -87,7 +95,7 @@ export async function importProjectArchive(
   } catch (error) {
     // The archive has a folder where a file belongs, or the other way about.
     const isMisshapen = ['EISDIR', 'ENOTDIR', 'EEXIST'].includes((error as NodeJS.ErrnoException).code ?? '')
-    throw isMisshapen ? new ProjectArchiveError(EXTRACTION_ERRORS.unreadable) : error
+    throw isMisshapen ? refusal('unreadable') : error
   } finally {
     await rm(staging, { recursive: true, force: true }).catch(() => {}) // the next start removes it
   }
@@ -101,13 +109,19 @@ export async function importProjectArchive(
   }
 }
 
+function refusal(reason: ExtractionFailure, status?: number) {
+  const code = KNOWN_ERRORS[reason]
+  const error = new ProjectArchiveError(EXTRACTION_ERRORS[reason], status)
+  return code ? withCode(code, error) : error
+}
+
 async function unpack(
   staging: string,
   upload: Uint8Array | AsyncIterable<Uint8Array>,
   limits: ArchiveLimits,
 ) {
   const file = join(staging, 'upload.zip')
-  const tooLarge = () => new ProjectArchiveError(EXTRACTION_ERRORS['too-large'], 413)
+  const tooLarge = () => refusal('too-large', 413)
   const output = createWriteStream(file, { flags: 'wx' })
   const source = upload instanceof Uint8Array ? Readable.from([upload]) : upload
   await pipeline(source, countedBytes(limits.maxBytes, tooLarge), output)
@@ -118,8 +132,7 @@ async function unpack(
   await extractArchive(file, folder, {
     ...limits,
     include: isImported,
-    error: (reason) =>
-      reason === 'too-large' ? tooLarge() : new ProjectArchiveError(EXTRACTION_ERRORS[reason]),
+    error: (reason) => (reason === 'too-large' ? tooLarge() : refusal(reason)),
   })
   await rm(file)
   return folder
@@ -133,7 +146,7 @@ async function archiveRoot(archive: string): Promise<{ root: string; folderName?
     entries.length === 1 && only!.isDirectory() && !only!.name.startsWith('.') && only!.name !== 'workspace'
   const root = isWrapped ? join(archive, only!.name) : archive
   if ((isWrapped ? await visibleEntries(root) : entries).length === 0)
-    throw new ProjectArchiveError('The ZIP archive is empty.')
+    throw withCode('archive_empty', new ProjectArchiveError('The ZIP archive is empty.'))
   return { root, ...(isWrapped && { folderName: only!.name }) }
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, readdir, readlink, rename, rm, symlink } from 'node:fs/promises'
 import { join, posix, resolve } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import {
   PROJECT_SETTING_KEYS,
@@ -65,7 +66,12 @@ export async function createProject(creation: Creation, project: NewProject): Pr
   const folder = await checkChosenFolder(chosen, registry.storage)
   return registry.enqueue(folder, () => {
     const owner = registry.list().find(({ workspacePath }) => resolve(workspacePath) === folder)
-    if (owner) throw new ProjectWorkspaceError(`This folder is already the workspace of “${owner.name}”`)
+    if (owner)
+      throw withCode(
+        'folder_in_use',
+        new ProjectWorkspaceError(`This folder is already the workspace of “${owner.name}”`),
+        { name: owner.name },
+      )
     return createIn(folder, { ...project, name }, creation)
   })
 }

@@ -1,5 +1,6 @@
 import { mkdir, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
@@ -25,8 +26,6 @@ interface Projects {
   touch(id: string): Promise<void>
 }
 
-const TAKEN = 'A file or folder with that name already exists'
-
 /** Creates, renames and deletes files and folders in a project, and updates the records that refer to them. */
 export class WorkspaceEntries {
   #projects: Projects
@@ -49,7 +48,7 @@ export class WorkspaceEntries {
         if (kind === 'folder') await mkdir(join(folder, name))
         else await writeFile(join(folder, name), '', { flag: 'wx' })
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw new ProjectAssetError(TAKEN, 409)
+        if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw nameTaken()
         throw error
       }
       return path
@@ -69,7 +68,7 @@ export class WorkspaceEntries {
       if (renamed === relativePath) return relativePath
 
       const target = join(dirname(absolutePath), name)
-      if (!(await isFree(absolutePath, target))) throw new ProjectAssetError(TAKEN, 409)
+      if (!(await isFree(absolutePath, target))) throw nameTaken()
       await rename(absolutePath, target)
       await this.#followRename(record, relativePath, renamed).catch(async (error) => {
         await rename(target, absolutePath)
@@ -149,4 +148,11 @@ async function isFree(source: string, target: string) {
   // On a file system that ignores case, the folder lists only the old spelling.
   if ((await readdir(dirname(target))).includes(basename(target))) return false
   return (await realpath(target)) === source
+}
+
+function nameTaken() {
+  return withCode(
+    'entry_name_taken',
+    new ProjectAssetError('A file or folder with that name already exists', 409),
+  )
 }

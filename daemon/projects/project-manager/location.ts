@@ -2,6 +2,7 @@ import { lstat, mkdir, readFile, realpath } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
@@ -64,8 +65,12 @@ export class ProjectLocation {
       } catch (error) {
         const { code } = error as NodeJS.ErrnoException
         if (code === 'ENOENT')
-          throw new ProjectWorkspaceError(
-            `The project location ${location} is not available; choose another in Settings → General`,
+          throw withCode(
+            'project_location_missing',
+            new ProjectWorkspaceError(
+              `The project location ${location} is not available; choose another in Settings → General`,
+            ),
+            { location },
           )
         if (code !== 'EEXIST') throw error
       }
@@ -90,7 +95,10 @@ export class ProjectLocation {
 export async function checkChosenFolder(path: string, storage: string): Promise<string> {
   if (!isAbsolute(path)) throw new ProjectWorkspaceError('Workspace path must be absolute')
   const [status, folder] = await Promise.all([lstat(path), realpath(path)]).catch((cause) => {
-    throw new ProjectWorkspaceError('Selected workspace folder is not available', undefined, { cause })
+    throw withCode(
+      'folder_not_available',
+      new ProjectWorkspaceError('Selected workspace folder is not available', undefined, { cause }),
+    )
   })
   if (!status.isDirectory())
     throw new ProjectWorkspaceError('Selected workspace must be a directory, not a symbolic link')

@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
@@ -27,7 +28,10 @@ export async function leaveProject(
   const { projects, agents, writes, release, guardRemoval } = services
   const refuseWhileWorking = () => {
     if (!agents.isProjectBusy(project.id)) return
-    throw new RequestError(409, 'Wait for the agent to finish before deleting this project')
+    throw withCode(
+      'agent_busy',
+      new RequestError(409, 'Wait for the agent to finish before deleting this project'),
+    )
   }
   await agents.turnsClosed(project.id)
   refuseWhileWorking()

@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import Type from 'typebox'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -54,7 +55,10 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
   route(server, 'POST /projects/:projectId/export', async ({ params }, reply) => {
     const project = findProject(projects, params)
     if (agents.isProjectBusy(project.id))
-      throw new RequestError(409, 'Wait for the agent to finish before exporting')
+      throw withCode(
+        'agent_busy_exporting',
+        new RequestError(409, 'Wait for the agent to finish before exporting'),
+      )
     await projects.readySettings(project.id).catch(alwaysRefusedAs(409))
     const archive = await withProject(projects, params, () =>
       exportProjectArchive(project, { signal: clientSignal(reply) }),

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -15,6 +16,9 @@ export async function withProject<Result>(
     return await work(project)
   } catch (error) {
     if (!isMissing(error) || existsSync(project.workspacePath)) throw error
-    throw new RequestError(409, 'The project folder is not available.', {}, { cause: error })
+    throw withCode(
+      'project_folder_missing',
+      new RequestError(409, 'The project folder is not available.', {}, { cause: error }),
+    )
   }
 }

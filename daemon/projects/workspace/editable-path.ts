@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { isProjectDataPath } from '#shared/projects/project-layout.ts'
 import { SHOWN_DATA_FOLDERS } from '#shared/projects/shown-folders.ts'
 import { ProjectAssetError } from '../errors.ts'
@@ -11,5 +12,8 @@ export function assertEditableWorkspacePath(path: string) {
     .toLowerCase()
   const isShownData = SHOWN_DATA_FOLDERS.some((folder) => plain.startsWith(`${folder}/`))
   if (plain.split('/').includes('.git') || (isProjectDataPath(plain) && !isShownData))
-    throw new ProjectAssetError('This file or folder belongs to the project and cannot be changed here', 400)
+    throw withCode(
+      'entry_protected',
+      new ProjectAssetError('This file or folder belongs to the project and cannot be changed here', 400),
+    )
 }

@@ -3,6 +3,7 @@ import type {
   CanvasNodeData,
   CanvasReference,
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { knownError, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import type { CanvasGenerationJob, StartedJob } from '#shared/media/media-job.ts'
 
 /** The reason of an abort that ends a generation itself. With any other, the caller only stopped waiting. */
@@ -72,7 +73,7 @@ export async function runCanvasNode(
   const start = () => canvas.generateNode(node, { ...options, by: 'agent', signal })
   // Another node's output can land on the board between reading this node and starting it.
   const { id, reused } = await start().catch((error: unknown) => {
-    if (error instanceof Error && error.message.startsWith('The node settings changed')) return start()
+    if (knownError(error)?.code === ('node_changed' satisfies KnownErrorCode)) return start()
     throw error
   })
 

@@ -1,6 +1,7 @@
 import { use, useEffect, useRef, useState, type ReactNode } from 'react'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { errorText } from '../../client/api-error.ts'
+import { knownErrorText } from '../../client/known-errors.ts'
 import { t } from '../../i18n/translate.ts'
 import { InfoIcon, SendIcon, StopIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { toAttachmentDrafts } from '../../widgets/composer/attachments/attachment-drafts.ts'
@@ -295,7 +296,8 @@ function ComposerNotices({ error }: { error: string | undefined }) {
   const notice = useWindowState(({ conversation: { connection, notice, project } }) => {
     if (connection === 'reconnecting') return t('projectShell.reconnecting')
     // The game panel tells why the game didn't start, with its output and what to do.
-    return notice === project?.preview.error ? undefined : notice
+    const { error = '', knownError } = project?.preview ?? {}
+    return notice === knownErrorText(knownError, error) ? undefined : notice
   })
   const message = error ?? notice
   return (

@@ -6,7 +6,8 @@ import {
   MAX_TABLE_ROWS,
 } from '../canvas-limits.ts'
 import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
-import { canvasCell, CELL_TOO_LONG, createEmptyRow, createTextColumn, parseCanvasCell } from './index.ts'
+import { canvasCell, createEmptyRow, createTextColumn, parseCanvasCell } from './index.ts'
+import { tableProblem } from './table-problem.ts'
 
 const MAX_TEXT_LENGTH = 4 * 1024 * 1024
 
@@ -14,19 +15,19 @@ export type Delimiter = ',' | '\t'
 
 /** Rows of fields, which may differ in length. A final line end adds no row; the empty text is one empty field. */
 export function parseDelimitedTable(text: string, delimiter: Delimiter): string[][] {
-  if (isLonger(text, MAX_TEXT_LENGTH)) throw new Error('The table is too large.')
+  if (isLonger(text, MAX_TEXT_LENGTH)) throw tableProblem('table_size')
   const rows: string[][] = []
   let row: string[] = []
   for (let at = text.startsWith('\uFEFF') ? 1 : 0; ;) {
     const { field, end } = text[at] === '"' ? readQuoted(text, at + 1) : readBare(text, at, delimiter)
-    if (isLonger(field, MAX_TABLE_CELL_LENGTH)) throw new Error(CELL_TOO_LONG)
-    if (!endsField(text[end], delimiter)) throw new Error('Unexpected text after a quoted cell.')
-    if (row.push(field) > MAX_TABLE_COLUMNS) throw new Error('Tables support up to 100 columns.')
+    if (isLonger(field, MAX_TABLE_CELL_LENGTH)) throw tableProblem('table_cell_length')
+    if (!endsField(text[end], delimiter)) throw tableProblem('table_text_after_quote')
+    if (row.push(field) > MAX_TABLE_COLUMNS) throw tableProblem('table_columns')
     at = end + (text.startsWith('\r\n', end) ? 2 : 1)
     if (text[end] === delimiter) continue
 
     // One more than a table holds: the first may be a header.
-    if (rows.push(row) > MAX_TABLE_ROWS + 1) throw new Error('Tables support up to 1,000 rows.')
+    if (rows.push(row) > MAX_TABLE_ROWS + 1) throw tableProblem('table_rows')
     if (at >= text.length) return rows
     row = []
   }
@@ -71,7 +72,7 @@ export function pasteCanvasCells(
   const rowEnd = firstRow + lines.length
   const columnEnd = firstColumn + widthOf(lines)
   if (firstRow < 0 || firstColumn < 0 || rowEnd > MAX_TABLE_ROWS || columnEnd > MAX_TABLE_COLUMNS) {
-    throw new Error('Paste exceeds the table limit (1,000 rows, 100 columns).')
+    throw tableProblem('table_paste')
   }
 
   const pasted = structuredClone(table)
@@ -94,9 +95,7 @@ function readQuoted(text: string, start: number) {
   while (closing >= 0 && text[closing + 1] === '"') closing = text.indexOf('"', closing + 2)
   const field = text.slice(start, closing < 0 ? undefined : closing).replaceAll('""', '"')
   if (closing >= 0) return { field, end: closing + 1 }
-  throw new Error(
-    isLonger(field, MAX_TABLE_CELL_LENGTH) ? CELL_TOO_LONG : 'A quoted cell is missing its closing quote.',
-  )
+  throw tableProblem(isLonger(field, MAX_TABLE_CELL_LENGTH) ? 'table_cell_length' : 'table_open_quote')
 }
 
 function readBare(text: string, start: number, delimiter: Delimiter) {

@@ -7,10 +7,9 @@ import type {
   CanvasTableColumn,
   CanvasTableRow,
 } from '../schemas/canvas-table-schema.ts'
+import { tableProblem } from './table-problem.ts'
 
 export type { CanvasTable }
-
-export const CELL_TOO_LONG = 'Cells support up to 10,000 characters.'
 
 const CELL_TYPES = { text: 'string', number: 'number', boolean: 'boolean' }
 const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i
@@ -55,16 +54,16 @@ export function createEmptyRow(): CanvasTableRow {
 
 /** The value of typed text in a column of this type. Throws a sentence for the person when it doesn't fit. */
 export function parseCanvasCell(text: string, type: CanvasTableColumn['type']): CanvasCell {
-  if (codePointLength(text) > MAX_TABLE_CELL_LENGTH) throw new Error(CELL_TOO_LONG)
+  if (codePointLength(text) > MAX_TABLE_CELL_LENGTH) throw tableProblem('table_cell_length')
   if (type === 'text') return text
   const typed = text.trim().toLowerCase()
   if (!typed) return null
   if (type === 'boolean') {
     if (typed === 'true' || typed === '1') return true
     if (typed === 'false' || typed === '0') return false
-    throw new Error('Enter true or false for a boolean cell.')
+    throw tableProblem('table_boolean')
   }
   const number = DECIMAL.test(typed) ? Number(typed) : NaN
-  if (!Number.isFinite(number)) throw new Error('Enter a finite number for a number cell.')
+  if (!Number.isFinite(number)) throw tableProblem('table_number')
   return number
 }

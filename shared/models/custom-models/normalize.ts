@@ -8,6 +8,7 @@ import {
   VIDEO_REFERENCE_MODES,
   VIDEO_RESOLUTIONS,
 } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageProtocol } from '#shared/media/image-models.ts'
@@ -58,10 +59,13 @@ export function normalizeModelUsages(value: unknown): ModelUsages | undefined {
 /** A base URL without trailing slashes, otherwise as it was typed. */
 export function normalizeEndpoint(value: unknown): string {
   const text = trimmedText(value)
-  if (!text) throw new Error('Base URL is required')
+  if (!text) throw withCode('endpoint_required', new Error('Base URL is required'))
   const { protocol, username, password } = new URL(text)
   if (!['http:', 'https:'].includes(protocol) || username || password || /[?#]/.test(text))
-    throw new Error('Base URL must be an HTTP(S) URL without credentials, query or fragment')
+    throw withCode(
+      'endpoint_invalid',
+      new Error('Base URL must be an HTTP(S) URL without credentials, query or fragment'),
+    )
   return text.replace(/\/+$/, '')
 }
 

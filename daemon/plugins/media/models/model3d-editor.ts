@@ -1,4 +1,5 @@
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { pluginMediaModelProblem } from '#shared/plugins/manifest/media-models.ts'
@@ -44,7 +45,8 @@ export function saveModel3D(
     const saved = definitions.find(({ model }) => model.id === id)
     const discovered = section.discoverModels ? added : []
     const existing = saved?.model ?? [...section.models, ...discovered].find((model) => model.id === id)
-    if (templateId !== undefined && existing) throw conflict('A model with this ID already exists')
+    if (templateId !== undefined && existing)
+      throw withCode('model_id_taken', conflict('A model with this ID already exists'))
     const base = templateId === undefined ? existing : section.models.find((model) => model.id === templateId)
     if (!base) throw conflict('The model or its template is no longer available')
 

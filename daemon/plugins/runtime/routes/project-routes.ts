@@ -1,5 +1,6 @@
 import { LocaleQuery } from '#shared/core/api.ts'
 import { interfaceLocale } from '#shared/core/interface-locale.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { PluginSwitchBody } from '#shared/plugins/api.ts'
 import { isPluginId } from '#shared/plugins/plugin-id.ts'
@@ -38,7 +39,8 @@ export function projectPluginRoutes(server: HttpServer, services: Services) {
     { body: PluginSwitchBody },
     async ({ params, body }) => {
       const project = findProject(projects, params)
-      if (services.isAgentBusy(project.id)) throw new RequestError(409, 'Wait for the agent to finish first')
+      if (services.isAgentBusy(project.id))
+        throw withCode('agent_busy', new RequestError(409, 'Wait for the agent to finish first'))
       await plugins
         .setProjectPlugin({
           folder: project.workspacePath,

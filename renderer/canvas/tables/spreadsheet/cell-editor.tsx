@@ -10,8 +10,8 @@ import {
 import { MAX_TABLE_CELL_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { parseCanvasCell } from '#shared/canvas/canvas-table/index.ts'
 import type { CanvasCell, CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
+import { errorText } from '../../../client/api-error.ts'
 import { classes } from '../../../ui/kit/classes.ts'
-import { problemText } from './problem-text.ts'
 import { isCellBlock } from './table-edits.ts'
 
 /** The keys that leave a cell. After typing over it the arrows do too; after Enter or F2 they move the caret. */
@@ -72,7 +72,7 @@ export function TableCellEditor(props: TableCellEditorProps) {
       const hasUndo = onCommit(cell, !state.hasUndo) || state.hasUndo
       return { ...state, committed: String(cell ?? ''), hasUndo, isDirty: false, error: undefined }
     } catch (error) {
-      return { ...state, error: problemText(error) }
+      return { ...state, error: errorText(error) }
     }
   }
   function change(text: string) {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import { errorText } from '../../../client/api-error.ts'
 import type { CanvasTableStore } from '../table-store.ts'
-import { problemText } from './problem-text.ts'
 
 export interface EditorMessage {
   role: 'alert' | 'status'
@@ -17,7 +17,7 @@ export type TableEdits = ReturnType<typeof useTableEdits>
 export function useTableEdits(store: CanvasTableStore, tableId: string) {
   const [message, setMessage] = useState<EditorMessage>()
   const session = () => store.sessions.get(tableId)!
-  const fail = (error: unknown) => setMessage({ role: 'alert', text: problemText(error) })
+  const fail = (error: unknown) => setMessage({ role: 'alert', text: errorText(error) })
   const apply: ApplyEdit = (edit, pushUndo) => {
     try {
       const changed = store.update(edit(session().local), pushUndo)

@@ -3,6 +3,7 @@ import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
 import '../../settings/texts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
+import { knownErrorText } from '../../../client/known-errors.ts'
 import { getProjectCover } from '../../../client/requests/projects.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { useRuntimeState } from '../../../client/use-runtime-state.ts'
@@ -167,7 +168,8 @@ interface StoppedGameProps {
 /** Why the game doesn't run, and how to start it. */
 function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameProps) {
   const { project, restart, openSettings, askAgent } = game
-  const { status, error, phase, startedAt, issue, stopReason } = project.preview
+  const { status, error, knownError, phase, startedAt, issue, stopReason } = project.preview
+  const shownError = error && knownErrorText(knownError, error)
   if (project.type === 'general' && status === 'waiting' && issue === 'no-web-project')
     return <GameStartCard noWebProject onOpenSettings={openSettings} />
 
@@ -180,7 +182,7 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
     : []
   return (
     <div className="preview-status-panel">
-      <PreviewStatus status={status} error={error} phase={phase} startedAt={startedAt} />
+      <PreviewStatus status={status} error={shownError} phase={phase} startedAt={startedAt} />
       {reasons.map((reason) => (
         <p key={reason}>{t(`workspace.${reason}`)}</p>
       ))}
@@ -207,7 +209,7 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
           </div>
         </>
       )}
-      {status === 'error' && error && <PanelErrorDetails error={error} />}
+      {status === 'error' && shownError && <PanelErrorDetails error={shownError} />}
     </div>
   )
 }

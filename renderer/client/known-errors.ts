@@ -1,0 +1,79 @@
+import { isDiskFull, type KnownError, type KnownErrorCode } from '#shared/core/known-errors.ts'
+import { ownEntry } from '#shared/core/record.ts'
+import { currentLanguage } from '../i18n/language.ts'
+import { fillText, t } from '../i18n/translate.ts'
+import './texts.ts'
+
+/**
+ * A failure's words in the person's language. English keeps the service's own sentence; what follows it in `message`,
+ * such as a program's output, always stays.
+ */
+export function knownErrorText({ code, values }: Partial<KnownError> = {}, message: string): string {
+  if (isDiskFull(code)) return t('api.diskFull')
+  const system = code === undefined ? undefined : ownEntry(SYSTEM_ERRORS, code)
+  if (system) return t(`api.${system}`)
+  const chinese = code === undefined ? undefined : ownEntry<string>(CHINESE, code)
+  if (!chinese || currentLanguage !== 'zh-CN') return message
+  return message.replace(/^.*/, () => fillText(chinese, values))
+}
+
+/** Node's codes, whose own sentences are no help to a person. */
+const SYSTEM_ERRORS: Record<string, string> = {
+  EACCES: 'noPermission',
+  EMFILE: 'tooManyFiles',
+  ENFILE: 'tooManyFiles',
+  EPERM: 'noPermission',
+  EROFS: 'noPermission',
+}
+
+const CHINESE: Record<KnownErrorCode, string> = {
+  agent_busy: '请等 Agent 完成后再试。',
+  agent_busy_building: '请等 Agent 完成后再构建。',
+  agent_busy_exporting: '请等 Agent 完成后再导出。',
+  agent_busy_publishing: '请等 Agent 完成后再发布。',
+  api_key_required: '请输入 API 密钥。',
+  archive_empty: '此 ZIP 文件是空的。',
+  archive_invalid: '此文件不是有效的 ZIP 文件。',
+  archive_too_large: '此项目文件太大，无法导入。',
+  archive_unreadable: '无法读取此项目文件。',
+  build_script_missing: 'package.json 中缺少 build 脚本，可以让 Agent 添加。',
+  endpoint_invalid: '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
+  endpoint_required: '请输入接口地址。',
+  entry_name_invalid: '此名称不能用于文件或文件夹。请换一个名称。',
+  entry_name_taken: '已有同名的文件或文件夹。',
+  entry_protected: '此文件或文件夹由项目使用，不能在这里更改。',
+  folder_in_use: '此文件夹已属于项目“{{name}}”。',
+  folder_not_available: '找不到所选的文件夹。',
+  game_exited: '游戏一启动就退出了（{{exit}}）。',
+  game_not_ready: '游戏在 {{seconds}} 秒内没有响应。',
+  image_model_missing: '没有可用的图像模型。请连接服务商，并在“服务商”或项目设置中选择默认模型。',
+  install_timed_out: '安装依赖超时。请检查网络连接后重试。',
+  model3d_missing: '没有可用的 3D 模型。请连接服务商，并在“服务商”或项目设置中选择默认模型。',
+  model_id_taken: '已有使用此 ID 的模型。',
+  models_not_listed: '该接口没有返回模型列表。请手动添加模型 ID。',
+  models_refused: '获取模型失败（HTTP {{status}}）。请检查接口地址和 API 密钥，或手动添加模型。',
+  models_timed_out: '获取模型超时。请重试，或手动添加模型。',
+  models_unreachable: '无法连接该接口。请检查接口地址，或手动添加模型。',
+  no_web_build: '项目中还没有可以导出或发布的网页游戏。',
+  no_web_project: '这里还没有可以运行的游戏。让 Agent 做一个吧。',
+  node_changed: '节点的设置刚刚更改过。请重新生成。',
+  project_folder_missing: '找不到项目的文件夹。请检查它所在的磁盘是否已连接。',
+  project_location_missing: '找不到存放项目的文件夹 {{location}}。请在“设置”→“通用”中选择其他位置。',
+  project_too_large: '此项目太大，无法导出。',
+  provider_disabled: '此服务商已停用。',
+  provider_name_taken: '已有同名的自定义服务商。请换一个名称。',
+  proxy_invalid: '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
+  table_boolean: '此列只接受 true 或 false。',
+  table_cell_length: '单元格最多容纳 {{cellLength}} 个字符。',
+  table_columns: '表格最多支持 {{columns}} 列。',
+  table_number: '此列只接受数字。',
+  table_open_quote: '带引号的单元格缺少结束引号。',
+  table_paste: '粘贴内容超出表格上限（{{rows}} 行、{{columns}} 列）。',
+  table_rows: '表格最多支持 {{rows}} 行。',
+  table_size: '表格过大。',
+  table_text_after_quote: '带引号的单元格后面有多余的文本。',
+  title_required: '请输入标题。',
+  video_model_missing: '没有可用的视频模型。请连接服务商，并在“服务商”或项目设置中选择默认模型。',
+  workspace_busy: '正在保存或恢复项目文件。请稍后再试。',
+  workspace_stale: '项目文件已恢复到之前的状态。请重新加载后再保存。',
+}

@@ -1,0 +1,25 @@
+import { withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
+import { MAX_TABLE_CELL_LENGTH, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '../canvas-limits.ts'
+
+const LIMITS = {
+  cellLength: MAX_TABLE_CELL_LENGTH.toLocaleString('en-US'),
+  columns: MAX_TABLE_COLUMNS.toLocaleString('en-US'),
+  rows: MAX_TABLE_ROWS.toLocaleString('en-US'),
+}
+
+const PROBLEMS = {
+  table_boolean: 'Enter true or false for a boolean cell.',
+  table_cell_length: `Cells support up to ${LIMITS.cellLength} characters.`,
+  table_columns: `Tables support up to ${LIMITS.columns} columns.`,
+  table_number: 'Enter a finite number for a number cell.',
+  table_open_quote: 'A quoted cell is missing its closing quote.',
+  table_paste: `Paste exceeds the table limit (${LIMITS.rows} rows, ${LIMITS.columns} columns).`,
+  table_rows: `Tables support up to ${LIMITS.rows} rows.`,
+  table_size: 'The table is too large.',
+  table_text_after_quote: 'Unexpected text after a quoted cell.',
+} satisfies Partial<Record<KnownErrorCode, string>>
+
+/** Why a cell, a paste or a file is refused. The agent reads the sentence too. */
+export function tableProblem(code: keyof typeof PROBLEMS): Error {
+  return withCode(code, new Error(PROBLEMS[code]), LIMITS)
+}

@@ -1,0 +1,84 @@
+/**
+ * Failures that people meet in ordinary use. The interface words them in its own language by their code; the message
+ * stays as it was thrown, for agents and logs.
+ */
+export type KnownErrorCode =
+  | 'agent_busy'
+  | 'agent_busy_building'
+  | 'agent_busy_exporting'
+  | 'agent_busy_publishing'
+  | 'api_key_required'
+  | 'archive_empty'
+  | 'archive_invalid'
+  | 'archive_too_large'
+  | 'archive_unreadable'
+  | 'build_script_missing'
+  | 'endpoint_invalid'
+  | 'endpoint_required'
+  | 'entry_name_invalid'
+  | 'entry_name_taken'
+  | 'entry_protected'
+  | 'folder_in_use'
+  | 'folder_not_available'
+  | 'game_exited'
+  | 'game_not_ready'
+  | 'image_model_missing'
+  | 'install_timed_out'
+  | 'model3d_missing'
+  | 'model_id_taken'
+  | 'models_not_listed'
+  | 'models_refused'
+  | 'models_timed_out'
+  | 'models_unreachable'
+  | 'no_web_build'
+  | 'no_web_project'
+  | 'node_changed'
+  | 'project_folder_missing'
+  | 'project_location_missing'
+  | 'project_too_large'
+  | 'provider_disabled'
+  | 'provider_name_taken'
+  | 'proxy_invalid'
+  | 'table_boolean'
+  | 'table_cell_length'
+  | 'table_columns'
+  | 'table_number'
+  | 'table_open_quote'
+  | 'table_paste'
+  | 'table_rows'
+  | 'table_size'
+  | 'table_text_after_quote'
+  | 'title_required'
+  | 'video_model_missing'
+  | 'workspace_busy'
+  | 'workspace_stale'
+
+/** What the interface needs to word a failure. The code can also be another one, which it doesn't know. */
+export interface KnownError {
+  code: string
+  values?: Record<string, string | number>
+}
+
+/** Gives an error its code, and what its sentence names. */
+export function withCode<E extends Error>(code: KnownErrorCode, error: E, values?: KnownError['values']): E {
+  return Object.assign(error, { code, ...(values && { values }) })
+}
+
+/** The code of an error's sentence. An error that only repeats the sentence of its cause has that one's code. */
+export function knownError(error: unknown): KnownError | undefined {
+  for (let at = error; at instanceof Error; at = at.cause) {
+    const { code, values } = at as Partial<KnownError>
+    // A full disk is the reason whatever the sentence says.
+    if (typeof code === 'string' && (isDiskFull(code) || says(error, at.message)))
+      return { code, ...(values && { values }) }
+  }
+  return undefined
+}
+
+export function isDiskFull(code: unknown): boolean {
+  return code === 'ENOSPC' || code === 'EDQUOT'
+}
+
+function says(error: unknown, message: string) {
+  return error instanceof Error && error.message === message
+}
