@@ -11,6 +11,7 @@ import type { ReferenceSource } from '../model/workspace-actions.ts'
 import { ImeTextInput } from '../nodes/chrome/ime-text.tsx'
 import { NodeHeader, NodeSizeButtons } from '../nodes/chrome/node-header.tsx'
 import { NodePort } from '../nodes/chrome/node-port.tsx'
+import { DocumentHistoryButtons } from './document-history-buttons.tsx'
 import { DocumentMarkdownView } from './document-markdown-view.tsx'
 import { DocumentRewritePanel } from './document-rewrite-panel.tsx'
 import type { ListedDocument } from './document-store.ts'
@@ -92,6 +93,7 @@ export function DocumentNode({ data, selected }: DocumentNodeProps) {
                 <EyeIcon />
               </IconButton>
             </div>
+            <DocumentHistoryButtons store={design.store} documentId={documentId} />
             <NodeSizeButtons runtime={{ reset: resizeRuntime.reset }} />
             <IconButton
               size="sm"
@@ -157,6 +159,7 @@ function DocumentBody({ design, document, selected, isEditing }: DocumentBodyPro
           aria-label={t('canvasDoc.markdown')}
           value={document.markdown}
           onChange={(markdown) => design.store.update(document.id, { markdown })}
+          onHistory={(direction) => design.store.moveInHistory(document.id, direction)}
           onScroll={noteScroll}
         />
       ) : (

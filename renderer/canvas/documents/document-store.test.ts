@@ -132,6 +132,26 @@ test.each([
   ['../../art/a%20fox.png', 'art/a fox.png'],
   ['../fox.png', 'canvas/fox.png'],
   ['/fox.png', 'fox.png'],
+test('undo takes back a rewrite and one’s own typing, and leaves what others wrote in between', async () => {
+  const { store, file, api } = await openDocument('one\n\ntwo\n')
+  store.type('ONE\n\ntwo\n')
+  await store.flush()
+  file.markdown = 'ONE\n\ntwo\n\ntheirs\n'
+  await store.refresh()
+  const answer = { status: 'complete', markdown: 'new', model: MODEL, revision: file.markdown } as const
+  api.generateCanvasDocument.mockResolvedValue(answer)
+  store.changeGeneration('doc', { instruction: 'Rewrite it' })
+  await store.generate('doc', MODEL, {})
+
+  const seen = (['undo', 'undo', 'redo', 'redo'] as const).map((direction) => {
+    store.moveInHistory('doc', direction)
+    return store.shown()
+  })
+  expect(seen).toEqual(['ONE\n\ntwo\n\ntheirs\n', 'one\n\ntwo\n\ntheirs\n', 'ONE\n\ntwo\n\ntheirs\n', 'new'])
+  await store.flush()
+  expect(file.markdown).toBe('new')
+})
+
   ['a%2F..%2F..%2Fsecret.png', undefined],
   ['a%5Cb.png', undefined],
   ['%zz.png', undefined],

@@ -2,7 +2,7 @@ import { replaceEqualDeep } from '@tanstack/react-query'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { CanvasAsset, CanvasDocumentDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { canvasDocumentPath, isCanvasDocument } from '#shared/canvas/canvas-document.ts'
-import { mergeCanvasDocumentContent } from '#shared/canvas/merge/document-merge.ts'
+import { mergeCanvasDocumentContent, replayCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
@@ -16,6 +16,7 @@ import * as canvasRequests from '../client/canvas-requests.ts'
 import { DraftStorage } from '../client/draft-storage.ts'
 import { saveMerging } from '../client/save-merging.ts'
 import { SerialQueue } from '../client/serial-queue.ts'
+import { EditHistory } from '../model/edit-history.ts'
 import type { ReferenceSource } from '../model/workspace-actions.ts'
 import {
   isGenerationBusy,
@@ -26,6 +27,8 @@ import {
 } from './generation-states.ts'
 import '../texts.ts'
 import './texts.ts'
+
+const MAX_UNDO_STEPS = 100
 
 export type ListedDocument = CanvasWorkspace['documents'][number]
 
@@ -71,6 +74,8 @@ export class CanvasDocumentStore {
   readonly #queue = new SerialQueue()
   /** The last content known to be saved, by document id. */
   readonly #bases = new Map<string, CanvasDocumentDetail>()
+  /** The person's changes of each document's text, those by way of a rewrite included. */
+  readonly #histories = new Map<string, EditHistory<string>>()
 
   constructor(projectId: string, api: DocumentRequests = canvasRequests) {
     this.projectId = projectId
@@ -99,10 +104,22 @@ export class CanvasDocumentStore {
   }
 
   update = (documentId: string, patch: Partial<Omit<CanvasDocument, 'id'>>) => {
-    const { conflict } = this.#current
-    if (conflict?.local.id === documentId)
-      this.state.setState({ conflict: { ...conflict, local: { ...conflict.local, ...patch } } })
-    this.#patch(documentId, patch)
+    const before = this.#listed(documentId)
+    if (before && patch.markdown !== undefined)
+      this.#historyOf(documentId).record(before.markdown, patch.markdown)
+    this.#edit(documentId, patch)
+  }
+
+  canMoveInHistory = (documentId: string, direction: 'undo' | 'redo'): boolean => {
+    const { canUndo, canRedo } = this.#historyOf(documentId)
+    return direction === 'undo' ? canUndo : canRedo
+  }
+
+  /** Goes through the person's changes of the text. What others have changed since stays where it can. */
+  moveInHistory = (documentId: string, direction: 'undo' | 'redo') => {
+    const current = this.#listed(documentId)
+    const markdown = current && this.#historyOf(documentId)[direction](current.markdown)
+    if (markdown !== undefined) this.#edit(documentId, { markdown })
   }
 
   /** Gives the new document's id. */
@@ -142,9 +159,11 @@ export class CanvasDocumentStore {
     const { conflict } = this.#current
     if (!conflict) return
     const { local, remote } = conflict
+    const chosen = choice === 'local' ? local : remote.document
     this.#bases.set(local.id, remote)
+    this.#historyOf(local.id).record(local.markdown, chosen.markdown)
     this.state.setState({ conflict: undefined, error: undefined })
-    this.#patch(local.id, { ...(choice === 'local' ? local : remote.document), revision: remote.revision })
+    this.#patch(local.id, { ...chosen, revision: remote.revision })
   }
 
   /** Gives up the unsaved text of a document whose file is gone, so that saving works again. */
@@ -216,7 +235,9 @@ export class CanvasDocumentStore {
       if (this.#current.conflict) throw new Error(t('canvasDocs.resolveFirst'))
       if (!this.#listed(documentId) || this.#hasIssue(documentId))
         throw new Error(t('canvasDocs.restoreFirst'))
+      this.#historyOf(documentId).commit()
       this.update(documentId, { markdown: state.proposal })
+      this.#historyOf(documentId).commit()
       await this.flush()
       this.changeGeneration(documentId, { proposal: undefined, proposalStatus: undefined, error: undefined })
     } catch (error) {
@@ -343,6 +364,13 @@ export class CanvasDocumentStore {
 
   #commit(next: CanvasWorkspace) {
     const workspace = replaceEqualDeep(this.#current.workspace, next)
+  #edit(documentId: string, patch: Partial<Omit<CanvasDocument, 'id'>>) {
+    const { conflict } = this.#current
+    if (conflict?.local.id === documentId)
+      this.state.setState({ conflict: { ...conflict, local: { ...conflict.local, ...patch } } })
+    this.#patch(documentId, patch)
+  }
+
     if (workspace !== this.#current.workspace) this.state.setState({ workspace })
     this.#drafts.write(
       workspace.documents
@@ -367,6 +395,18 @@ export class CanvasDocumentStore {
   #generation(documentId: string) {
     return ownEntry(this.#current.generations, documentId)
   }
+  #historyOf(documentId: string) {
+    const history =
+      this.#histories.get(documentId) ??
+      new EditHistory({
+        maxSteps: MAX_UNDO_STEPS,
+        isSame: (one: string, other: string) => one === other,
+        replay: replayCanvasLines,
+      })
+    this.#histories.set(documentId, history)
+    return history
+  }
+
 }
 
 export function loadDocumentGenerations(projectId: string): GenerationStates<string> {

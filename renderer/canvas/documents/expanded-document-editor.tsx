@@ -6,6 +6,7 @@ import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { PopoverMenu } from '../../ui/overlays/menu.tsx'
 import type { TextReferences } from '../model/node-views.ts'
 import type { ReferenceSource } from '../model/workspace-actions.ts'
+import { DocumentHistoryButtons } from './document-history-buttons.tsx'
 import { DocumentMarkdownView, downloadDocument } from './document-markdown-view.tsx'
 import { DocumentNotices } from './document-notices.tsx'
 import { DocumentRewritePanel } from './document-rewrite-panel.tsx'
@@ -47,6 +48,7 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
         ]}
         onChange={setMode}
       />
+      <DocumentHistoryButtons store={store} documentId={documentId} />
       <IconButton size="sm" label={t('canvasDoc.insertImage')} onClick={() => design.pickImage(documentId)}>
         <ImageIcon />
       </IconButton>
@@ -94,6 +96,7 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
             aria-label={t('canvasDoc.expandedMarkdown')}
             value={document.markdown}
             onChange={(markdown) => store.update(documentId, { markdown })}
+            onHistory={(direction) => store.moveInHistory(documentId, direction)}
           />
         )}
         {mode !== 'edit' && (

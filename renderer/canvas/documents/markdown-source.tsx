@@ -1,19 +1,22 @@
-import { useLayoutEffect, useRef, type ComponentProps } from 'react'
+import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react'
 import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import { t } from '../../i18n/translate.ts'
+import { undoRedoForKey } from '../flow/canvas-keys.ts'
 import './document-text.css'
 import './texts.ts'
 
 interface MarkdownSourceProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'ref'> {
   value: string
   onChange: (markdown: string) => void
+  /** Undoes and redoes, because the field forgets its own history with every change that isn't typed. */
+  onHistory?: (direction: 'undo' | 'redo') => void
 }
 
 /**
  * The field for a document's Markdown. Unlike a prompt's field it shows someone else's change even while it has the
  * focus, and keeps the caret: the next key would otherwise save the old text over that change.
  */
-export function MarkdownSource({ value, onChange, ...attributes }: MarkdownSourceProps) {
+export function MarkdownSource({ value, onChange, onHistory, ...attributes }: MarkdownSourceProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   const isComposing = useRef(false)
   /** The text that the field's content descends from. It lags behind `value` only during a composition. */
@@ -35,6 +38,12 @@ export function MarkdownSource({ value, onChange, ...attributes }: MarkdownSourc
     isComposing.current = false
     report()
   }
+  const moveInHistory = (event: KeyboardEvent) => {
+    const direction = undoRedoForKey(event)
+    if (!direction || !onHistory || isComposing.current) return
+    event.preventDefault()
+    onHistory(direction)
+  }
   return (
     <textarea
       {...attributes}
@@ -43,6 +52,7 @@ export function MarkdownSource({ value, onChange, ...attributes }: MarkdownSourc
       placeholder={t('canvasDoc.placeholder')}
       spellCheck={false}
       onChange={() => isComposing.current || report()}
+      onKeyDown={moveInHistory}
       onCompositionStart={() => (isComposing.current = true)}
       onCompositionEnd={endComposition}
       onBlur={endComposition}

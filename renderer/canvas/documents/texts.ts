@@ -50,6 +50,8 @@ addTexts({
     editMarkdown: ['Edit', '编辑'],
     split: ['Split', '分栏'],
     preview: ['Preview', '预览'],
+    undo: ['Undo', '撤销'],
+    redo: ['Redo', '重做'],
     insertImage: ['Insert image', '插入图片'],
     expand: ['Expand document', '展开文档'],
     download: ['Download Markdown', '下载 Markdown'],

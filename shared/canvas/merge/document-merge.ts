@@ -24,7 +24,17 @@ export function mergeCanvasLines(base: string, ours: string, theirs: string): st
   return unlessConflict(() => mergeLines(base, ours, theirs))
 }
 
-function mergeLines(baseText: string, ourText: string, theirText: string) {
+/** Does to `current` what leads from `from` to `to`. Lines that have changed since become those of `to`. */
+export function replayCanvasLines({ from, to }: { from: string; to: string }, current: string): string {
+  return unlessConflict(() => mergeLines(from, to, current, (_base, ours) => ours)) ?? to
+}
+
+function mergeLines(
+  baseText: string,
+  ourText: string,
+  theirText: string,
+  join?: (base: string[], ours: string[], theirs: string[]) => string[],
+) {
   const [base, ours, theirs] = [baseText.split('\n'), ourText.split('\n'), theirText.split('\n')]
   const inOurs = matchLines(base, ours)
   const inTheirs = matchLines(base, theirs)
@@ -41,6 +51,7 @@ function mergeLines(baseText: string, ourText: string, theirText: string) {
       base.slice(baseStart, line),
       ours.slice(ourStart, ourLine),
       theirs.slice(theirStart, theirLine),
+      join,
     )
     for (const each of stretch) merged.push(each)
     if (line < base.length) merged.push(base[line]!)

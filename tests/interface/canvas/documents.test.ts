@@ -66,6 +66,9 @@ test('the person, the agent and an outside editor change one document, and all t
     )
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+z')
+  await expect.poll(saved).toBe(PLAN.replace('Reach', 'Climb to').replace('Bats.', 'Bats and moths.'))
 
 test('unsaved text comes back after a reload, asks in a conflict, and can be discarded once its file is gone', async () => {
   const { page, files, saved } = await openDesignPanel()

@@ -132,6 +132,7 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
             document={shown}
             view={view}
             onChange={(markdown) => documents.update(shown.id, { markdown })}
+            onHistory={(direction) => documents.moveInHistory(shown.id, direction)}
             onQuote={(text) => quote(projectWindow, text)}
           />
         </AssetLookupProvider>

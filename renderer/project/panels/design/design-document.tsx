@@ -23,10 +23,12 @@ interface DesignDocumentProps {
   document: CanvasDocument
   view: DesignView
   onChange: (markdown: string) => void
+  onHistory: (direction: 'undo' | 'redo') => void
   onQuote: (text: string) => void
 }
 
-export function DesignDocument({ projectId, document, view, onChange, onQuote }: DesignDocumentProps) {
+export function DesignDocument(props: DesignDocumentProps) {
+  const { projectId, document, view, onChange, onHistory, onQuote } = props
   const page = useRef<HTMLDivElement>(null)
   const rendered = useDeferredValue(document) // typing doesn't wait for the page beside it
   const [headings, setHeadings] = useState<{ element: HTMLElement; text: string }[]>([])
@@ -69,6 +71,7 @@ export function DesignDocument({ projectId, document, view, onChange, onQuote }:
             aria-label={t('canvasDoc.markdown')}
             value={document.markdown}
             onChange={onChange}
+            onHistory={onHistory}
           />
         )}
         {view !== 'edit' && (
