@@ -1,11 +1,10 @@
+import { sameJson } from '#shared/core/same-json.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 import { draftEntries, draftKey, keepAside, noteDraftRefused, type DraftPlace } from './found-drafts.ts'
 
 interface DraftFormat<Draft> {
   /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
   parse: (entry: unknown) => Draft | undefined
-  /** What a draft is of, where only one of several windows' drafts of the same thing can be restored. */
-  idOf?: (draft: Draft) => string
 }
 
 /**
@@ -34,18 +33,15 @@ export class DraftStorage<Draft> {
   takeOver(): Draft[] {
     const stored = draftEntries(readStored(this.#key))
     const drafts: Draft[] = []
-    const ids = new Set<string | undefined>()
     const usable: string[] = []
     const unusable: string[] = []
     for (const entry of stored) {
       const text = JSON.stringify(entry)
       const draft = this.#parse(entry)
-      const id = draft && (this.#format.idOf?.(draft) ?? text)
-      if (draft === undefined || ids.has(id)) {
+      if (draft === undefined) {
         unusable.push(text)
         continue
       }
-      ids.add(id)
       drafts.push(draft)
       usable.push(text)
     }
@@ -77,6 +73,15 @@ export class DraftStorage<Draft> {
     return written
   }
 
+  /** Makes one draft of several windows' drafts of one file, the newest first. What `merge` can't join is set aside. */
+  join(drafts: readonly Draft[], merge: (newer: Draft, older: Draft) => Draft | undefined): Draft {
+    return drafts.reduce((newer, older) => {
+      const joined = merge(newer, older)
+      if (!joined) this.setAside(older)
+      return joined ?? newer
+    })
+  }
+
   /** Keeps a draft that was taken over but can't be used, until the person has copied or discarded it. */
   setAside(draft: Draft) {
     keepAside(this.#place, [JSON.stringify(draft)])
@@ -98,4 +103,31 @@ export class DraftStorage<Draft> {
     if (entries.length === 0) return undefined
     return this.#place.kind === 'board' && entries.length === 1 ? entries[0] : `[${entries.join(',')}]`
   }
+}
+
+interface FileDraft<Content, Detail> {
+  base: Detail
+  local: Content
+}
+
+interface FileMerge<Content, Detail> {
+  /** The file as it is now. */
+  saved: Detail | undefined
+  contentOf: (detail: Detail) => Content
+  merge: (base: Content, local: Content, remote: Content) => Content | undefined
+}
+
+/** Both drafts' changes on the saved file. `undefined` when they changed the same thing. */
+export function mergeDrafts<Content, Detail>(
+  newer: FileDraft<Content, Detail>,
+  older: FileDraft<Content, Detail>,
+  { saved, contentOf, merge }: FileMerge<Content, Detail>,
+): FileDraft<Content, Detail> | undefined {
+  if (sameJson(newer.local, older.local)) return newer
+  if (!saved) return undefined
+  const current = contentOf(saved)
+  const [one, other] = [newer, older].map(({ base, local }) => merge(contentOf(base), local, current))
+  if (other && sameJson(other, current)) return newer // the older one has been saved since
+  const both = one && other && merge(current, one, other)
+  return both && { base: saved, local: both }
 }

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla'
+import { canvasTextKey } from '#shared/canvas/canvas-chains.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 
@@ -50,8 +51,9 @@ export function draftEntries(text: string | undefined): unknown[] {
 
 /** Stores entries under a key of their own, where no editor overwrites them. */
 export function keepAside({ kind, projectId }: DraftPlace, entries: string[]): boolean {
-  const key = `canvas-unsaved:${projectId}:${kind}:${crypto.randomUUID()}`
-  const kept = writeStored(key, `[${entries.join(',')}]`)
+  const text = `[${entries.join(',')}]`
+  // Two windows that open at once set the same entries aside.
+  const kept = writeStored(`canvas-unsaved:${projectId}:${kind}:${canvasTextKey(text)}`, text)
   announceChange()
   return kept
 }

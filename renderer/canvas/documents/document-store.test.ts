@@ -81,14 +81,18 @@ test('a draft outlives its window, and a window with nothing unsaved leaves it a
   expect((await openWindow()).shown()).toBe('ONE\ntwo\nTHREE\n')
 })
 
-test('two windows closed with unsaved text of one document both keep it: the newer is restored', async () => {
+test.each([
+  { older: 'ONE\ntwo\nthree\n', newer: 'one\ntwo\nTHREE\n', shown: 'ONE\ntwo\nTHREE\n', setAside: 0 },
+  { older: 'older', newer: 'newer', shown: 'newer', setAside: 1 },
+])('two windows closed with unsaved text of one document both keep it: $shown', async (row) => {
   const { store, openWindow } = await openDocument()
   const other = await openWindow()
-  store.type('older')
-  other.type('newer')
-  expect((await openWindow()).shown()).toBe('newer')
+  store.type(row.older)
+  other.type(row.newer)
+  const reopened = await Promise.all([openWindow(), openWindow()])
+  expect(reopened.map((window) => window.shown())).toEqual([row.shown, row.shown])
   const setAside = [...stored].filter(([key]) => key.startsWith('canvas-unsaved:'))
-  expect(setAside).toEqual([[expect.any(String), expect.stringContaining('older')]])
+  expect(setAside).toEqual(Array(row.setAside).fill([expect.any(String), expect.stringContaining('older')]))
 })
 
 test('unsaved text whose file is gone stays until it is discarded', async () => {
@@ -128,10 +132,6 @@ test.each([
   expect(store.state.getState().generations.doc).toMatchObject({ generating: false, ...left })
 })
 
-test.each([
-  ['../../art/a%20fox.png', 'art/a fox.png'],
-  ['../fox.png', 'canvas/fox.png'],
-  ['/fox.png', 'fox.png'],
 test('undo takes back a rewrite and one’s own typing, and leaves what others wrote in between', async () => {
   const { store, file, api } = await openDocument('one\n\ntwo\n')
   store.type('ONE\n\ntwo\n')
@@ -152,6 +152,10 @@ test('undo takes back a rewrite and one’s own typing, and leaves what others w
   expect(file.markdown).toBe('new')
 })
 
+test.each([
+  ['../../art/a%20fox.png', 'art/a fox.png'],
+  ['../fox.png', 'canvas/fox.png'],
+  ['/fox.png', 'fox.png'],
   ['a%2F..%2F..%2Fsecret.png', undefined],
   ['a%5Cb.png', undefined],
   ['%zz.png', undefined],

@@ -13,7 +13,7 @@ import { t } from '../../i18n/translate.ts'
 import { writeStored } from '../../local-storage.ts'
 import { isWindowClosing } from '../../shell/window/close-guard.ts'
 import * as canvasRequests from '../client/canvas-requests.ts'
-import { DraftStorage } from '../client/draft-storage.ts'
+import { DraftStorage, mergeDrafts } from '../client/draft-storage.ts'
 import { saveMerging } from '../client/save-merging.ts'
 import { SerialQueue } from '../client/serial-queue.ts'
 import { EditHistory } from '../model/edit-history.ts'
@@ -83,7 +83,7 @@ export class CanvasDocumentStore {
     this.#version = getWorkspaceVersion(projectId)
     this.#drafts = new DraftStorage(
       { kind: 'documents', projectId, version: this.#version },
-      { parse: parseDraft, idOf: ({ local }) => local.id },
+      { parse: parseDraft },
     )
     this.state = createStore<DocumentState>(() => ({
       saving: false,
@@ -259,7 +259,7 @@ export class CanvasDocumentStore {
     if (this.#current.loadError !== undefined) this.state.setState({ loadError: undefined })
     if (!answer) return
 
-    const locals = this.#localContents()
+    const locals = this.#localContents(answer.documents)
     const documents = answer.documents.map((listed) => this.#takeIn(listed, locals.get(listed.id)))
     const documentIssues = [...answer.documentIssues]
     for (const { id } of documents) locals.delete(id)
@@ -279,16 +279,27 @@ export class CanvasDocumentStore {
   }
 
   /** What the person has of each document. Before the first listing, that is the stored drafts. */
-  #localContents() {
+  #localContents(saved: readonly ListedDocument[]) {
     const { workspace } = this.#current
     if (workspace) return new Map(workspace.documents.map((listed) => [listed.id, contentOf(listed)]))
-    const drafts = this.#drafts.takeOver()
-    for (const { base, local } of drafts) this.#bases.set(local.id, base)
-    return new Map(drafts.map(({ local }) => [local.id, local]))
+    const locals = new Map<string, CanvasDocument>()
+    for (const [id, drafts] of Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)) {
+      const listed = saved.find((each) => each.id === id)
+      const { base, local } = this.#drafts.join(drafts, (newer, older) =>
+        mergeDrafts(newer, older, {
+          saved: listed && detailOf(listed),
+          contentOf: ({ document }) => document,
+          merge: mergeCanvasDocumentContent,
+        }),
+      )
+      this.#bases.set(id, base)
+      locals.set(id, local)
+    }
+    return locals
   }
 
   #takeIn(listed: ListedDocument, local: CanvasDocument | undefined): ListedDocument {
-    const remote = { document: contentOf(listed), revision: listed.revision }
+    const remote = detailOf(listed)
     const { conflict } = this.#current
     if (conflict?.local.id === listed.id) {
       if (conflict.remote.revision !== remote.revision)
@@ -353,6 +364,13 @@ export class CanvasDocumentStore {
     return isSame && !this.#current.conflict
   }
 
+  #edit(documentId: string, patch: Partial<Omit<CanvasDocument, 'id'>>) {
+    const { conflict } = this.#current
+    if (conflict?.local.id === documentId)
+      this.state.setState({ conflict: { ...conflict, local: { ...conflict.local, ...patch } } })
+    this.#patch(documentId, patch)
+  }
+
   #patch(documentId: string, patch: Partial<ListedDocument>) {
     const { workspace } = this.#current
     if (!workspace) return
@@ -364,13 +382,6 @@ export class CanvasDocumentStore {
 
   #commit(next: CanvasWorkspace) {
     const workspace = replaceEqualDeep(this.#current.workspace, next)
-  #edit(documentId: string, patch: Partial<Omit<CanvasDocument, 'id'>>) {
-    const { conflict } = this.#current
-    if (conflict?.local.id === documentId)
-      this.state.setState({ conflict: { ...conflict, local: { ...conflict.local, ...patch } } })
-    this.#patch(documentId, patch)
-  }
-
     if (workspace !== this.#current.workspace) this.state.setState({ workspace })
     this.#drafts.write(
       workspace.documents
@@ -384,17 +395,6 @@ export class CanvasDocumentStore {
     return saved !== undefined && (saved.title !== title || saved.markdown !== markdown)
   }
 
-  #listed(documentId: string) {
-    return this.#current.workspace?.documents.find(({ id }) => id === documentId)
-  }
-
-  #hasIssue(documentId: string) {
-    return this.#current.workspace!.documentIssues.some(({ id }) => id === documentId)
-  }
-
-  #generation(documentId: string) {
-    return ownEntry(this.#current.generations, documentId)
-  }
   #historyOf(documentId: string) {
     const history =
       this.#histories.get(documentId) ??
@@ -407,6 +407,17 @@ export class CanvasDocumentStore {
     return history
   }
 
+  #listed(documentId: string) {
+    return this.#current.workspace?.documents.find(({ id }) => id === documentId)
+  }
+
+  #hasIssue(documentId: string) {
+    return this.#current.workspace!.documentIssues.some(({ id }) => id === documentId)
+  }
+
+  #generation(documentId: string) {
+    return ownEntry(this.#current.generations, documentId)
+  }
 }
 
 export function loadDocumentGenerations(projectId: string): GenerationStates<string> {
@@ -425,6 +436,10 @@ function generationsKey(projectId: string) {
 
 function contentOf({ id, title, markdown }: CanvasDocument): CanvasDocument {
   return { id, title, markdown }
+}
+
+function detailOf(listed: ListedDocument): CanvasDocumentDetail {
+  return { document: contentOf(listed), revision: listed.revision }
 }
 
 function parseDraft(entry: unknown): DocumentDraft | undefined {

@@ -15,7 +15,7 @@ import {
   postCanvasTable,
   putCanvasTable,
 } from '../client/canvas-requests.ts'
-import { DraftStorage } from '../client/draft-storage.ts'
+import { DraftStorage, mergeDrafts } from '../client/draft-storage.ts'
 import { saveMerging } from '../client/save-merging.ts'
 import { SerialQueue } from '../client/serial-queue.ts'
 import {
@@ -60,7 +60,7 @@ export class CanvasTableStore {
   readonly #generationsKey: string
   readonly #drafts: DraftStorage<TableDraft>
   /** Stored drafts that no sync pass has made a session of yet. */
-  readonly #pendingDrafts: Map<string, TableDraft>
+  readonly #pendingDrafts: Map<string, TableDraft[]>
   readonly #queue = new SerialQueue()
   readonly #listeners = new Set<() => void>()
   #latestSync = 0
@@ -74,9 +74,9 @@ export class CanvasTableStore {
     this.generations = readTableGenerations(this.#generationsKey)
     this.#drafts = new DraftStorage(
       { kind: 'tables', projectId, version: this.#version },
-      { parse: parseDraft, idOf: ({ local }) => local.id },
+      { parse: parseDraft },
     )
-    this.#pendingDrafts = new Map(this.#drafts.takeOver().map((draft) => [draft.local.id, draft]))
+    this.#pendingDrafts = Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -95,8 +95,7 @@ export class CanvasTableStore {
       }
       if (pass !== this.#latestSync) return
 
-      for (const [id, { base, local }] of this.#pendingDrafts) this.sessions.set(id, newSession(base, local))
-      this.#pendingDrafts.clear()
+      for (const id of this.#pendingDrafts.keys()) this.#openSession(id)
       for (const id of this.sessions.keys()) {
         if (tables.some((table) => table.id === id)) continue
         const issue = tableIssues.find((issue) => issue.id === id)?.message ?? t('canvasTable.removed')
@@ -173,7 +172,7 @@ export class CanvasTableStore {
     clearTimeout(this.#draftTimer)
     this.#draftTimer = undefined
     const dirty = [...this.sessions.values()].filter(isDirty).map(({ base, local }) => ({ base, local }))
-    this.#drafts.write([...dirty, ...this.#pendingDrafts.values()])
+    this.#drafts.write([...dirty, ...[...this.#pendingDrafts.values()].flat()])
   }
 
   generation(tableId: string): GenerationState<CanvasTable> | undefined {
@@ -245,9 +244,7 @@ export class CanvasTableStore {
     const known = this.sessions.get(id)
     let remote = listed
     if (!known) {
-      const draft = this.#pendingDrafts.get(id)
-      this.sessions.set(id, newSession(draft?.base ?? listed, draft?.local))
-      this.#pendingDrafts.delete(id)
+      this.#openSession(id, listed)
     } else if (!known.conflict && known.base.revision !== listed.revision) {
       // The listing may be older than our last save.
       try {
@@ -259,6 +256,22 @@ export class CanvasTableStore {
     }
     this.#takeIn(remote)
     return true
+  }
+
+  /** Begins with the stored drafts. Without any the table must be listed. */
+  #openSession(id: string, listed?: CanvasTableDetail) {
+    const drafts = this.#pendingDrafts.get(id)
+    const draft =
+      drafts &&
+      this.#drafts.join(drafts, (newer, older) =>
+        mergeDrafts(newer, older, {
+          saved: listed,
+          contentOf: ({ table }) => table,
+          merge: mergeCanvasTable,
+        }),
+      )
+    this.#pendingDrafts.delete(id)
+    this.sessions.set(id, newSession(draft?.base ?? listed!, draft?.local))
   }
 
   #takeIn(remote: CanvasTableDetail) {
