@@ -82,17 +82,9 @@ export function findDrafts(projectId: string, version: string, boardIds: readonl
   })
 }
 
-/** What the person had written: a document as Markdown, anything else as JSON. */
-export function foundDraftText({ key }: FoundDraft): string {
-  return draftEntries(readStored(key))
-    .map((entry) => {
-      if (typeof entry === 'string') return entry
-      const { local = entry } = asRecord(entry)
-      const { title, markdown } = asRecord(local)
-      if (typeof title === 'string' && typeof markdown === 'string') return `# ${title}\n\n${markdown}`
-      return JSON.stringify(local, undefined, 2)
-    })
-    .join('\n\n')
+/** What the person had written, entry by entry. */
+export function foundDraftContents({ key }: FoundDraft): unknown[] {
+  return draftEntries(readStored(key)).map((entry) => asRecord(entry).local ?? entry)
 }
 
 export function discardFoundDraft({ key }: FoundDraft) {

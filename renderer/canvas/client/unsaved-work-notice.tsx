@@ -6,16 +6,16 @@ import '../texts.ts'
 
 interface UnsavedWorkNoticeProps {
   message: string
-  /** What goes to the clipboard. */
-  text: () => string
+  /** Puts the work on the clipboard. */
+  onCopy: () => Promise<void>
   onDiscard: () => void
 }
 
 /** Work that can't be saved any more. It stays until the person discards it. */
-export function UnsavedWorkNotice({ message, text, onDiscard }: UnsavedWorkNoticeProps) {
+export function UnsavedWorkNotice({ message, onCopy, onDiscard }: UnsavedWorkNoticeProps) {
   const toast = useToast()
   const copy = () =>
-    navigator.clipboard.writeText(text()).then(
+    onCopy().then(
       () => toast({ title: t('common.copied'), tone: 'success' }),
       () => toast({ title: t('common.copyFailed'), tone: 'danger' }),
     )

@@ -35,7 +35,7 @@ export function DocumentNotices({ documents }: { documents: CanvasDocuments }) {
         <UnsavedWorkNotice
           key={id}
           message={t('canvasDocs.stranded', { title: title || t('canvasDocs.untitled') })}
-          text={() => markdown}
+          onCopy={() => navigator.clipboard.writeText(markdown)}
           onDiscard={() => documents.discard(id)}
         />
       ))}

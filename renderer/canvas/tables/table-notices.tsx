@@ -35,7 +35,7 @@ export function TableNotices({ store }: { store: CanvasTableStore }) {
         <UnsavedWorkNotice
           key={local.id}
           message={t('canvasTable.stranded', { title: local.title || t('tableNode.table') })}
-          text={() => serializeDelimitedTable(local, '\t')}
+          onCopy={() => navigator.clipboard.writeText(serializeDelimitedTable(local, '\t'))}
           onDiscard={() => store.discard(local.id)}
         />
       ))}

@@ -3,15 +3,10 @@ import { useStore } from 'zustand'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { RetryNotice } from '../../shell/window/retry-notice.tsx'
-import {
-  announceChange,
-  discardFoundDraft,
-  draftStatus,
-  findDrafts,
-  foundDraftText,
-} from '../client/found-drafts.ts'
+import { announceChange, discardFoundDraft, draftStatus, findDrafts } from '../client/found-drafts.ts'
 import { UnsavedWorkNotice } from '../client/unsaved-work-notice.tsx'
 import type { ListedBoard } from './agent-context.ts'
+import { copyFoundDraft } from './copy-found-draft.ts'
 import './texts.ts'
 
 interface DraftNoticesProps {
@@ -50,7 +45,7 @@ export function DraftNotices({ projectId, boards, saveFailed }: DraftNoticesProp
         <UnsavedWorkNotice
           key={draft.key}
           message={t(`canvas.foundDraft.${draft.reason}`, { what: t(`canvas.draftKind.${draft.kind}`) })}
-          text={() => foundDraftText(draft)}
+          onCopy={() => copyFoundDraft(projectId, draft)}
           onDiscard={() => discardFoundDraft(draft)}
         />
       ))}

@@ -167,7 +167,7 @@ test.for([
 })
 
 test('unsaved work that can’t be restored is kept until it is copied or discarded', async () => {
-  const { page, project, nodeOf, write, path } = await openCanvasWindow(app, {
+  const { page, project, surface, nodeOf, read, write, path } = await openCanvasWindow(app, {
     nodes: [note('a', 'The fox')],
   })
   await page.route(BOARD_ROUTE, (route) =>
@@ -186,7 +186,10 @@ test('unsaved work that can’t be restored is kept until it is copied or discar
   await rm(path('boards/main.json'))
   await page.getByText('because it has been deleted').waitFor()
   await page.getByRole('button', { name: 'Copy content' }).click()
-  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toContain('The fox runs')
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toBe('The fox runs')
+  await surface.click({ position: { x: 300, y: 300 } })
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => read('boards/other.json')).toContain('The fox runs')
   await page.getByRole('button', { name: 'Discard' }).click()
 
   await page.evaluate(`
