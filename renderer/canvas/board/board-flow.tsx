@@ -1,5 +1,12 @@
 import type { Edge, Node, NodeTypes } from '@xyflow/react'
-import { memo, useMemo, type ComponentProps, type ComponentType, type MouseEvent } from 'react'
+import {
+  memo,
+  useMemo,
+  useSyncExternalStore,
+  type ComponentProps,
+  type ComponentType,
+  type MouseEvent,
+} from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { t } from '../../i18n/translate.ts'
@@ -21,7 +28,7 @@ import {
 } from './commands/connections.ts'
 import type { NodeDragging } from './commands/dragging.ts'
 import { addLibraryAsset, importFiles } from './commands/imports.ts'
-import { deleteNodes } from './commands/nodes.ts'
+import { addFileNode, deleteNodes, filesOffBoard } from './commands/nodes.ts'
 import { clickPane, endBoxSelection, focusNode, selectOnly } from './commands/selection.ts'
 import { drawnEdges, drawnNodes, drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
@@ -151,13 +158,22 @@ function canvasInteraction(session: BoardSession, portsDisabled: boolean): Canva
 const AddControl = memo(function AddControl({ session }: { session: BoardSession }) {
   const importing = useStore(session.store, ({ importing }) => importing)
   const pluginNodes = useStore(session.store, ({ catalogs }) => catalogs.pluginNodes)
+  const tables = useStore(session.store, (state) => state.tables.storage)
+  useSyncExternalStore(tables.subscribe, () => tables.changes)
+  const files = useStore(session.store, useShallow(filesOffBoard))
   return (
     <AddNodeMenu
       projectId={session.projectId}
       boardId={session.boardId}
       pluginNodes={pluginNodes}
+      files={files.map((file) => ({
+        type: 'markdown' in file ? 'document' : 'table',
+        id: file.id,
+        title: file.title,
+      }))}
       importing={importing}
       onAdd={(item, point) => addMenuItem(session, item, point)}
+      onAddFile={(file, point) => addFileNode(session, file, point)}
       onAddAsset={(file, point) => void addLibraryAsset(session, file, point)}
       onUpload={(files, point) => importFiles(session, files, point)}
     />

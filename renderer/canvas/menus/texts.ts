@@ -14,6 +14,7 @@ addTexts({
     copyNode: ['Copy', '复制'],
     copyNodeId: ['Copy node ID', '复制节点 ID'],
     download: ['Download', '下载'],
+    existingFiles: ['Documents and tables', '文档和表格'],
     fromLibrary: ['From library', '从素材库选择'],
     group: {
       assets: ['Assets', '素材'],

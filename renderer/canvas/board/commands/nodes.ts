@@ -7,7 +7,7 @@ import type { EditorNode } from '../../model/editor-node.ts'
 import { withDescendants } from '../../model/node-tree.ts'
 import { applyRememberedSettings, createNewNode, rememberedNodeSettings } from '../../rules/new-node.ts'
 import '../../texts.ts'
-import type { BoardSession } from '../state/board-session.ts'
+import type { BoardSession, BoardState } from '../state/board-session.ts'
 import { addNodes, focusSurface, hasRoomFor } from './selection.ts'
 
 export async function addBuiltInNode(session: BoardSession, type: CanvasNodeType, position: CanvasPosition) {
@@ -21,6 +21,32 @@ export function addPluginNode(session: BoardSession, definitionId: string, posit
   if (!isOffered || !hasRoomFor(session, 1, 'actionError')) return
   const data = { node: definitionId, params: {}, inputs: {} }
   addNodes(session, [{ id: crypto.randomUUID(), type: 'plugin', position: snapPosition(position), data }])
+}
+
+/** The documents and tables that no node of this board shows. */
+export function filesOffBoard({ nodes, listedDocuments, tables }: BoardState) {
+  const shown = new Set(
+    nodes.map(({ type, data }) =>
+      type === 'document' ? data.documentId : type === 'table' ? data.tableId : undefined,
+    ),
+  )
+  const listedTables = [...tables.storage.sessions.values()].map(({ local }) => local)
+  return [...listedDocuments, ...listedTables].filter(({ id }) => !shown.has(id))
+}
+
+/** Shows a file that exists. */
+export function addFileNode(
+  session: BoardSession,
+  file: { type: 'document' | 'table'; id: string },
+  point: CanvasPosition,
+) {
+  if (!hasRoomFor(session, 1, 'actionError')) return
+  const envelope = { id: crypto.randomUUID(), position: snapPosition(point) }
+  const node: EditorNode =
+    file.type === 'document'
+      ? { ...envelope, type: 'document', data: { documentId: file.id } }
+      : { ...envelope, type: 'table', data: { tableId: file.id } }
+  addNodes(session, [node])
 }
 
 /** A document or table node gets a new file first; `undefined` when that failed, which the workspace view shows. */
