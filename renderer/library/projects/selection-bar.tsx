@@ -149,6 +149,7 @@ function bulkRemoveSummary(projects: readonly ProjectRecord[]) {
     description: [
       managed > 0 && t(way, { count: managed }),
       kept > 0 && t('projects.removeManyKeepsFolders', { count: kept }),
+      t('projects.removeManyHistory'),
     ]
       .filter(Boolean)
       .join(' '),

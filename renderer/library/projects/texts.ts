@@ -75,12 +75,16 @@ addTexts({
       '{{count}} 个项目的文件会被永久删除。',
     ],
     removeManyKeepsFolders_one: [
-      '{{count}} project leaves the list; its folder stays.',
-      '{{count}} 个项目会从列表中消失，文件夹保留。',
+      'The folder of {{count}} project stays.',
+      '{{count}} 个项目的文件夹会保留。',
     ],
     removeManyKeepsFolders_other: [
-      '{{count}} projects leave the list; their folders stay.',
-      '{{count}} 个项目会从列表中消失，文件夹保留。',
+      'The folders of {{count}} projects stay.',
+      '{{count}} 个项目的文件夹会保留。',
+    ],
+    removeManyHistory: [
+      'All their conversations and file history are deleted for good.',
+      '它们的对话和文件历史都会被永久删除。',
     ],
   },
   creator: { projectType: ['Type of project', '项目类型'] },

@@ -40,11 +40,20 @@ addTexts({
     selectProject: ['Select {{name}}', '选择{{name}}'],
     removeTitle: ['Remove {{name}}?', '移除{{name}}？'],
     removeKeepsFolder: [
-      'It leaves the list. Its folder stays at {{path}}.',
-      '它会从列表中消失，文件夹保留在 {{path}}。',
+      'Its conversations and file history are deleted for good. Its folder stays at {{path}}.',
+      '它的对话和文件历史会被永久删除，文件夹保留在 {{path}}。',
     ],
-    removeToTrash: ['Its files move to the Trash.', '它的文件会移到废纸篓。'],
-    removeToRecycleBin: ['Its files move to the Recycle Bin.', '它的文件会移到回收站。'],
-    removeDeletes: ['Its files are deleted for good.', '它的文件会被永久删除。'],
+    removeToTrash: [
+      'Its files move to the Trash. Its conversations and file history are deleted for good.',
+      '它的文件会移到废纸篓，对话和文件历史会被永久删除。',
+    ],
+    removeToRecycleBin: [
+      'Its files move to the Recycle Bin. Its conversations and file history are deleted for good.',
+      '它的文件会移到回收站，对话和文件历史会被永久删除。',
+    ],
+    removeDeletes: [
+      'Its files, conversations and file history are deleted for good.',
+      '它的文件、对话和文件历史会被永久删除。',
+    ],
   },
 })
