@@ -4,6 +4,7 @@ import { getAgentInstructions, saveAgentInstructions } from '../../client/reques
 import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
+import { readStored, writeStored } from '../../local-storage.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
@@ -37,23 +38,33 @@ export function AgentInstructionsPage({ onBack }: { onBack: () => void }) {
   )
 }
 
+/** Holds the text while it isn't saved, so that leaving the page loses nothing. */
+const DRAFT_KEY = 'agent-instructions-draft'
+
 interface OwnInstructionsProps {
   saved: AgentInstructions
   onSaved: (instructions: AgentInstructions) => void
 }
 
 function OwnInstructions({ saved: { custom, problem }, onSaved }: OwnInstructionsProps) {
-  const [text, setText] = useState(custom)
+  const [text, setText] = useState(() => readStored(DRAFT_KEY) ?? custom)
   const [isJustSaved, setJustSaved] = useState(false)
   const saving = useAction()
   const count = text.trim().length
   const isOver = count > USER_INSTRUCTIONS_MAX_CHARACTERS
   const isLocked = problem !== undefined || saving.busy
+  const isChanged = text.trim() !== custom
 
+  const edit = (next: string) => {
+    setText(next)
+    setJustSaved(false)
+    writeStored(DRAFT_KEY, next.trim() === custom ? undefined : next)
+  }
   const save = async () => {
     const answer = await saveAgentInstructions(text)
     onSaved(answer)
     setText(answer.custom)
+    writeStored(DRAFT_KEY, undefined)
     setJustSaved(true)
   }
   return (
@@ -70,21 +81,26 @@ function OwnInstructions({ saved: { custom, problem }, onSaved }: OwnInstruction
         disabled={isLocked}
         aria-label={t('settings.agents.instructions.mine')}
         placeholder={t('settings.agents.instructions.placeholder')}
-        onChange={(event) => {
-          setText(event.target.value)
-          setJustSaved(false)
-        }}
+        onChange={(event) => edit(event.target.value)}
       />
       <div className="agent-instructions-footer">
         <span className={classes('agent-instructions-count', isOver && 'is-over')}>
           {t('settings.agents.instructions.count', { count, max: USER_INSTRUCTIONS_MAX_CHARACTERS })}
         </span>
         <span role="status">{isJustSaved && t('settings.agents.instructions.saved')}</span>
+        {isChanged && (
+          <>
+            <span>{t('settings.agents.instructions.unsaved')}</span>
+            <Button size="sm" variant="ghost" disabled={isLocked} onClick={() => edit(custom)}>
+              {t('common.discard')}
+            </Button>
+          </>
+        )}
         <Button
           size="sm"
           variant="primary"
           icon={saving.busy && <Spinner size={14} />}
-          disabled={isLocked || isOver || text.trim() === custom}
+          disabled={isLocked || isOver || !isChanged}
           onClick={() => saving.run(save)}
         >
           {t('common.save')}

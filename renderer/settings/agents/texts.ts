@@ -62,6 +62,7 @@ addTexts({
         ],
         count: ['{{count}} / {{max}} characters', '{{count}} / {{max}} 个字符'],
         saved: ['Saved', '已保存'],
+        unsaved: ['Not saved yet', '尚未保存'],
         builtIn: ["Brivalto's instructions", 'Brivalto 的指令'],
         builtInHint: [
           'By project type, as a new project gets them.',
