@@ -15,9 +15,19 @@ export class ProjectSettingsUnknownError extends ProjectWorkspaceError {
 
   constructor(options?: ErrorOptions) {
     super(
-      "The project's .brivalto/settings.json is missing from its folder or can't be read. Restore the file, or remove the project and open its folder again.",
+      "The project's .brivalto/settings.json is missing from its folder or can't be read. Restore the file and try again.",
       undefined,
       options,
+    )
+  }
+}
+
+export class ProjectFolderMissingError extends ProjectWorkspaceError {
+  override statusCode = 409
+
+  constructor(workspacePath: string) {
+    super(
+      `The project's folder can't be found at ${workspacePath}. Connect its drive or put the folder back, and try again.`,
     )
   }
 }

@@ -14,8 +14,8 @@ addTexts({
   },
   projectShell: {
     folderMissing: [
-      'The project’s folder can’t be found. It may have been moved or deleted, or its drive isn’t connected.',
-      '找不到项目文件夹。它可能已被移动或删除，或其所在的磁盘未连接。',
+      'The project’s folder can’t be found at {{path}}. It may have been moved, renamed or deleted, or its drive isn’t connected.',
+      '在 {{path}} 找不到项目文件夹。它可能已被移动、重命名或删除，或其所在的磁盘未连接。',
     ],
     jumpToLatest: ['Latest messages', '最新消息'],
     loading: ['Loading the conversation…', '正在加载对话…'],

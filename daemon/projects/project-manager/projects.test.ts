@@ -381,6 +381,8 @@ describe('settings in the folder', () => {
     const { data, projects, project } = await opened()
     const record = join(project.storagePath, 'project.json')
     await rename(record, join(data, 'elsewhere.json'))
+    for (const refused of [projects.rename(project.id, 'New'), projects.duplicate(project.id)])
+      await expect(refused).rejects.toThrow(`can't be found at ${folder}`)
     await symlink(join(data, 'elsewhere.json'), record)
     await expect(projects.touch(project.id)).rejects.toThrow(ProjectSettingsUnknownError)
     expect((await lstat(record)).isSymbolicLink()).toBe(true)

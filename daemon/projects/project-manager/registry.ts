@@ -5,8 +5,9 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import { PROJECT_SETTING_KEYS } from '#shared/projects/project-archive.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { projectNotFound, ProjectSettingsUnknownError } from '../errors.ts'
+import { ProjectFolderMissingError, projectNotFound, ProjectSettingsUnknownError } from '../errors.ts'
 import { legacyLibrary, type LegacyLibrary } from '../legacy/story-assets.ts'
 import { readFolderSettings } from '../records/folder-settings.ts'
 import { applyMetadata, metadataFor, type ProjectMetadata } from '../records/metadata.ts'
@@ -108,6 +109,7 @@ export class ProjectRegistry {
       // The folder's settings file is unreadable, so the change was not saved anywhere.
       if (isPortable && settingsLocation === 'unknown') {
         if (isAutomaticName) return false
+        await requireFolder(record)
         throw new ProjectSettingsUnknownError()
       }
       this.#apply(record, metadata)
@@ -120,6 +122,7 @@ export class ProjectRegistry {
     const record = this.require(id)
     await this.enqueue(id, async () => {
       if (!this.#isCurrent(record)) throw projectNotFound(id)
+      await requireFolder(record)
       await this.#refreshSettings(record)
       if (this.#settingsLocation(record) === 'unknown') throw new ProjectSettingsUnknownError()
     })
@@ -198,6 +201,11 @@ export class ProjectRegistry {
     if (name !== record.name || nameSource !== record.nameSource || updatedAt !== record.updatedAt)
       this.#onListChange()
   }
+}
+
+/** A folder on a drive that isn't connected must not pass for damaged settings. */
+async function requireFolder({ workspacePath }: ProjectRecord) {
+  if (!(await isRealFolder(workspacePath))) throw new ProjectFolderMissingError(workspacePath)
 }
 
 function hasDefaultName({ name, nameSource, type }: ProjectRecord) {

@@ -27,7 +27,8 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
     if (signal.aborted) return
     projectWindow.set({ workspaceVersion: getWorkspaceVersion(projectId) })
     void checkUnfinishedRestore(projectWindow, signal)
-    if (!project.workspaceAvailable) throw new Error(t('projectShell.folderMissing'))
+    if (!project.workspaceAvailable)
+      throw new Error(t('projectShell.folderMissing', { path: project.workspacePath }))
 
     const wanted = projectWindow.host.conversationId
     const conversations = listed.length > 0 ? listed : [await createConversation(projectId)]
