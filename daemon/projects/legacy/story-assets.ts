@@ -3,8 +3,10 @@ import { constants, createReadStream } from 'node:fs'
 import { copyFile, lstat, mkdir, readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { replaceUnchanged } from '../plain-file.ts'
 
@@ -14,7 +16,8 @@ const COPIES_FOLDER = 'assets/library'
 
 /** The Library that all projects once shared, by item id. */
 export interface LegacyLibrary {
-  content(id: string): Promise<{ name: string; file: string }>
+  /** `undefined` when the Library has no such item. */
+  content(id: string): Promise<{ name: string; file: string } | undefined>
 }
 
 export function legacyLibrary(dataDirectory: string): LegacyLibrary {
@@ -24,7 +27,7 @@ export function legacyLibrary(dataDirectory: string): LegacyLibrary {
     async content(id) {
       names ??= readLibraryNames(folder)
       const name = (await names).get(id)
-      if (typeof name !== 'string') throw new Error(`Library asset not found: ${id}`)
+      if (typeof name !== 'string') return undefined
       return { name, file: join(folder, 'files', `${id}${extname(name).toLowerCase()}`) }
     },
   }
@@ -39,7 +42,7 @@ async function readLibraryNames(folder: string) {
 }
 
 /**
- * Copies what a story's graph takes from the Library into the project.
+ * Copies what a story's graph takes from the Library into the project. What is gone from there stays as it is.
  * The graph changes last, so that an interrupted run is finished by the next one.
  */
 export async function localizeStoryAssets(project: string, library: LegacyLibrary | undefined) {
@@ -49,22 +52,32 @@ export async function localizeStoryAssets(project: string, library: LegacyLibrar
   if (!status.isFile()) throw new Error('graph.json is not a regular file')
 
   const text = await readFile(path, 'utf8')
-  const graph: unknown = JSON.parse(text)
+  const graph = parseGraph(text)
   if (!isGraph(graph)) throw new Error('Unrecognized graph.json')
 
   const references = Object.values(graph.assets ?? {}).filter(isLibraryEntry)
   if (references.length === 0) return
 
-  const copies = new Map<string, string>()
+  const copies = new Map<unknown, string | undefined>()
   for (const entry of references) {
     const { assetId, ...source } = entry.source
-    if (!library || typeof assetId !== 'string') throw new Error('Cannot resolve a Library reference')
-    const copy = copies.get(assetId) ?? (await copyStoryAsset(project, await library.content(assetId)))
-    copies.set(assetId, copy)
-    entry.source = { ...source, kind: 'workspace', path: copy }
+    if (!copies.has(assetId)) {
+      const item = typeof assetId === 'string' ? await library?.content(assetId) : undefined
+      copies.set(assetId, item && (await copyStoryAsset(project, item).catch(ifMissing(undefined))))
+    }
+    const path = copies.get(assetId)
+    if (path !== undefined) entry.source = { ...source, kind: 'workspace', path }
   }
   if (!(await replaceUnchanged(path, `${JSON.stringify(graph, null, 2)}\n`, text)))
     throw new Error('graph.json changed during migration')
+}
+
+function parseGraph(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new Error(`graph.json is not valid JSON (${errorMessage(cause)})`, { cause })
+  }
 }
 
 function isGraph(value: unknown): value is { assets?: Record<string, unknown> } {

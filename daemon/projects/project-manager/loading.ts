@@ -58,7 +58,7 @@ async function loadProject(
   const { mtime } = await stat(storagePath)
   const fallbackUpdatedAt = mtime.toISOString()
   const stored = await readProject({ storagePath, id, fallbackUpdatedAt, library: registry.library })
-  const { metadata, needsRewrite } = stored
+  const { metadata, needsRewrite, problem } = stored
   const hasMigratedDefaults = registry.migrateMediaDefaults(metadata)
 
   const workspacePath = workspaceOf(metadata, storagePath)
@@ -77,5 +77,10 @@ async function loadProject(
   if (hasMigratedDefaults && settingsLocation === 'unknown') throw new ProjectSettingsUnknownError()
 
   const runnable = await isRunnableStartupWorkspace({ ...metadata, workspacePath })
-  return { record: projectState(metadata, { storagePath, runnable, workspaceAvailable }), settingsLocation }
+  const record = projectState(metadata, { storagePath, runnable, workspaceAvailable })
+  if (problem !== undefined) {
+    onProblem(storagePath, new Error(problem), "Could not bring the project's folder up to date")
+    record.preview = { status: 'error', error: problem }
+  }
+  return { record, settingsLocation }
 }

@@ -269,6 +269,29 @@ describe('loading', () => {
     expect(await readFile(join(data, 'projects', id, 'project.json'), 'utf8')).toBe(text)
   })
 
+  test.each([
+    {
+      name: 'a story whose graph has a stray comma',
+      files: {
+        'project.json': JSON.stringify({ version: 2, id, type: 'interactive-story' }),
+        'workspace/brivalto.json': projectFile('interactive-story'),
+        'workspace/graph.json': '{"assets":{},}',
+      },
+      preview: { status: 'error', error: expect.stringContaining('graph.json is not valid JSON') },
+    },
+    { name: 'an empty record', files: { 'project.json': '' }, preview: { status: 'stopped' } },
+  ])('keeps $name in the list', async ({ files, preview }) => {
+    const data = await folderWith({
+      [`projects/${id}/workspace/index.html`]: '',
+      ...Object.fromEntries(Object.entries(files).map(([path, text]) => [`projects/${id}/${path}`, text])),
+    })
+    const { projects } = await start(data)
+    expect(projects.get(id)).toMatchObject({ type: 'web-game', preview })
+    await projects.rename(id, 'Mine')
+    const { projects: again } = await start(data)
+    expect(again.get(id)).toMatchObject({ name: 'Mine', preview })
+  })
+
   test('the folder tells the type', async () => {
     const { projects } = await start(await temporaryFolder())
     const canvas = await folderWith({
@@ -289,6 +312,7 @@ describe('loading', () => {
       assets: {
         a: { source: { kind: 'library', assetId: 'hero' } },
         b: { source: { kind: 'library', assetId: 'hero' } },
+        gone: { source: { kind: 'library', assetId: 'villain' } },
       },
     }
     const data = await folderWith({
@@ -310,6 +334,7 @@ describe('loading', () => {
       path: expect.stringMatching(/^assets\/library\/[0-9a-f]{64}\.png$/),
     })
     expect(assets.b).toEqual(assets.a)
+    expect(assets.gone).toEqual(graph.assets.gone)
     expect(await readFile(join(story, assets.a.source.path), 'utf8')).toBe('pixels')
   })
 })
@@ -356,6 +381,8 @@ describe('settings in the folder', () => {
   test('wait in the record while the folder is gone', async () => {
     const { data, folder, projects, project } = await opened()
     await rename(folder, `${folder}-away`)
+    for (const refused of [projects.rename(project.id, 'New'), projects.duplicate(project.id)])
+      await expect(refused).rejects.toThrow(`can't be found at ${folder}`)
     const { projects: again } = await start(data)
     expect(again.get(project.id)).toMatchObject({ workspaceAvailable: false, name: basename(folder) })
     await rename(`${folder}-away`, folder)
@@ -381,8 +408,6 @@ describe('settings in the folder', () => {
     const { data, projects, project } = await opened()
     const record = join(project.storagePath, 'project.json')
     await rename(record, join(data, 'elsewhere.json'))
-    for (const refused of [projects.rename(project.id, 'New'), projects.duplicate(project.id)])
-      await expect(refused).rejects.toThrow(`can't be found at ${folder}`)
     await symlink(join(data, 'elsewhere.json'), record)
     await expect(projects.touch(project.id)).rejects.toThrow(ProjectSettingsUnknownError)
     expect((await lstat(record)).isSymbolicLink()).toBe(true)

@@ -10,7 +10,7 @@ import {
   projectSettings,
   type FolderSettings,
 } from '#shared/projects/project-archive.ts'
-import { ProjectSettingsUnknownError } from '../errors.ts'
+import { ProjectSettingsUnknownError, ProjectWorkspaceError } from '../errors.ts'
 import type { LegacyLibrary } from '../legacy/story-assets.ts'
 import { readPlainFile, replaceUnchanged } from '../plain-file.ts'
 import {
@@ -43,6 +43,8 @@ interface StoredProject {
   settingsLocation: SettingsLocation
   /** What is stored has an older form. */
   needsRewrite: boolean
+  /** Why the project's folder can't be brought up to date. */
+  problem?: string
 }
 
 /** `project.json`: what only this installation knows of a project, and settings that wait for its folder. */
@@ -88,7 +90,7 @@ export async function readProject(options: ReadOptions): Promise<StoredProject> 
     throw error
   })
   const stored: unknown =
-    text === undefined ? { version: 2, id, updatedAt: fallbackUpdatedAt } : JSON.parse(text)
+    text === undefined || isBlank(text) ? { version: 2, id, updatedAt: fallbackUpdatedAt } : JSON.parse(text)
   if (!isRecord(stored)) throw new InvalidMetadataError()
 
   // Interactive stories became web games in beta.5.12; this may go from beta.7 and 2026-12-27.
@@ -101,10 +103,19 @@ export async function readProject(options: ReadOptions): Promise<StoredProject> 
 async function readFirstVersion(record: object, options: ReadOptions): Promise<StoredProject> {
   const { storagePath, id, fallbackUpdatedAt, library } = options
   const { metadata } = parseMetadata(record, id, fallbackUpdatedAt)
-  const folder = await readFolderType(workspaceOf(metadata, storagePath), library)
+  const { folder, problem } = await upToDateFolder(workspaceOf(metadata, storagePath), library)
   const named =
     typeof folder === 'string' ? {} : typeFromFile(folder.type, projectSettingKind(metadata), metadata)
-  return { metadata: { ...metadata, ...named }, settingsLocation: 'pending', needsRewrite: true }
+  return { metadata: { ...metadata, ...named }, settingsLocation: 'pending', needsRewrite: true, problem }
+}
+
+async function upToDateFolder(workspacePath: string, library: LegacyLibrary) {
+  try {
+    return { folder: await readFolderType(workspacePath, library) }
+  } catch (error) {
+    if (!(error instanceof ProjectWorkspaceError)) throw error
+    return { folder: 'unreadable' as const, problem: error.message }
+  }
 }
 
 async function readSecondVersion(
@@ -118,7 +129,7 @@ async function readSecondVersion(
 
   const workspacePath = local.workspacePath ?? managedWorkspace(storagePath)
   // The type first: reading it may migrate an old folder, settings included.
-  const folderType = await readFolderType(workspacePath, library)
+  const { folder: folderType, problem } = await upToDateFolder(workspacePath, library)
   const found = local.settings ? checkFolderSettings(local.settings) : await readFolderSettings(workspacePath)
   const settings = typeof found === 'string' ? undefined : found
   const settingsLocation = local.settings || found === 'missing' ? 'pending' : settings ? 'folder' : 'unknown'
@@ -154,7 +165,7 @@ async function readSecondVersion(
     storedType !== metadata.type ||
     local.pluginType?.id !== metadata.pluginType?.id ||
     lacksProjectFile
-  return { metadata, settingsLocation, needsRewrite }
+  return { metadata, settingsLocation, needsRewrite, problem }
 }
 
 interface WriteOptions {
@@ -200,7 +211,7 @@ interface CurrentRecord {
 async function writableRecord(storagePath: string, id: string): Promise<CurrentRecord> {
   try {
     const text = await readPlainFile(join(storagePath, RECORD_FILE))
-    if (text === undefined) return { text, value: {} }
+    if (text === undefined || isBlank(text)) return { text, value: {} }
     const value: unknown = JSON.parse(text)
     if (!isRecord(value) || value.id !== id || ![1, 2].includes(Number(value.version)))
       throw new InvalidMetadataError()
@@ -209,6 +220,11 @@ async function writableRecord(storagePath: string, id: string): Promise<CurrentR
   } catch (cause) {
     throw new ProjectSettingsUnknownError({ cause })
   }
+}
+
+/** A power cut can leave a file empty, or full of zeros. */
+function isBlank(text: string) {
+  return /^[\s\0]*$/.test(text)
 }
 
 function checkWaitingSettings({ version, settings }: Record<string, unknown>): FolderSettings {
