@@ -25,7 +25,12 @@ export function RuntimeNotice() {
   const busy = restarting || status !== 'error'
   const details = restartError ?? error
   return (
-    <aside className="runtime-notice" role={busy ? 'status' : 'alert'} aria-live="polite">
+    <aside
+      className="runtime-notice"
+      role={busy ? 'status' : 'alert'}
+      aria-live="polite"
+      data-native-preview-overlay
+    >
       {busy ? <Spinner size="sm" /> : <WarningIcon size="sm" />}
       <strong>{busy ? t('runtimeNotice.reconnecting') : t('runtimeNotice.stopped')}</strong>
       <span>{busy ? t('runtimeNotice.kept') : t('runtimeNotice.restartHint')}</span>

@@ -25,7 +25,7 @@ export function DesktopCloseGuard({ children }: { children: ReactNode }) {
         {children}
       </div>
       {closing ? (
-        <div className="close-guard-status" role="status">
+        <div className="close-guard-status" role="status" data-native-preview-overlay>
           <Spinner size="xs" />
           {t('closeGuard.saving')}
         </div>

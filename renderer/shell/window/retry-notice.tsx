@@ -48,6 +48,7 @@ function Notice({
     <div
       className={classes('retry-notice', `is-${tone}`, className)}
       role={tone === 'error' ? 'alert' : 'status'}
+      data-native-preview-overlay
     >
       <span className="retry-notice-dot" />
       <span>

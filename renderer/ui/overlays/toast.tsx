@@ -31,7 +31,7 @@ export function ToastProvider({ children }: { children: ReactNode }) {
     <ToastContext value={show}>
       {children}
       {createPortal(
-        <ol className="ui-toasts" aria-live="polite" data-above-modals>
+        <ol className="ui-toasts" aria-live="polite" data-above-modals data-native-preview-overlay>
           {toasts.map(({ id, title, description, tone = 'default', action }) => (
             <li key={id}>
               <div className={`ui-toast ui-toast-${tone}`} role="status">

@@ -83,11 +83,19 @@ export function Tooltip({ content, placement = 'top', children }: TooltipProps) 
 
 /** A line of text below an element, or above it where there is no room. */
 export function TooltipBubble({ text, anchor }: { text: string; anchor: HTMLElement }) {
+  const placement = isAboveNativeView(anchor) ? 'top' : 'bottom'
   return (
-    <FloatingTooltip anchor={anchor} placement="bottom" className="ui-tooltip ui-tooltip-text">
+    <FloatingTooltip anchor={anchor} placement={placement} className="ui-tooltip ui-tooltip-text">
       {text}
     </FloatingTooltip>
   )
+}
+
+/** The shell draws its views over the page, so one would have to disappear for as long as a tooltip lies over it. */
+function isAboveNativeView(element: HTMLElement) {
+  const { left, width, bottom } = element.getBoundingClientRect()
+  const below = document.elementFromPoint(left + width / 2, bottom + 16)
+  return Boolean(below?.closest('[data-native-view]'))
 }
 
 interface FloatingTooltipProps {

@@ -112,6 +112,8 @@ test('the shell’s view of the game gives way to what opens over it', async () 
       layouts,
       brivaltoDesktop: {
         runtime: { daemonUrl: `${location.origin}/api`, token: '' },
+        onPrepareClose: (save: () => void) => Object.assign(globalThis, { prepareClose: save }),
+        onCancelClose: (cancel: () => void) => Object.assign(globalThis, { cancelClose: cancel }),
         webGamePlayer: {
           state: closed,
           onState: () => () => {},
@@ -135,4 +137,12 @@ test('the shell’s view of the game gives way to what opens over it', async () 
   await expect.poll(last).toBe(false)
   await page.keyboard.press('Escape')
   await expect.poll(last).toBe(true)
+
+  await page.evaluate('void prepareClose()')
+  await expect.poll(last).toBe(false)
+  await page.evaluate('cancelClose()')
+  await expect.poll(last).toBe(true)
+  await page.getByRole('button', { name: 'Pick an element' }).hover()
+  await page.getByRole('tooltip').waitFor()
+  expect(await last()).toBe(true) // the tooltip lies above the button instead
 })

@@ -23,7 +23,7 @@ export function NativePage({ browser, visible }: { browser: BrowserStore; visibl
   }, [browser, visible])
 
   return (
-    <div ref={element} className="browser-page">
+    <div ref={element} className="browser-page" data-native-view>
       {still && <img className="browser-page-still" src={still} alt="" />}
     </div>
   )

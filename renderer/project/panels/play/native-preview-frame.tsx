@@ -66,7 +66,7 @@ export function NativePreviewFrame(props: NativePreviewFrameProps) {
   }, [player, bridge, projectId, attachment, url, reload])
 
   return (
-    <div ref={element} className="preview-frame" data-native-game-preview={projectId}>
+    <div ref={element} className="preview-frame" data-native-game-preview={projectId} data-native-view>
       {error ? (
         <p className="preview-status-panel" role="alert">
           {error}

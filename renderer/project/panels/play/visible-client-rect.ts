@@ -2,7 +2,7 @@ import type { NativeViewLayout } from '#shared/desktop/bridge.ts'
 
 const CLIPPING = ['auto', 'scroll', 'hidden', 'clip']
 const OVERLAYS =
-  '[aria-modal="true"], [role="dialog"], [role="menu"], [role="listbox"], [role="alert"], [data-native-preview-overlay]'
+  '[aria-modal="true"], [role="dialog"], [role="menu"], [role="listbox"], [role="alert"], [role="tooltip"], [data-native-preview-overlay]'
 
 /** The part of an element that is on screen, and whether anything in the page covers it. */
 export function visibleClientRect(element: HTMLElement, wanted: boolean): NativeViewLayout {
