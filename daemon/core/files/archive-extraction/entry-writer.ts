@@ -66,6 +66,21 @@ export function safeEntryPath(name: string): string {
   return segments.join('/') + (name.endsWith('/') ? '/' : '')
 }
 
+/** An entry's name without the "./" that an archive of the current folder begins each with: "" for that folder itself. */
+export function withoutCurrentFolder(name: string): string {
+  return name.replace(/^(?:\.\/+)+/, '')
+}
+
+/** What Windows refuses in names, or drops from their end. After a colon it even writes into a hidden part of another file. */
+const REFUSED_BY_WINDOWS = /[<>:"|?*\p{Cc}]|[. ]$/gu
+const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?= *(?:\.|$))/i
+
+/** An entry's path in names that Windows takes: "What now?.txt" becomes "What now_.txt". */
+export function windowsPath(path: string): string {
+  const names = path.split('/')
+  return names.map((name) => name.replace(REFUSED_BY_WINDOWS, '_').replace(WINDOWS_DEVICE, '$&_')).join('/')
+}
+
 /** Writes entries into an empty folder, each where nothing is yet. */
 export class EntryWriter {
   #folder: string
@@ -76,12 +91,12 @@ export class EntryWriter {
   }
 
   addFolder(path: string) {
-    this.#makeFolder(join(this.#folder, path))
+    this.#makeFolder(this.#place(path))
   }
 
   /** Opens a new file; `write` gets it open, and it is closed whatever happens. */
   async addFile(path: string, mode: number, write: (file: number) => Promise<void> | void) {
-    const target = join(this.#folder, path)
+    const target = this.#place(path)
     this.#makeFolder(dirname(target))
     const file = refusing(() => openSync(target, 'wx'))
     try {
@@ -90,6 +105,10 @@ export class EntryWriter {
     } finally {
       closeSync(file)
     }
+  }
+
+  #place(path: string) {
+    return join(this.#folder, process.platform === 'win32' ? windowsPath(path) : path)
   }
 
   #makeFolder(path: string) {

@@ -5,6 +5,7 @@ import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../zip-writer.ts'
+import { windowsPath } from './entry-writer.ts'
 import { extractArchive, extractTarball, type ExtractionOptions } from './index.ts'
 
 type File = [path: string, text: string, mode?: number]
@@ -30,21 +31,35 @@ async function zip(files: File[], change: (archive: Buffer) => void = () => {}) 
   return path
 }
 
-test('a ZIP file gives its chosen files and folders', async () => {
+/** Clears the flag that says so of names in UTF-8, 8 bytes after each signature of the central directory. */
+function hideEncoding(archive: Buffer) {
+  for (let at = -1; (at = archive.indexOf('PK\x01\x02', at + 1)) !== -1;) archive.writeUInt16LE(0, at + 8)
+}
+
+test('a ZIP file gives its chosen files and folders, also as other programs name them', async () => {
   const files: File[] = [
-    ['a//b.txt', 'text'],
+    ['./', ''],
+    ['./a//Grüße.txt', 'text'],
     ['run', 'x'.repeat(4000), 0o100755],
-    ['empty/', ''],
+    ['empty\\', ''],
     ['skipped/link', 'a', LINK],
   ]
   const folder = await temporaryFolder()
   const include = (path: string) => !path.startsWith('skipped')
-  await extractArchive(await zip(files), folder, { ...options, include })
+  await extractArchive(await zip(files, hideEncoding), folder, { ...options, include })
   const found = await readdir(folder, { recursive: true })
-  expect(found.toSorted()).toEqual(['a', 'a/b.txt', 'empty', 'run'])
+  expect(found.toSorted()).toEqual(['a', 'a/Grüße.txt', 'empty', 'run'])
   expect(await readFile(join(folder, 'run'), 'utf8')).toBe('x'.repeat(4000))
   expect((await stat(join(folder, 'run'))).mode & 0o777).toBe(0o755)
-  expect((await stat(join(folder, 'a/b.txt'))).mode & 0o111).toBe(0)
+  expect((await stat(join(folder, 'a/Grüße.txt'))).mode & 0o111).toBe(0)
+})
+
+test.each([
+  ['What now?.txt', 'What now_.txt'],
+  ['a:b/.. /x. ', 'a_b/.._/x._'],
+  ['aux/NUL.tar.gz/console/', 'aux_/NUL_.tar.gz/console/'],
+])('on Windows %s becomes %s', (path, name) => {
+  expect(windowsPath(path)).toBe(name)
 })
 
 /** The declared size is in the central directory record, 24 bytes after its signature. */
@@ -55,7 +70,7 @@ test.each<{ what: string; files?: File[]; change?: (archive: Buffer) => void; re
   { what: 'a climbing path', files: [['../evil', 'x']], reason: 'invalid-path' },
   { what: 'an absolute path', files: [['/etc/x', 'x']], reason: 'invalid-path' },
   { what: 'a drive', files: [['C:/x', 'x']], reason: 'invalid-path' },
-  { what: 'a backslash', files: [['a\\b', 'x']], reason: 'invalid-path' },
+  { what: 'a climbing path of Windows', files: [['a\\..\\..\\b', 'x']], reason: 'invalid-path' },
   { what: 'a dot', files: [['a/./b', 'x']], reason: 'invalid-path' },
   { what: 'a name that no file can have', files: [['x'.repeat(300), 'x']], reason: 'invalid-path' },
   { what: 'a link', files: [['a', '/etc/passwd', LINK]], reason: 'symbolic-link' },

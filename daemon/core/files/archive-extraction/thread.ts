@@ -5,6 +5,7 @@ import {
   EntryWriter,
   ExtractionRefusal,
   safeEntryPath,
+  withoutCurrentFolder,
   writeAll,
   type ExtractionFailure,
   type ExtractionLimits,
@@ -51,7 +52,7 @@ const work = {
       const writer = new EntryWriter(request.folder)
       for (const { name, mode, isFolder, data } of tarEntries(file, request)) {
         counter.add(data.length)
-        const plainName = name.replace(/^(?:\.\/+)+/, '')
+        const plainName = withoutCurrentFolder(name)
         if (isFolder && (plainName === '' || plainName === '.')) continue // the folder that was packed
         const path = safeEntryPath(plainName)
         if (isFolder || path.endsWith('/')) writer.addFolder(path)

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { fstatSync, readSync } from 'node:fs'
 import { Readable } from 'node:stream'
 import { crc32, inflateRawSync } from 'node:zlib'
@@ -12,6 +13,7 @@ import {
   EntryCounter,
   ExtractionRefusal,
   safeEntryPath,
+  withoutCurrentFolder,
   writeAll,
   type ExtractionLimits,
 } from './entry-writer.ts'
@@ -25,6 +27,8 @@ export interface ZipEntry {
 }
 
 const DEFLATED = 8
+/** The flag of an entry whose name is in UTF-8. */
+const UTF8_NAME = 0x800
 /** Entries up to this size are inflated in one call, which is far quicker than a stream. */
 const SMALL_ENTRY = 4 * 1024 * 1024
 const BLOCK = 256 * 1024
@@ -46,11 +50,18 @@ export async function* zipEntries(zip: ZipFile, limits: ExtractionLimits): Async
     })
     if (next.done) return
     const entry = next.value
-    const { generalPurposeBitFlag: flags, fileNameRaw, extraFields, uncompressedSize: size } = entry
+    const size = entry.uncompressedSize
     counter.add(size)
-    const path = safeEntryPath(getFileNameLowLevel(flags, fileNameRaw, extraFields, true))
-    yield { path, size, mode: entry.externalFileAttributes >>> 16, entry }
+    const name = entryName(entry)
+    const plainName = withoutCurrentFolder(name)
+    if (name && !plainName) continue // the folder that was packed
+    yield { path: safeEntryPath(plainName), size, mode: entry.externalFileAttributes >>> 16, entry }
   }
+}
+
+/** Info-ZIP and macOS write UTF-8 without saying so; PowerShell writes backslashes, which are read as slashes. */
+function entryName({ generalPurposeBitFlag: flags, fileNameRaw, extraFields }: Entry) {
+  return getFileNameLowLevel(isUtf8(fileNameRaw) ? flags | UTF8_NAME : flags, fileNameRaw, extraFields, false)
 }
 
 /** Unpacks an entry's data, which must be what its header states: as long, and with the same checksum. */
