@@ -7,6 +7,13 @@ addTexts({
       title: ['No model is set up', '尚未设置模型'],
       message: ['Connect a provider or choose a model in Settings.', '请在设置中连接服务商或选择模型。'],
     },
+    message_too_long: {
+      title: ['Too long for the model', '超出模型的长度限制'],
+      message: [
+        'The agent goes on without the message that was too long. Send it in parts, or attach it as a file.',
+        'Agent 将忽略那条过长的消息并继续。请分段发送，或作为文件附上。',
+      ],
+    },
     authentication_failed: {
       title: ['Sign-in failed', '身份验证失败'],
       message: [

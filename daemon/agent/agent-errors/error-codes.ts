@@ -31,6 +31,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     ({ codes, message }) =>
       codes.includes('AGENT_RUNTIME_PROBE_FAILED') || message.startsWith('Local CLI check failed: '),
   ],
+  ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
   [
     'model_not_configured',
     ({ message }) =>

@@ -54,12 +54,6 @@ export function assistantMessageError(message: object): AgentError {
 
 const FAILURE_DIAGNOSTICS: ReadonlySet<unknown> = new Set(['provider_failure', 'bedrock_response_failure'])
 
-/** Why the last answer failed; `undefined` when it didn't. */
-export function lastAssistantError(messages: readonly { role: string }[]): AgentError | undefined {
-  const last = messages.findLast(({ role }) => role === 'assistant')
-  return last && 'stopReason' in last && last.stopReason === 'error' ? assistantMessageError(last) : undefined
-}
-
 export function thrownAgentError(thrown: unknown): AgentError {
   if (typeof thrown === 'string') return normalizeAgentError(thrown)
   const failure = readFailure(thrown)

@@ -60,7 +60,7 @@ export class AgentTurns {
     turn.startedAt = Date.parse(started.timestamp)
     void runner.track(
       turn,
-      done.then(() => runner.complete(turn, managed.session)),
+      done.then(() => runner.complete(turn)),
     )
   }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { lastAssistantError, thrownAgentError } from '../agent-errors/index.ts'
+import { thrownAgentError } from '../agent-errors/index.ts'
 import { PLANNING_CONTEXT } from '../agent-prompts/common.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -149,15 +149,14 @@ export class TurnRunner {
   }
 
   /** The outcome of a run that returned normally. Its last answer may still have failed. */
-  complete(turn: ActiveTurn, session: AgentSession): RunOutcome {
+  complete(turn: ActiveTurn): RunOutcome {
     const { state, items, events } = this.#parts
-    const { projectId, conversationId, turnId } = turn
+    const { projectId, conversationId, turnId, lastError } = turn
     if (turn.status === 'cancelling') return this.#cancelled(turn)
-    // A context-overflow failure is removed from the transcript; `lastError` still has it.
-    const error = lastAssistantError(session.messages) ?? turn.lastError
-    if (error) {
-      items.markError(turn, error)
-      throw new Error(error.message)
+    // The session's last message may be of an earlier turn: some failures are taken out of its context.
+    if (lastError) {
+      items.markError(turn, lastError)
+      throw new Error(lastError.message)
     }
     items.completeOpenItems(turn, 'completed')
     state.setState(projectId, conversationId, { status: 'idle' })
@@ -182,9 +181,8 @@ export class TurnRunner {
   }
 
   async #run(turn: ActiveTurn): Promise<RunOutcome> {
-    let session: AgentSession
     try {
-      session = await this.#prompt(turn)
+      await this.#prompt(turn)
     } catch (error) {
       if (turn.status === 'cancelling') return this.#cancelled(turn)
       const failure = thrownAgentError(error)
@@ -194,13 +192,13 @@ export class TurnRunner {
       )
       throw error
     }
-    return this.complete(turn, session)
+    return this.complete(turn)
   }
 
-  async #prompt(turn: ActiveTurn): Promise<AgentSession> {
+  async #prompt(turn: ActiveTurn): Promise<void> {
     const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
     turn.attachmentContext = await this.#designContext(turn, turn.attachmentContext)
-    if (turn.status === 'cancelling') return session
+    if (turn.status === 'cancelling') return
 
     session.setActiveToolsByName?.(this.#toolNames(turn.mode, session))
     const wirePrompt = wireText(turn, turn.source) + turn.attachmentContext
@@ -209,7 +207,6 @@ export class TurnRunner {
       ...(turn.images.length > 0 && { images: turn.images.map(toPiImage) }),
       ...(turn.mode === 'planning' && { context: PLANNING_CONTEXT }),
     })
-    return session
   }
 
   #cancelled(turn: ActiveTurn): RunOutcome {

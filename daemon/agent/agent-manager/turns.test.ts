@@ -365,3 +365,29 @@ test('a compacted conversation goes on from its summary', async () => {
   expect(context).toContain('They counted to two.')
   expect(context).not.toContain('"Count"')
 })
+
+test('a turn is judged by its own answer, and one cut at the length limit stays in the conversation', async () => {
+  await using turns = await start([
+    { status: 401, error: 'Invalid key' },
+    { text: 'Snow falls and', finish: 'length' },
+    { text: 'then it melts.' },
+  ])
+  await expect(turns.send('Make it snow').result).rejects.toThrow('Invalid key')
+  expect(await turns.send('Again').result).toBe('completed')
+  expect(await turns.send('Go on').result).toBe('completed')
+  expect(JSON.stringify(turns.models.requests.at(-1)!.body.messages)).toContain('Snow falls and')
+})
+
+test('a message that is too long for the model does not end its conversation', async () => {
+  const limited = ({ body }: { body: unknown }) =>
+    JSON.stringify(body).length > 400_000
+      ? { status: 400, error: 'This model’s maximum context length is 100000 tokens.' }
+      : { text: 'Sure.' }
+  await using turns = await start(Array.from({ length: 8 }, () => limited))
+  expect(await turns.send('Hello').result).toBe('completed')
+  await expect(turns.send('log '.repeat(175_000)).result).rejects.toThrow('too long for the model')
+  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({
+    code: 'message_too_long',
+  })
+  expect(await turns.send('Only its end').result).toBe('completed')
+})

@@ -19,7 +19,8 @@ import type { AgentFolder } from './agent-folder.ts'
 import { checkpointGuard, PromptState } from './checkpoint-guard.ts'
 import { compatibleRuntimeModel } from './compatible-model.ts'
 import { disposeOnce } from './dispose-once.ts'
-import { fileTools, literalPaths } from './file-tools.ts'
+import { fileTools } from './file-tools.ts'
+import { leaveOutTooLongMessage } from './kept-context.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 import { skillCatalog, type ResolveSkills } from './skill-catalog.ts'
 
@@ -81,10 +82,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
         stop: () => stop(),
         readNotice: () => readWorkspaceNotice(project),
         snapshotBeforeMessage: setup.snapshotBeforeMessage,
-        toolHooks: async (agent) => {
-          await literalPaths(agent) // first, so that plugins' hooks see the path that is used
-          await setup.toolHooks(() => state.signal)(agent)
-        },
+        toolHooks: setup.toolHooks(() => state.signal),
       }),
     },
   )
@@ -148,6 +146,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
         state.context = undefined
       }
       state.throwIfFailed()
+      await leaveOutTooLongMessage(session)
     },
     followUp: async (...[text, ...rest]: Parameters<typeof followUp>) =>
       followUp(await expand(text), ...rest),

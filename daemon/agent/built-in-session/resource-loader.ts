@@ -3,7 +3,9 @@ import type { ExtensionFactory, InlineExtension, PackageSource } from '@earendil
 import { isInside } from '../../core/files/contained-path.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
+import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
+import { keepCutAnswers } from './kept-context.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
 
 interface LoaderOptions {
@@ -61,7 +63,9 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     introduction: introductionExtension,
     'openrouter-attribution': options.attribution,
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
+    'cut-answers': keepCutAnswers,
     'request-failures': options.requestFailures,
+    'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,
     'plugin-mcp': options.mcpFactory,
   }

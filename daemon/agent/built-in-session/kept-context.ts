@@ -1,0 +1,45 @@
+import type { AgentSession, ExtensionFactory } from '@earendil-works/pi-coding-agent'
+
+/**
+ * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context
+ * even where it can't try again. With text it is an answer like any other.
+ */
+export const keepCutAnswers: ExtensionFactory = (agent) => {
+  agent.on('message_end', ({ message }) => {
+    if (message.role !== 'assistant' || message.stopReason !== 'length') return
+    const hasText = message.content.some((block) => block.type === 'text' && block.text.trim())
+    if (!hasText || message.content.some(({ type }) => type === 'toolCall')) return
+    return { message: { ...message, stopReason: 'stop' } }
+  })
+}
+
+/** The error classes know this code. */
+const TOO_LONG = { code: 'MESSAGE_TOO_LONG' }
+const STAND_IN = '[This message was too long for the model and is left out.]'
+
+/**
+ * After a run that failed because the context is too long: a message that makes up most of it can't be compacted away,
+ * and every later message would fail with it. It leaves the model's context, and stays in the conversation.
+ */
+export async function leaveOutTooLongMessage({ agent, sessionManager }: AgentSession) {
+  const answer = sessionManager.getBranch().findLast((entry) => entry.type === 'message')?.message
+  if (answer?.role !== 'assistant' || answer.stopReason !== 'error') return
+  const [{ isContextOverflow }, { estimateTokens }] = await Promise.all([
+    import('@earendil-works/pi-ai'),
+    import('@earendil-works/pi-coding-agent'),
+  ])
+  if (!isContextOverflow(answer)) return
+
+  const { entries, messages } = sessionManager.buildSessionProjection()
+  const total = messages.reduce((sum, message) => sum + estimateTokens(message), 0)
+  const tooLong = entries.find(({ messages: [message] }) => {
+    return message?.role === 'user' && estimateTokens(message) > total / 2
+  })
+  if (!tooLong) return
+  sessionManager.appendContextEdit(tooLong.sourceEntry.id, { content: STAND_IN })
+  agent.state.messages = sessionManager.buildSessionProjection().messages
+  throw Object.assign(
+    new Error('A message was too long for the model, and is left out from now on.'),
+    TOO_LONG,
+  )
+}
