@@ -419,6 +419,23 @@ describe('undoing a turn', () => {
     await checkpoints.undo(project, { before, after }, { conflicts: 'keep' })
     expect(await workspace()).toMatchObject({ edited: '2', 'removed/a': '1' })
   })
+
+  test.each([
+    { place: 'other/a', ignored: 'other/' },
+    { place: 'other/node_modules/a', ignored: '' },
+  ])(
+    'leaves what is ignored in a folder that took the place of a file: $place',
+    async ({ place, ignored }) => {
+      await write({ other: undefined, '.gitignore': ignored })
+      await write({ [place]: '2' })
+      after = await checkpoints.snapshot(project)
+      const refusal = { conflicts: ['other'], blocked: ['other'] }
+      await expect(checkpoints.undo(project, { before, after })).rejects.toMatchObject(refusal)
+      await expect(checkpoints.restore(project, before)).rejects.toMatchObject(refusal)
+      await checkpoints.undo(project, { before, after }, { conflicts: 'keep' })
+      expect(await workspace()).toMatchObject({ edited: '1', 'removed/a': '1', [place]: '2' })
+    },
+  )
 })
 
 describe('clearing history', () => {

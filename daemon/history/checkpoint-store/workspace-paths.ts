@@ -149,6 +149,8 @@ export class WorkspacePaths {
     unreadable: Set<string>,
     rulesIn: (folder: string) => GitignoreRules | undefined,
   ): Promise<boolean> {
+    // The snapshot doesn't list an ignored folder, and nothing in it may be removed.
+    if (!this.#recorded(folder)) return false
     await this.directory(folder)
     const rules = rulesIn(folder)
     for (const name of await readdir(this.resolve(folder))) {
