@@ -87,9 +87,11 @@ test("a turn's changes are undone and put back, and its conversation stays", asy
       project,
       conversation,
       checkpoints[0]!,
-      async (range) => {
+      async (range, _undone, record) => {
         expect(range).toEqual({ before: commit('a'), after: commit('b') })
-        return { changed: [], conflicts: [], kept: 0, previous: commit('e'), ...result }
+        const files = { changed: [], conflicts: [], kept: 0, previous: commit('e'), ...result }
+        record(files)
+        return files
       },
       direction,
     )

@@ -10,9 +10,8 @@ import {
   parseStoredCheckpointUndone,
   turnRange,
   type StoredCheckpointUndone,
-  type TurnRange,
 } from '../../history/checkpoint-extension.ts'
-import type { UndoneFiles } from '../../history/checkpoint-routes/services.ts'
+import type { UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -41,7 +40,7 @@ type RestoreFiles = (commit: string, rewind: (before: string) => Promise<void>) 
 
 type UndoDirection = 'undo' | 'reapply'
 
-/** A conversation that a restore rewound, with the entry that the restore appended to it. */
+/** A conversation with the entry that a restore or an undo appended to it. */
 interface Rewound {
   conversation: StoredConversation
   entry: string
@@ -147,7 +146,7 @@ export class Rewind {
     project: ProjectRecord,
     conversation: StoredConversation,
     checkpointId: string,
-    undo: (range: TurnRange, state: StoredCheckpointUndone | undefined) => Promise<UndoneFiles>,
+    undo: UndoFiles,
     direction: UndoDirection = 'undo',
   ): Promise<Required<UndoneFiles>> {
     const { sessions, options } = this.#parts
@@ -164,19 +163,19 @@ export class Rewind {
       if (direction === 'reapply' && !earlier)
         throw new AgentRefusal('There are no undone changes to reapply')
 
-      const result = await undo(range, earlier)
-      const reapply = reapplyTargets(result, earlier, direction)
-      // An undo that met only conflicts can be asked for again.
-      if (result.changed.length > 0 || result.conflicts.length === 0) {
-        const { previous, kept } = result
+      const result = await undo(range, earlier, (files) => {
+        // An undo that met only conflicts can be asked for again.
+        if (files.changed.length === 0 && files.conflicts.length > 0) return
+        const { previous, kept } = files
+        const reapply = reapplyTargets(files, earlier, direction)
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply }
         session.sessionManager.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
-      }
-      return { ...result, reapply }
+      })
+      return { ...result, reapply: reapplyTargets(result, earlier, direction) }
     })
   }
 
-  /** Rolls back an interrupted restore: the files, and the conversation too if it was already `rewound`. */
+  /** Rolls back an interrupted restore or undo: the files, and its record in the conversation if it was `rewound`. */
   async restoreUnfinished(
     project: ProjectRecord,
     restoreFiles: (complete?: () => Promise<void>) => Promise<void>,

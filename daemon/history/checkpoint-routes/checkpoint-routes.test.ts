@@ -1,5 +1,6 @@
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { describe, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
@@ -313,6 +314,34 @@ test('a restore cut off at its very end is recovered with its conversation', asy
   await utimes(record, new Date(), new Date(Date.now() + 1000))
   expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
   expect(await talk()).toEqual(rewound)
+})
+
+test('an undo cut off at its very end is taken back whole', async () => {
+  await using game = await startProject([{ a: '1' }])
+  const { project, store } = game
+  const previous = await store.snapshot(project)
+  const began = new Date()
+  await game.request('POST', `${game.turn(0)}/undo`)
+  const record = join(project.storagePath, 'checkpoints/brivalto-unfinished.json')
+  await writeFile(record, JSON.stringify({ previous }))
+  await utimes(record, began, began)
+
+  expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
+  expect(await game.files()).toEqual({ a: '1' })
+  expect((await game.request('POST', `${game.turn(0)}/reapply`)).body).toEqual({
+    error: 'There are no undone changes to reapply',
+  })
+  expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({ changed: ['a'] })
+})
+
+test('an undo that cannot be recorded changes nothing', async () => {
+  await using game = await startProject([{ a: '1' }])
+  vi.spyOn(SessionManager.prototype, 'appendCustomEntry').mockImplementationOnce(() => {
+    throw new Error('No space left')
+  })
+  expect((await game.request('POST', `${game.turn(0)}/undo`)).status).toBe(409)
+  expect(await game.files()).toEqual({ a: '1' })
+  expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({ changed: ['a'] })
 })
 
 test('the file history is counted and cleared', async () => {

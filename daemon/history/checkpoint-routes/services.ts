@@ -21,12 +21,19 @@ export interface UndoneFiles {
   reapply?: Record<string, string>
 }
 
+/** Calls `record` once the files are changed, while they can still be changed back should it fail. */
+export type UndoFiles = (
+  range: TurnRange,
+  undone: StoredCheckpointUndone | undefined,
+  record: (files: UndoneFiles) => void,
+) => Promise<UndoneFiles>
+
 interface Rewind {
   undoCheckpoint(
     project: ProjectRecord,
     conversation: Conversation,
     checkpointId: string,
-    undo: (range: TurnRange, undone: StoredCheckpointUndone | undefined) => Promise<UndoneFiles>,
+    undo: UndoFiles,
     direction: 'undo' | 'reapply',
   ): Promise<{ changed: string[]; conflicts: string[]; kept: number; reapply: Record<string, string> }>
   restoreCheckpoint(
@@ -42,10 +49,10 @@ interface Rewind {
   ): Promise<void>
 }
 
-/** A conversation that an interrupted restore had already rewound. */
+/** A conversation in which an interrupted restore or undo was already recorded. */
 export interface Rewound {
   conversation: Conversation
-  /** The id of the entry that the restore left in it. */
+  /** The id of the entry that records it. */
   entry: string
 }
 

@@ -2,7 +2,14 @@ import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
-import { CHECKPOINT_RESTORED_ENTRY, type TurnRange, turnRange } from '../checkpoint-extension.ts'
+import {
+  CHECKPOINT_RESTORED_ENTRY,
+  CHECKPOINT_UNDONE_ENTRY,
+  parseStoredCheckpointUndone,
+  type SessionEntry,
+  type TurnRange,
+  turnRange,
+} from '../checkpoint-extension.ts'
 import type { Conversation, CheckpointRouteServices, Rewound } from './services.ts'
 
 export interface TurnParams {
@@ -37,7 +44,7 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   return { project, conversation, range }
 }
 
-/** Finds the conversation that an interrupted restore had already rewound. */
+/** Finds the conversation in which an interrupted restore or undo was already recorded. */
 export async function findRewound(
   project: ProjectRecord,
   { store, conversations }: Services,
@@ -50,11 +57,19 @@ export async function findRewound(
     const conversation = await conversations.get(project, id)
     if (!conversation) continue
     const branch = (await conversations.view(project, conversation)).getBranch()
-    const rewind = branch.findLast(({ customType }) => customType === CHECKPOINT_RESTORED_ENTRY)
-    const isOfRestore = isRecord(rewind?.data) && rewind.data.undo === unfinished
-    if (isOfRestore && Date.parse(rewind.timestamp ?? '') >= since) return { conversation, entry: rewind.id }
+    const record = branch.findLast(({ customType }) => RECORDS.has(customType))
+    if (!record || Date.parse(record.timestamp ?? '') < since) continue
+    if (foundBy(record) === unfinished) return { conversation, entry: record.id }
   }
   return undefined
+}
+
+const RECORDS = new Set<string | undefined>([CHECKPOINT_RESTORED_ENTRY, CHECKPOINT_UNDONE_ENTRY])
+
+/** The snapshot of the workspace as a recorded restore or undo found it. */
+function foundBy({ customType, data }: SessionEntry): unknown {
+  if (customType === CHECKPOINT_UNDONE_ENTRY) return parseStoredCheckpointUndone(data)?.previous
+  return isRecord(data) ? data.undo : undefined
 }
 
 export async function findConversation(

@@ -66,11 +66,11 @@ async function undoTurn(
       run.project,
       conversation,
       checkpointId,
-      async (range, undone) => {
+      async (range, undone, record) => {
         if (direction === 'reapply' && undone && (await createdCanvas(store, run.project, range))) {
           await services.removeUntouchedCanvas(run.project)
         }
-        const files = await undoFiles(store, run.project, range, undone, { direction, conflicts })
+        const files = await undoFiles(store, run.project, range, undone, { direction, conflicts, record })
         run.track(files.changed)
         return files
       },
@@ -140,6 +140,7 @@ async function createdCanvas(store: CheckpointStore, project: ProjectRecord, { b
 interface UndoChoice {
   direction: 'undo' | 'reapply'
   conflicts: UndoOptions['conflicts']
+  record: (files: UndoneFiles) => void
 }
 
 async function undoFiles(
@@ -147,21 +148,27 @@ async function undoFiles(
   project: ProjectRecord,
   range: TurnRange,
   undone: StoredCheckpointUndone | undefined,
-  { direction, conflicts }: UndoChoice,
+  { direction, conflicts, record }: UndoChoice,
 ): Promise<UndoneFiles> {
   const pending = await pendingPaths(store, project, range, undone)
   const isReapply = direction === 'reapply'
-  const result = await store.undo(project, range, { conflicts, ...(isReapply && { reapply: pending }) })
-  const changed = new Set(result.changed)
-  const kept = result.conflicts.filter((path) => !changed.has(path))
-  // Paths that were reapplied, or already matched, are no longer pending.
-  const waiting = isReapply
-    ? Object.fromEntries(Object.entries(pending).filter(([path]) => kept.includes(path)))
-    : pending
+  const options = { conflicts, ...(isReapply && { reapply: pending }) }
+  const { promise: undoneFiles, resolve } = Promise.withResolvers<UndoneFiles>()
+  await store.undo(project, range, options, async (result, now) => {
+    const changed = new Set(result.changed)
+    const kept = result.conflicts.filter((path) => !changed.has(path))
+    // Paths that were reapplied, or already matched, are no longer pending.
+    const waiting = isReapply
+      ? Object.fromEntries(Object.entries(pending).filter(([path]) => kept.includes(path)))
+      : pending
 
-  const mayDiffer = Object.keys(waiting).length > 0 || (!isReapply && changed.size > 0)
-  const remaining = mayDiffer ? await countRemaining(store, project, range, kept) : 0
-  return { ...result, kept: remaining, conflicts: kept, reapply: waiting }
+    const mayDiffer = Object.keys(waiting).length > 0 || (!isReapply && changed.size > 0)
+    const remaining = mayDiffer ? await countRemaining(store, project, range, kept, await now()) : 0
+    const files = { ...result, kept: remaining, conflicts: kept, reapply: waiting }
+    record(files)
+    resolve(files)
+  })
+  return await undoneFiles
 }
 
 /** What an earlier undo took back and can still be brought back, by path with its snapshot. */
@@ -174,7 +181,8 @@ async function pendingPaths(
   if (!undone) return {}
   if (undone.reapply) return undone.reapply
   // Records of older releases don't name the paths. Only those still as before the turn were surely taken back.
-  const differing = await differingNow(store, project, range.before)
+  const now = await store.snapshot(project)
+  const differing = await differingPaths(store, project, range.before, now)
   const turn = await store.diff(project, range.before, range.after)
   return Object.fromEntries(
     turn.filter(({ path }) => !differing.has(path)).map(({ path }) => [path, undone.previous]),
@@ -187,17 +195,18 @@ async function countRemaining(
   project: ProjectRecord,
   range: TurnRange,
   kept: string[],
+  now: string,
 ): Promise<number> {
-  const differing = await differingNow(store, project, range.before)
+  const differing = await differingPaths(store, project, range.before, now)
   const turn = await store.diff(project, range.before, range.after)
   return turn.filter(({ path }) => kept.includes(path) || differing.has(path)).length
 }
 
-async function differingNow(
+async function differingPaths(
   store: CheckpointStore,
   project: ProjectRecord,
-  commit: string,
+  from: string,
+  to: string,
 ): Promise<Set<string>> {
-  const now = await store.snapshot(project)
-  return new Set((await store.diff(project, commit, now)).map(({ path }) => path))
+  return new Set((await store.diff(project, from, to)).map(({ path }) => path))
 }

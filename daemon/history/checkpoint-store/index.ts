@@ -21,6 +21,7 @@ import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
 import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep } from './sweep.ts'
 import {
+  type CompleteUndo,
   type Operation,
   restoreSnapshot,
   type RestoreResult,
@@ -87,8 +88,13 @@ export class CheckpointStore {
   }
 
   /** Reverts the changes between two snapshots and leaves everything else as it is. */
-  async undo(project: CheckpointProject, range: TurnRange, options?: UndoOptions): Promise<UndoResult> {
-    return await this.#run(project, (operation) => undoRange(operation, range, options))
+  async undo(
+    project: CheckpointProject,
+    range: TurnRange,
+    options?: UndoOptions,
+    complete?: CompleteUndo,
+  ): Promise<UndoResult> {
+    return await this.#run(project, (operation) => undoRange(operation, range, options, complete))
   }
 
   /** The snapshot to restore after an interrupted restore or undo. Throws when the record can't be read. */

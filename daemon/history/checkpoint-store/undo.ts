@@ -87,11 +87,18 @@ export interface UndoResult extends RestoreResult {
   conflicts: string[]
 }
 
+/**
+ * Records an undo while it can still be taken back. `now` takes a snapshot of the workspace as the undo left it. When it
+ * fails, the files are put back to how they were found.
+ */
+export type CompleteUndo = (result: UndoResult, now: () => Promise<string>) => Promise<void>
+
 /** Takes back the changes between two snapshots and leaves everything else as it is. */
 export async function undoRange(
   operation: Operation,
   range: { before: string; after: string },
   { conflicts: choice, reapply }: UndoOptions = {},
+  complete?: CompleteUndo,
 ): Promise<UndoResult> {
   const { store, tools } = operation
   const unfinished = await readUnfinished(store)
@@ -126,8 +133,11 @@ export async function undoRange(
   }
 
   const changes = [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path))
-  await applyChanges(store, current, { changes, isWhole: false }, tools)
-  return { previous: current.commit, changed: sorted(pathsOf(changes)), conflicts }
+  const result = { previous: current.commit, changed: sorted(pathsOf(changes)), conflicts }
+  const finish = async () => complete?.(result, async () => (await operation.snapshot()).commit)
+  if (changes.length === 0) await finish()
+  else await applyChanges(store, current, { changes, isWhole: false, complete: finish }, tools)
+  return result
 }
 
 /** One range to take back: from `end` to `start`, all of it or only some paths. */
