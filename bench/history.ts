@@ -60,6 +60,13 @@ const bench: Bench = async () => {
       unchanged.ours.push(await timed(snapshot))
       unchanged.git.push(await timed(() => git('status', '--short')))
     }
+
+    const before = await snapshot()
+    for (let index = 0; index < 500; index++) await appendFile(files[index * 10 + 1]!, 'changed')
+    const after = await snapshot()
+    const counting = await timed(() =>
+      checkpoints.summarize({ workspacePath, storagePath: folder }, before, after),
+    )
     return [
       {
         what: 'First checkpoint of 20,000 files (300 MB)',
@@ -84,6 +91,7 @@ const bench: Bench = async () => {
         reference: median(unchanged.git),
         referenceName: 'git status',
       },
+      { what: 'Counting the changed lines of 500 files', ours: counting, limit: 500 },
     ]
   } finally {
     await rm(folder, { recursive: true, force: true })

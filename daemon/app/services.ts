@@ -36,6 +36,9 @@ import { createToolServices } from '../tools/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { AppOptions } from './options.ts'
 
+/** The next message waits while a turn's changed lines are counted. */
+const LINE_COUNT_LIMIT = 2_000
+
 /** Owns what a session of an agent outside the application opens, as a conversation does. */
 const outsideOwner = (sessionId: string) => `external:${sessionId}`
 
@@ -379,7 +382,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       ),
     checkpoints: {
       snapshot: (project) => history.upkeep.snapshot(project),
-      changed: (project, from, to) => history.checkpoints.summarize(project, from, to),
+      changed: (project, from, to) => history.checkpoints.summarize(project, from, to, LINE_COUNT_LIMIT),
     },
     designContext: canvas.designContext,
     designDocuments: canvas.designDocuments,

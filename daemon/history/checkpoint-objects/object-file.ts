@@ -38,7 +38,7 @@ export class CheckpointFileTooLargeError extends Error {
   /** The first bytes, up to the limit. */
   readonly preview: Buffer
 
-  constructor(preview = Buffer.alloc(0)) {
+  constructor(preview: Buffer = Buffer.alloc(0)) {
     super('Checkpoint file is too large to display')
     this.name = 'CheckpointFileTooLargeError'
     this.preview = preview

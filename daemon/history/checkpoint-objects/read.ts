@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { constants, createReadStream, createWriteStream } from 'node:fs'
+import { constants, createReadStream, createWriteStream, readFileSync } from 'node:fs'
 import { open, readFile, stat, writeFile } from 'node:fs/promises'
 import { Writable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -12,6 +12,7 @@ import {
 } from 'node:zlib'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
+import { lstatIfPresent } from './file-signature.ts'
 import {
   CheckpointFileTooLargeError,
   DamagedObjectError,
@@ -50,7 +51,10 @@ export async function readObject(store: string, oid: string, type: ObjectType): 
     if (isMissing(error)) throw new DamagedObjectError(oid, { cause: error })
     throw error
   })
-  const object = await inflateObject(compressed, oid)
+  return contentOf(await inflateObject(compressed, oid), oid, type)
+}
+
+function contentOf(object: Buffer, oid: string, type: ObjectType): Buffer {
   if (objectId(object) !== oid) throw new DamagedObjectError(oid)
 
   const headerEnd = object.indexOf(0)
@@ -93,6 +97,20 @@ export async function readBlobLimited(store: string, oid: string, limit: number)
   })
   await streamBlob(store, oid, collector)
   return Buffer.concat(chunks)
+}
+
+/**
+ * The synchronous form, for worker threads that read many blobs: async calls there cost several times the work itself.
+ * Only a large object is streamed.
+ */
+export async function readBlobAtOnce(store: string, oid: string, limit: number): Promise<Buffer> {
+  const path = objectPath(store, oid)
+  const stats = lstatIfPresent(path)
+  if (!stats) throw new DamagedObjectError(oid)
+  if (stats.size > SMALL_OBJECT_BYTES) return await readBlobLimited(store, oid, limit)
+  const content = contentOf(await inflateObject(readFileSync(path), oid), oid, 'blob')
+  if (content.length > limit) throw new CheckpointFileTooLargeError(content.subarray(0, limit))
+  return content
 }
 
 /**

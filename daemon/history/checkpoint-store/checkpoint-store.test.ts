@@ -252,6 +252,10 @@ test('what differs between two snapshots', async () => {
       { path: 'to folder/inner', kind: 'added', lines: { added: 2, removed: 0 } },
     ],
   })
+  expect((await checkpoints.summarize(project, before, after, -1)).items[0]).toEqual({
+    path: '.gitignore',
+    kind: 'added',
+  })
   expect(await checkpoints.diff(project, after, after)).toEqual([])
   expect(await checkpoints.read(project, after, 'to folder')).toBeUndefined()
   expect(await checkpoints.read(project, before, 'to folder/inner')).toBeUndefined()

@@ -5,7 +5,6 @@ import type { DiffItem, SweepResult } from '#shared/history/api.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
-import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import {
   readBlobLimited,
   readCommitTree,
@@ -14,7 +13,6 @@ import {
   TREE_MODE,
   type TreeEntry,
 } from '../checkpoint-objects/read.ts'
-import { changeText, MAX_CHANGE_BYTES } from '../file-line-changes.ts'
 import { readUnfinished, unfinishedSince } from './apply.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
@@ -48,6 +46,9 @@ export interface PruneOptions {
   before?: number
 }
 
+/** How many files' lines are sent to a thread at once to be counted. */
+const COUNTED_AT_ONCE = 100
+
 interface Pass {
   issued: Set<string>
   isPrune: boolean
@@ -70,7 +71,7 @@ export class CheckpointStore {
 
   /** Starts the thread that the first snapshot works with. Call it once the service is ready and idle. */
   async warmUp(): Promise<void> {
-    await this.#tools.threads.run('countLines', { before: '', after: '' })
+    await this.#tools.threads.run('countLines', { store: '', files: [], until: 0 })
   }
 
   /** Records the workspace; returns the newest snapshot again when nothing changed since. */
@@ -139,30 +140,31 @@ export class CheckpointStore {
     return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
   }
 
-  /** The same with the lines that changed, for the end of a turn. */
+  /** The same with the lines that changed, if they can be counted within the limit. */
   async summarize(
     project: CheckpointProject,
     from: string,
     to: string,
+    limit = Infinity,
   ): Promise<Required<Pick<TurnChanges, 'files' | 'items'>>> {
-    const items: TurnChange[] = []
-    for (const change of await this.#changes(project, from, to)) {
-      const before = change.from ? await this.#text(project, from, change.path) : ''
-      const after = change.to ? await this.#text(project, to, change.path) : ''
-      const isText = before !== undefined && after !== undefined
-      const lines = isText && (await this.#tools.threads.run('countLines', { before, after }))
-      items.push({ ...toDiffItem(change), ...(lines && { lines }) })
+    const until = Date.now() + limit
+    const store = checkpointDirectory(project)
+    const changes = await this.#changes(project, from, to)
+    const batches: FileChange[][] = []
+    for (let start = 0; start < changes.length; start += COUNTED_AT_ONCE)
+      batches.push(changes.slice(start, start + COUNTED_AT_ONCE))
+    const count = async (batch: FileChange[]) => {
+      const files = batch.map((change) => ({ from: change.from?.oid, to: change.to?.oid }))
+      return await this.#tools.threads.run('countLines', { store, files, until })
     }
+    const counts = await Promise.all(batches.map(count))
+    // Without some of the counts, their sum would be wrong.
+    const lines = counts.includes(undefined) ? [] : counts.flat()
+    const items = changes.map((change, index): TurnChange => {
+      const counted = lines[index]
+      return { ...toDiffItem(change), ...(counted && { lines: counted }) }
+    })
     return { files: items.length, items }
-  }
-
-  async #text(project: CheckpointProject, commit: string, path: string): Promise<string | undefined> {
-    try {
-      return changeText(await this.read(project, commit, path, MAX_CHANGE_BYTES))
-    } catch (error) {
-      if (error instanceof CheckpointFileTooLargeError) return undefined
-      throw error
-    }
   }
 
   /** A file's content, or a link's target, as a snapshot holds it; `undefined` when it has no file there. */

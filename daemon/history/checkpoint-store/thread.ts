@@ -1,5 +1,5 @@
-import { countLineChanges } from '#shared/core/line-diff.ts'
 import { type Threads, serveThread } from '../../core/threads.ts'
+import { countLines } from './count-lines.ts'
 import { recordFiles, storeTrees } from './record-files.ts'
 import { objectFolders, scanEntries } from './scan-entries.ts'
 
@@ -9,7 +9,7 @@ const work = {
   objectFolders,
   recordFiles,
   storeTrees,
-  countLines: ({ before, after }: { before: string; after: string }) => countLineChanges(before, after),
+  countLines,
 }
 
 export type StoreThreads = Threads<typeof work>
