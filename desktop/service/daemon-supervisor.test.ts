@@ -14,6 +14,7 @@ const SERVICE = `
     if (process.env.BREAK) throw new Error('broken \\x1b[31mred\\x1b[0m')
     createServer((request, response) => {
       if (request.url === '/crash') process.exit(3)
+      if (request.url === '/hang') for (;;);
       if (request.url === '/mode') return response.end(process.env.BRIVALTO_SAFE_MODE ?? 'normal')
       response.writeHead(request.headers.authorization === 'Bearer ' + token ? 200 : 401).end()
     }).listen(Number(process.env.DAEMON_PORT), '127.0.0.1')
@@ -71,6 +72,14 @@ test('a service that crashes comes back twice, then waits for the person', async
   await supervisor.stop()
   expect(supervisor.state()).toMatchObject({ status: 'stopped', generation: 5 })
   await expect(supervisor.restart()).rejects.toThrow('The background service has stopped.')
+})
+
+test('a service that no longer answers is replaced', async () => {
+  const { supervisor, states, reached } = await supervise({ checkTimeMs: 500 })
+  const { runtime } = await supervisor.start()
+  await fetch(`${runtime!.url}/hang`).catch(() => {})
+  await reached('ready', 2)
+  expect(states[2]).toMatchObject({ status: 'error', error: 'The background service exited (no answer)' })
 })
 
 test('a failed start says what the service said', async () => {

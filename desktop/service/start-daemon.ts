@@ -14,6 +14,10 @@ import { serveChildRequests, type ChildRequestHandler } from './child-requests.t
 const HEALTH_TIMEOUT = 15_000
 const HEALTH_REQUEST_TIMEOUT = 500
 const HEALTH_PAUSE = 25
+/** A running service that leaves this many checks in a row unanswered hangs for good. */
+const MISSED_CHECKS = 3
+/** How long a running service has to answer, and the pause between two checks. */
+const CHECK_TIME = 10_000
 const GRACEFUL_SHUTDOWN_TIMEOUT = 20_000
 const KILL_TIMEOUT = 5000
 const EDITOR_CHECK_TIMEOUT = 5000
@@ -55,6 +59,7 @@ export interface StartDaemonOptions {
   /** Whether this program's own output shows what the service says. Default: yes. */
   echo?: boolean
   healthTimeoutMs?: number
+  checkTimeMs?: number
   gracefulShutdownTimeoutMs?: number
   onUnexpectedExit?: (error: Error) => void
 }
@@ -92,6 +97,7 @@ async function startOnFreePorts(options: StartDaemonOptions): Promise<DaemonHand
     throw service.withOutput((error as Error).message)
   }
   service.isReady = true
+  if (!options.development) void service.endWhenSilent(runtime) // a breakpoint also leaves it silent
   return {
     runtime,
     prepareEditorShutdown: () => service.prepareEditorShutdown(),
@@ -107,6 +113,7 @@ class ServiceProcess {
   #processError: Error | undefined
   #stopping: Promise<void> | undefined
   #closed = Promise.withResolvers<void>()
+  #isSilent = false
   #projectProcesses = new Set<number>()
   #requests: { close(): void }[] = []
   #editorChecks = 0
@@ -139,7 +146,7 @@ class ServiceProcess {
     this.#answerMessages()
     child.once('close', (code, signal) => {
       for (const stream of streams) stream?.flush()
-      const reason = signal ?? code ?? 'unknown'
+      const reason = this.#isSilent ? 'no answer' : (signal ?? code ?? 'unknown')
       log?.line(`Brivalto service exited (${reason})`)
       void this.#cleanUp().then(() => {
         this.#closed.resolve()
@@ -179,6 +186,23 @@ class ServiceProcess {
       await delay(HEALTH_PAUSE)
     }
     throw new Error(`Daemon did not become ready within ${healthTimeoutMs}ms`)
+  }
+
+  /** Kills a service that no longer answers, which is then restarted like one that crashed. */
+  async endWhenSilent(runtime: ServiceRuntime) {
+    const { checkTimeMs = CHECK_TIME } = this.#options
+    let missed = 0
+    while (missed < MISSED_CHECKS) {
+      await delay(checkTimeMs, undefined, { ref: false })
+      if (this.#hasExited || this.#stopping) return
+      missed = await askService(runtime, '/health', { signal: AbortSignal.timeout(checkTimeMs) }).then(
+        () => 0,
+        () => missed + 1,
+      )
+    }
+    if (this.#hasExited || this.#stopping) return
+    this.#isSilent = true
+    this.#child.kill('SIGKILL')
   }
 
   stop(): Promise<void> {
