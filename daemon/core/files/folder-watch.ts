@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { realpath } from 'node:fs/promises'
 import { relative } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import type { BackendType } from '@parcel/watcher'
 
 export interface FolderWatchListener {
@@ -23,6 +25,7 @@ export async function watchFolder(
 ): Promise<() => Promise<void>> {
   const { default: watcher } = await import('@parcel/watcher') // native code, loaded with the first watch
   const root = await realpath(folder)
+  if (process.platform === 'linux') await holdInotify(watcher)
   const subscription = await watcher.subscribe(
     root,
     (error, events) => {
@@ -35,4 +38,25 @@ export async function watchFolder(
     },
   )
   return () => subscription.unsubscribe()
+}
+
+let inotify: Promise<unknown> | undefined
+
+/**
+ * The library's watches share one inotify instance. It blocks the event loop for good when the computer has none left,
+ * and loses a watch that begins while the last one ends. So the first watch makes sure of an instance, and one more
+ * watch, of a folder that never changes, holds it from then on.
+ */
+function holdInotify(watcher: Pick<typeof import('@parcel/watcher'), 'subscribe'>): Promise<unknown> {
+  return (inotify ??= hold().catch((error: unknown) => {
+    inotify = undefined
+    throw error
+  }))
+
+  async function hold() {
+    // A thread's first watch takes an instance of its own, which its end gives back.
+    const thread = new Worker(`require('node:fs').watch('/').close()`, { eval: true, execArgv: [] })
+    await once(thread, 'exit')
+    return await watcher.subscribe(import.meta.dirname, () => {}, { ignore: ['**'], backend: BACKENDS.linux })
+  }
 }

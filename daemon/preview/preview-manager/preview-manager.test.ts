@@ -118,6 +118,14 @@ test('a game is shown only once changes of its files are noticed', async () => {
   await started
 })
 
+test('a game whose files cannot be watched runs, and its logs say so', async () => {
+  vi.mocked(watchFolder).mockRejectedValueOnce(new Error('EMFILE'))
+  const { manager, project } = await previewOf(PAGE)
+  manager.acquire(project, 'editor:1')
+  await manager.ensureStarted(project)
+  await expect.poll(() => project.preview.logs).toContain("can't be noticed")
+})
+
 test('a new project waits until the agent writes its first page', async () => {
   const files = { 'brivalto.json': '{}', 'canvas/index.json': '{}', 'canvas/boards/main.json': '{}' }
   const { manager, project, write } = await previewOf(files)

@@ -19,6 +19,8 @@ import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
 import type { ProjectProgram } from './project-program.ts'
 import { SERVE_FILES, startGame, WEB_BUILD_COMMAND, type StartServices } from './start-game.ts'
 
+const NOT_WATCHED = "Changes to the game's files can't be noticed. Reload the game to see them.\n"
+
 /** A later start or a stop superseded this start, or an automatic start is no longer wanted. */
 export class PreviewCancelledError extends Error {
   constructor() {
@@ -58,6 +60,7 @@ export class ProjectPreview {
   #stopping: Promise<void> | undefined
   #run = new GameRun()
   #watch: GameFileWatch | undefined
+  #cannotWatch = false
   #inputMap: GamepadKeyMap | undefined
   /** The person stopped it: it starts only by hand. */
   #isPaused = false
@@ -262,6 +265,7 @@ export class ProjectPreview {
       )
       const proxy = await this.#openProxy(run, port, check)
       await this.#watch?.begun // or a page could load before a change that nobody notices
+      if (this.#cannotWatch) this.#state.log(NOT_WATCHED)
       check()
       if (server && !server.isRunning)
         throw server.error ?? new Error(server.withOutput('Preview exited before ready'))
@@ -390,13 +394,22 @@ export class ProjectPreview {
   }
 
   #watchFiles(): GameFileWatch {
+    this.#cannotWatch = false
     void this.#refreshTuning() // the file may have changed while nobody watched
-    return new GameFileWatch(this.project.workspacePath, {
+    const watch = new GameFileWatch(this.project.workspacePath, {
       tuningChanged: () => void this.#refreshTuning(),
       sourceTouched: () => (this.#isDirty = true),
       sourceChanged: () => void this.#showChanges().catch(() => {}),
-      ended: () => (this.#watch = undefined),
+      ended: () => {
+        this.#watch = undefined
+        this.#cannotWatch = true
+      },
     })
+    // The first page may have been written before the watch ran.
+    void watch.begun.then(() => {
+      if (this.project.preview.status === 'waiting') void this.startAutomatically()
+    })
+    return watch
   }
 
   /** Brings changed files into the running game. Development servers do it by themselves. */
