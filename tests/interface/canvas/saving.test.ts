@@ -85,6 +85,19 @@ test('what arrives leaves the undo history, and undo leaves what arrived', async
   await page.keyboard.press('Control+Shift+z')
   await page.keyboard.press('Control+Shift+z')
   await expect.poll(saved).toEqual(new Set(['The fox runs', 'The bat']))
+
+  const before = await savedNodes()
+  const { x, y } = (await nodeOf('a').locator('.canvas-node-label').boundingBox())!
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, y + 105, { steps: 5 })
+  await writeBoard([...before, note('d', 'The cat', 1200)])
+  await nodeOf('d').waitFor()
+  await page.mouse.move(x + 5, y + 155, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(async () => (await savedNodes())[0]!.position.y).toBeGreaterThan(100)
+  await page.keyboard.press('Control+z')
+  await expect.poll(savedNodes).toEqual([...before, note('d', 'The cat', 1200)])
 })
 
 test('showing and panning the agent’s new board changes no byte; its turn is undone and reapplied with the canvas open', async () => {

@@ -78,8 +78,9 @@ export class BoardPersistence {
     let merged = mergeInto(board, newest)
     if (!merged) this.#raiseConflict(newest.base, newest.local, board)
     for (const draft of others) {
-      const restored = merged && mergeInto(board, draft)
-      const both = restored && mergeCanvasDocument(board, merged!, restored)
+      const restored = mergeInto(board, draft)
+      if (restored && sameContent(restored, board)) continue // saved since
+      const both = merged && restored && mergeCanvasDocument(board, merged, restored)
       if (both) merged = both
       else this.#drafts.setAside(draft)
     }
