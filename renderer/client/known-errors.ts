@@ -42,6 +42,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   entry_name_invalid: '此名称不能用于文件或文件夹。请换一个名称。',
   entry_name_taken: '已有同名的文件或文件夹。',
   entry_protected: '此文件或文件夹由项目使用，不能在这里更改。',
+  file_held: '无法更改“{{name}}”。请在其他程序中关闭它，并确认它没有写保护，然后重试。',
   folder_in_use: '此文件夹已属于项目“{{name}}”。',
   folder_not_available: '找不到所选的文件夹。',
   game_exited: '游戏一启动就退出了（{{exit}}）。',

@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { glob, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { onceReleased } from './held-file.ts'
 import { ifMissing } from './if-missing.ts'
 
-const WINDOWS_RETRY_DELAYS = [20, 40, 80, 160, 320]
-const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
 /** A name takes 255 bytes at most, and a character up to three. */
 const KEPT_NAME_LENGTH = 60
 const TEMPORARY_NAME = /[.-][\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/
@@ -42,23 +40,9 @@ export async function writeFileAtomic(
   }
 }
 
-/** Moves a finished temporary file over its destination. Windows refuses while another program holds either file. */
-export async function replaceFile(
-  temporary: string,
-  destination: string,
-  platform: NodeJS.Platform = process.platform,
-  move: (from: string, to: string) => Promise<void> = rename,
-): Promise<void> {
-  const delays = platform === 'win32' ? WINDOWS_RETRY_DELAYS : []
-  for (const wait of delays) {
-    try {
-      return await move(temporary, destination)
-    } catch (error) {
-      if (!HELD_FILE_CODES.has((error as NodeJS.ErrnoException).code ?? '')) throw error
-      await delay(wait)
-    }
-  }
-  await move(temporary, destination)
+/** Moves a finished temporary file or folder to its place. */
+export function replaceFile(temporary: string, destination: string): Promise<void> {
+  return onceReleased(basename(destination), () => rename(temporary, destination))
 }
 
 /** A unique temporary path beside a file, for its replacement or its backup. */

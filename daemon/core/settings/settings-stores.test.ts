@@ -2,7 +2,6 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { replaceFile } from '../files/atomic-file.ts'
 import { OnboardingStore } from './onboarding-store.ts'
 import { QuestionnaireSettingsStore } from './questionnaire-settings.ts'
 
@@ -41,16 +40,4 @@ test('onboarding goes on where it was, also after an older version or a damaged 
     damaged.initialize('pending', 'welcome'),
   ])
   expect([first.status, second.status]).toEqual(['completed', 'completed'])
-})
-
-test('a file that Windows holds open is moved on a later try', async () => {
-  const held = Object.assign(new Error('held'), { code: 'EBUSY' })
-  const moves = (failures: number) => {
-    let left = failures
-    return async () => {
-      if (left-- > 0) throw held
-    }
-  }
-  await replaceFile('a', 'b', 'win32', moves(2))
-  await expect(replaceFile('a', 'b', 'linux', moves(1))).rejects.toBe(held)
 })

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import { chmod, readFile, readlink, rename, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { onceReleased } from '../../core/files/held-file.ts'
 import { joinPath, parentOf, parents } from '../../core/files/slash-path.ts'
 import {
   type FileSignature,
@@ -188,8 +189,10 @@ class FileChanger {
   }
 
   async #remove(change: FileChange): Promise<void> {
-    await this.#verify(change)
-    await rm(this.#paths.resolve(change.path), { force: true })
+    await onceReleased(change.path, async () => {
+      await this.#verify(change)
+      await rm(this.#paths.resolve(change.path), { force: true })
+    })
     this.made.push(change)
     await this.#paths.removeEmptyParents(change.path)
   }
@@ -202,11 +205,13 @@ class FileChanger {
     const temporary = joinPath(parentOf(path), `${TEMPORARY_PREFIX}${randomUUID()}${TEMPORARY_SUFFIX}`)
     try {
       await this.#write(temporary, to, replaced)
-      // Writing took time, so verify the target again.
-      if (change.from) await this.#verify(change)
-      else await this.#clear(path)
-      await this.#paths.check(path)
-      await rename(this.#paths.resolve(temporary), this.#paths.resolve(path))
+      await onceReleased(path, async () => {
+        // Writing took time, so verify the target again.
+        if (change.from) await this.#verify(change)
+        else await this.#clear(path)
+        await this.#paths.check(path)
+        await rename(this.#paths.resolve(temporary), this.#paths.resolve(path))
+      })
       // Recorded before its signature is known: a rollback then refuses this file and keeps the recovery record.
       this.made.push(change)
       await this.#paths.check(path)

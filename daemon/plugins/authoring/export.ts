@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
@@ -11,6 +11,7 @@ import {
 } from '#shared/plugins/plugin-package.ts'
 import { pluginTemplateIssue } from '#shared/plugins/template/index.ts'
 import { pluginPublishingFiles } from '#shared/plugins/template/publishing-files.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
@@ -58,7 +59,7 @@ export async function exportPlugin(
     await rmdir(target).catch((error) => {
       if (error.code !== 'ENOENT') throw occupied() // files came in meanwhile
     })
-    await rename(staging, target)
+    await replaceFile(staging, target)
   } finally {
     await removeFolder(staging)
   }
@@ -123,6 +124,6 @@ async function undotGitignores(folder: string) {
   for (const child of await readdir(folder, { withFileTypes: true }).catch(ifMissing([]))) {
     if (child.isDirectory()) await undotGitignores(join(folder, child.name))
     else if (child.name === '.gitignore')
-      await rename(join(folder, child.name), join(folder, PUBLISHED_GITIGNORE))
+      await replaceFile(join(folder, child.name), join(folder, PUBLISHED_GITIGNORE))
   }
 }

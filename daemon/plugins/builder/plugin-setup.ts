@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rmdir } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
@@ -15,7 +15,8 @@ import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_MANIFEST_PATH, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { sessionDirectory } from '../../agent/conversations/index.ts'
-import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { writeFileAtomic, replaceFile } from '../../core/files/atomic-file.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -129,7 +130,7 @@ export class PluginSetupManager {
         const leaving = folder + REMOVED + randomUUID()
         // Queued with the saves: one that ran during or after the move would make the folder again.
         await this.#writes.run(id, async () => {
-          await rename(folder, leaving)
+          await moveEntry(folder, leaving)
           this.#states.delete(id)
         })
         logs.forget(draftPlugin(id))
@@ -267,7 +268,8 @@ export class PluginSetupManager {
     const conversations = await readdir(earlier).catch(ifMissing(undefined))
     if (!conversations) return project
     await mkdir(sessionDirectory(project), { recursive: true })
-    for (const file of conversations) await rename(join(earlier, file), join(sessionDirectory(project), file))
+    for (const file of conversations)
+      await replaceFile(join(earlier, file), join(sessionDirectory(project), file))
     await rmdir(earlier)
     return project
   }

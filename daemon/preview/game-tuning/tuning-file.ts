@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import {
@@ -8,6 +8,7 @@ import {
   type GameTuningItem,
   type GameTuningValue,
 } from '#shared/preview/game-tuning.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 
 const MAX_VALUES = 100
@@ -102,7 +103,7 @@ export async function writeGameTuning(
   const temporary = join(dirname(path), `.tuning-${randomUUID()}.tmp`)
   try {
     await writeFile(temporary, text, { flag: 'wx' })
-    await rename(temporary, path)
+    await replaceFile(temporary, path)
   } finally {
     await rm(temporary, { force: true })
   }

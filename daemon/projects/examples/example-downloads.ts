@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isRecord } from '#shared/core/record.ts'
@@ -13,6 +13,7 @@ import {
   type ExampleFiles,
 } from '#shared/projects/examples.ts'
 import { extractArchive } from '../../core/files/archive-extraction/index.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 
 const DOWNLOADS = 'https://updates.brivalto.example/desktop/examples-v1/'
@@ -76,7 +77,7 @@ export class ExampleDownloads {
       const unpacked = await this.#download(download, payload, signal)
       signal.throwIfAborted()
       await rm(folder, { recursive: true, force: true })
-      await rename(unpacked, folder)
+      await replaceFile(unpacked, folder)
       return folder
     } finally {
       await rm(download, { recursive: true, force: true })

@@ -1,4 +1,4 @@
-import { readdir, rename, rmdir } from 'node:fs/promises'
+import { readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   AGENT_ATTACHMENTS_DIRECTORY,
@@ -8,6 +8,7 @@ import {
   PROJECT_LOCAL_DIRECTORY,
   STORY_RUNTIME_UPDATES_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { ignoreLocalFiles } from '../records/folder-settings.ts'
@@ -61,11 +62,12 @@ async function moveOldLayout(workspace: string) {
 async function moveFolder(from: string, to: string) {
   if (!(await isRealFolder(from))) return
   const destination = await entryStatus(to)
-  if (!destination) return rename(from, to)
+  if (!destination) return replaceFile(from, to)
   if (!destination.isDirectory()) return
 
   const taken = new Set(await readdir(to))
-  for (const name of await readdir(from)) if (!taken.has(name)) await rename(join(from, name), join(to, name))
+  for (const name of await readdir(from))
+    if (!taken.has(name)) await replaceFile(join(from, name), join(to, name))
   await removeIfEmpty(from)
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, readlink, rename, rm, symlink } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 'node:fs/promises'
 import { join, posix, resolve } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
@@ -14,6 +14,7 @@ import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { defaultProjectName } from '#shared/projects/project-names.ts'
 import type { PluginProjectType, ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
@@ -198,7 +199,7 @@ export async function importProject(
   )
   return stage(registry, metadata, async (storagePath) => {
     const workspace = managedWorkspace(storagePath)
-    await rename(workspacePath, workspace)
+    await replaceFile(workspacePath, workspace)
     await migrateProjectLayout(workspace)
     return writeProject({ storagePath, workspacePath: workspace, metadata, settingsLocation: 'pending' })
   })
@@ -252,7 +253,7 @@ async function stage(
   let settingsLocation: SettingsLocation
   try {
     settingsLocation = await fill(staging)
-    await rename(staging, storagePath)
+    await replaceFile(staging, storagePath)
   } catch (error) {
     await rm(staging, { recursive: true, force: true })
     throw error

@@ -1,9 +1,10 @@
-import { mkdir, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -69,9 +70,9 @@ export class WorkspaceEntries {
 
       const target = join(dirname(absolutePath), name)
       if (!(await isFree(absolutePath, target))) throw nameTaken()
-      await rename(absolutePath, target)
+      await moveEntry(absolutePath, target)
       await this.#followRename(record, relativePath, renamed).catch(async (error) => {
-        await rename(target, absolutePath)
+        await moveEntry(target, absolutePath)
         throw error
       })
       await this.#projects.touch(id)

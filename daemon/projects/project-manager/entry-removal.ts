@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile, rename, rm } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { pathBeside, writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { pathBeside, writeFileAtomic, replaceFile } from '../../core/files/atomic-file.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 
@@ -45,8 +46,8 @@ export async function removeEntry<T>(place: Place, path: string, release: () => 
   }
 
   await writeNote(note, removal)
-  await rename(entry, aside).catch(takeBack(async () => {}))
-  const released = await release().catch(takeBack(() => rename(aside, entry)))
+  await moveEntry(entry, aside).catch(takeBack(async () => {}))
+  const released = await release().catch(takeBack(() => replaceFile(aside, entry)))
   await writeNote(note, { ...removal, final: true })
   await rm(aside, { recursive: true, force: true })
   await rm(note, { force: true })
@@ -71,7 +72,7 @@ async function recover({ workspacePath }: Place, { path, aside, final }: Removal
   if (!(await entryStatus(moved))) return
   const entry = join(workspacePath, path)
   if (final || (await entryStatus(entry))) await rm(moved, { recursive: true, force: true })
-  else await rename(moved, entry)
+  else await replaceFile(moved, entry)
 }
 
 function writeNote(path: string, removal: Removal) {

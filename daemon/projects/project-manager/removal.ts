@@ -1,9 +1,10 @@
-import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
+import { mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { IMPORT_STAGING_PREFIX } from './creation.ts'
 import { folderName } from './location.ts'
@@ -57,7 +58,7 @@ async function removeStorage(registry: ProjectRegistry, { id, storagePath }: Pro
   try {
     await rm(leaving, { recursive: true, maxRetries: 5, retryDelay: 100 })
   } catch (error) {
-    await rename(leaving, storagePath)
+    await replaceFile(leaving, storagePath)
     throw error
   }
 }
@@ -68,7 +69,7 @@ async function setAside({ name, workspacePath }: ProjectRecord, folder: string):
   const earlier = await readdir(folder)
   let free = folderName(name)
   for (let n = 2; earlier.includes(free); n++) free = `${folderName(name)} ${n}`
-  await rename(workspacePath, join(folder, free)).catch((error) => {
+  await moveEntry(workspacePath, join(folder, free)).catch((error) => {
     if (!isMissing(error)) throw error
   })
 

@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SKILL_STAGING_PREFIX } from '#shared/projects/project-layout.ts'
 import { isSkillName } from '#shared/skills/skill-files.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus, isRealFolder } from '../../core/files/real-folder.ts'
 
@@ -28,12 +29,12 @@ export class SkillFolderChanges {
   }
 
   async move(from: string, to: string): Promise<void> {
-    await rename(from, to)
+    await moveEntry(from, to)
     this.#moves.push({ from, to })
   }
 
   async restore(): Promise<void> {
-    for (const { from, to } of this.#moves.toReversed()) await rename(to, from)
+    for (const { from, to } of this.#moves.toReversed()) await moveEntry(to, from)
   }
 
   async cleanup(): Promise<void> {
@@ -55,7 +56,7 @@ export async function restoreStaged(root: string): Promise<void> {
     for (const name of names.filter(isSkillName)) {
       const isFree = (await entryStatus(join(root, name))) === undefined
       if (isFree && (await isRealFolder(join(replaced, name))))
-        await rename(join(replaced, name), join(root, name))
+        await moveEntry(join(replaced, name), join(root, name))
     }
     await rm(staging, { recursive: true, force: true })
   }

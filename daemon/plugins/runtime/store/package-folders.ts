@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { cp, lstat, mkdir, readdir, realpath, rename } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, realpath } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
@@ -11,8 +11,10 @@ import {
   type PluginPackageResult,
 } from '#shared/plugins/plugin-package.ts'
 import { isPluginVersion } from '#shared/plugins/plugin-version.ts'
+import { replaceFile } from '../../../core/files/atomic-file.ts'
 import { readFileBounded } from '../../../core/files/bounded-read.ts'
 import { isInside } from '../../../core/files/contained-path.ts'
+import { moveEntry } from '../../../core/files/held-file.ts'
 import { ifMissing } from '../../../core/files/if-missing.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
 import { removeFolder } from '../../../core/files/remove-folder.ts'
@@ -53,9 +55,9 @@ export async function placePackage(
     checkId?.(staged.id)
     const target = managedFolder(packagesDirectory, staged)
     await mkdir(dirname(target), { recursive: true })
-    const wasThere = await rename(target, previous).then(() => true, ifMissing(false))
-    if (wasThere) undo.push(() => rename(previous, target))
-    await rename(staging, target)
+    const wasThere = await moveEntry(target, previous).then(() => true, ifMissing(false))
+    if (wasThere) undo.push(() => replaceFile(previous, target))
+    await replaceFile(staging, target)
     undo.push(() => removeFolder(target))
     const entry = validEntry(await index.add(target, { replace: true }))
     await removeFolder(previous).catch(() => {}) // the install stands; the next start removes it
@@ -70,7 +72,7 @@ export async function placePackage(
 
 async function stage(source: PackageSource, staging: string) {
   if (typeof source !== 'string') {
-    await rename(source.root, staging).catch(() => copyPackage(source.root, staging)) // on another volume
+    await replaceFile(source.root, staging).catch(() => copyPackage(source.root, staging)) // on another volume
     return source
   }
   validEntry(await indexPluginPackage(source)) // bounds what is copied
@@ -111,7 +113,7 @@ export async function recoverInterruptedInstalls(packagesDirectory: string): Pro
     const place = plugin && managedFolder(packagesDirectory, plugin)
     if (place && !(await entryStatus(place))) {
       await mkdir(dirname(place), { recursive: true })
-      await rename(folder, place)
+      await replaceFile(folder, place)
     } else await removeFolder(folder).catch(() => {}) // only wastes space; tried again at the next start
   }
 }
