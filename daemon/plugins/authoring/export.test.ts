@@ -73,7 +73,7 @@ test.each([
   ['acme', '', 'already has files in it. Choose another folder.'],
   ['personal', '', 'The publisher personal is kept for Brivalto'],
   ['acme', 'relative', 'Choose the folder by its full path.'],
-  ['acme', '/proc/none', "Can't make a folder in /proc/none."],
+  ['acme', '/sys/none', "Can't make a folder in /sys/none."],
 ])('%s is refused for "%s": %s', async (publisher, chosen, message) => {
   const folder = await temporaryFolder()
   await writePlugin(join(folder, 'kit'), { files: { '.hidden': '' } })
