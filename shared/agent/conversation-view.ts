@@ -58,8 +58,19 @@ export interface ScheduledMessage {
   id: string
   prompt: string
   at: number
-  /** The application wasn't running at that time. */
+  /** The application wasn't running at that time, or the message waited for a turn that was stopped. */
   missed?: true
+  mentions?: PluginMention[]
+  references?: PromptReference[]
+  contexts?: ContextLabel[]
+  /** Files that the project still has. */
+  attachments?: StoredAttachment[]
+}
+
+/** A file of a message as the project stores it. */
+export type StoredAttachment = Pick<ConversationAttachment, 'relativePath' | 'size'> & {
+  id: string
+  batchId: string
 }
 
 export interface ContextUsage {

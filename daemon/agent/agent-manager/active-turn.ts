@@ -1,5 +1,6 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { AgentError } from '#shared/agent/agent-error.ts'
+import type { StoredAttachment } from '#shared/agent/conversation-view.ts'
 import type {
   ConversationAttachment,
   PluginMention,
@@ -21,6 +22,8 @@ export interface TurnMessage {
   references: PromptReference[]
   images: PromptImage[]
   attachments: ConversationAttachment[]
+  /** The same files as the project stores them, for a message that has to be written again. */
+  uploads: StoredAttachment[]
   /** The private context: attached files and editor contexts, for the agent alone. */
   attachmentContext: string
 }

@@ -1,11 +1,12 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { conversationKey } from '../conversation-key.ts'
 import { toPiImage } from '../messages/message-content.ts'
+import { promptContextLabels } from '../messages/prompt-context.ts'
 import { shownParts } from '../messages/user-message-items.ts'
-import type { QueuedPrompt } from './active-turn.ts'
+import type { QueuedPrompt, TurnMessage } from './active-turn.ts'
 import type { AgentSession, HeldMessages } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
-import type { WaitingMessages } from './options.ts'
+import type { WaitingMessage, WaitingMessages } from './options.ts'
 import { AgentRefusal } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
 
@@ -55,12 +56,12 @@ export class MessageQueue {
     const key = conversationKey(projectId, conversationId)
     const { steering, pending } = this.#get(key)
     this.#set(key, { steering, pending: [...pending, message] })
-    await this.#waitingMessages.keep({
-      id: message.turnId,
-      projectId,
-      conversationId,
-      prompt: message.prompt,
-    })
+    try {
+      await this.#waitingMessages.keep(waitingMessage(projectId, conversationId, message))
+    } catch (error) {
+      this.drop(projectId, conversationId, message)
+      throw error
+    }
   }
 
   /** The queued message with this text, else the one that the session will take first. */
@@ -182,6 +183,25 @@ export class MessageQueue {
     // Clients that haven't seen the message reload the conversation: its images aren't kept for replay.
     if (images.length > 0) this.#events.expireThrough(projectId, queuedEventId)
     this.#events.publish(projectId, 'prompt.removed', {}, { conversationId, turnId })
+  }
+}
+
+/** What is kept of a message until its conversation has stored it. */
+export function waitingMessage(
+  projectId: string,
+  conversationId: string,
+  { turnId: id, prompt, mentions, references, uploads, attachmentContext }: TurnMessage & { turnId: string },
+): WaitingMessage {
+  const contexts = promptContextLabels(attachmentContext)
+  return {
+    id,
+    projectId,
+    conversationId,
+    prompt,
+    ...(mentions.length > 0 && { mentions }),
+    ...(references.length > 0 && { references }),
+    ...(contexts.length > 0 && { contexts }),
+    ...(uploads.length > 0 && { attachments: uploads }),
   }
 }
 

@@ -1,4 +1,5 @@
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -47,13 +48,19 @@ export interface AgentManagerOptions {
   warn: (message: string, error?: unknown) => void
 }
 
+/** What is kept of a message, so that it can be written again. */
+export type WaitingMessage = Omit<ScheduledMessage, 'at' | 'missed'> & {
+  projectId: string
+  conversationId: string
+}
+
 /**
- * Persists a message's text until its conversation has stored it. If that never happens (a run failed or was stopped,
- * or the service died), the conversation shows the message as not sent.
+ * Persists a message until its conversation has stored it. If that never happens (a run failed or was stopped, or the
+ * service died), the conversation shows the message as not sent.
  */
 export interface WaitingMessages {
-  /** Resolves once the text is on disk. */
-  keep(message: { id: string; projectId: string; conversationId: string; prompt: string }): Promise<void>
+  /** Resolves once the message is on disk. */
+  keep(message: WaitingMessage): Promise<void>
   /** Call when the conversation has stored the message, or the person withdrew it. */
   forget(id: string): void
   giveBack(id: string): void

@@ -22,7 +22,7 @@ import {
 import type { AgentSession } from './agent-session.ts'
 import type { Approvals } from './approvals.ts'
 import type { LiveState } from './live-state.ts'
-import { queuedEventData, type MessageQueue } from './message-queue.ts'
+import { queuedEventData, waitingMessage, type MessageQueue } from './message-queue.ts'
 import type { AgentManagerOptions, RunOutcome } from './options.ts'
 import { AgentRefusal, ARCHIVING, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { RunEnd } from './run-end.ts'
@@ -45,7 +45,7 @@ export interface SentMessage {
   queued: boolean
   /** Started: the run's outcome. Queued: settles once the agent has the message. */
   result: Promise<RunOutcome | void>
-  /** Resolves once the text of a started message is persisted. */
+  /** Resolves once a started message is persisted. Without that it doesn't reach the agent. */
   kept?: Promise<void>
 }
 
@@ -124,8 +124,9 @@ export class TurnRunner {
     // Loading the session and the first snapshot can take a while before the message is in the conversation's file.
     const kept = turn.source
       ? undefined
-      : options.waitingMessages.keep({ id: turnId, projectId, conversationId, prompt: turn.prompt })
-    return { turnId, queued: false, result: this.track(turn, this.#run(turn)), kept }
+      : options.waitingMessages.keep(waitingMessage(projectId, conversationId, turn))
+    kept?.catch(() => {}) // the run reports it
+    return { turnId, queued: false, result: this.track(turn, this.#run(turn, kept)), kept }
   }
 
   /** Follows a run to its end and closes its turn, whatever the outcome. */
@@ -180,9 +181,9 @@ export class TurnRunner {
     await session.abort()
   }
 
-  async #run(turn: ActiveTurn): Promise<RunOutcome> {
+  async #run(turn: ActiveTurn, kept?: Promise<void>): Promise<RunOutcome> {
     try {
-      await this.#prompt(turn)
+      await this.#prompt(turn, kept)
     } catch (error) {
       if (turn.status === 'cancelling') return this.#cancelled(turn)
       const failure = thrownAgentError(error)
@@ -195,8 +196,9 @@ export class TurnRunner {
     return this.complete(turn)
   }
 
-  async #prompt(turn: ActiveTurn): Promise<void> {
+  async #prompt(turn: ActiveTurn, kept?: Promise<void>): Promise<void> {
     const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
+    await kept
     turn.attachmentContext = await this.#designContext(turn, turn.attachmentContext)
     if (turn.status === 'cancelling') return
 
@@ -341,7 +343,8 @@ function completeMessage(message: NewMessage): TurnMessage {
     references = [],
     images = [],
     attachments = [],
+    uploads = [],
     attachmentContext = '',
   } = message
-  return { prompt, mentions, references, images, attachments, attachmentContext }
+  return { prompt, mentions, references, images, attachments, uploads, attachmentContext }
 }

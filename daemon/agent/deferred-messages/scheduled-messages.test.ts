@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -21,8 +21,9 @@ async function scheduler(dataDirectory: string) {
     lookup: async (_project, _conversation, prompt) => {
       if (!conversation.exists) return undefined
       return () => {
-        if (!conversation.busy) sent.push(prompt)
-        return !conversation.busy
+        if (conversation.busy) return false
+        sent.push(prompt)
+        return Promise.resolve()
       }
     },
     changed: (_project, _conversation, listed) => changes.push(listed.length),
@@ -96,8 +97,10 @@ test('a message that waited behind a turn comes back when it never began', async
   const folder = await temporaryFolder()
   const { messages, sent } = await scheduler(folder)
   const place = { projectId: 'game', conversationId: 'talk' }
+  const attachments = [{ id: 'a', batchId: 'b', relativePath: 'sky.png', size: 3 }]
   for (const id of ['begun', 'stopped', 'waiting'])
     await messages.keep({ id, ...place, prompt: `${id} text` })
+  await messages.keep({ id: 'picture', ...place, prompt: '', attachments })
   expect(messages.list('game', 'talk')).toEqual([])
   messages.forget('begun')
   messages.giveBack('stopped')
@@ -107,9 +110,32 @@ test('a message that waited behind a turn comes back when it never began', async
 
   const next = await scheduler(folder)
   await next.messages.load()
-  expect(next.messages.list('game', 'talk').map(({ prompt, missed }) => [prompt, missed])).toEqual([
-    ['stopped text', true],
-    ['waiting text', true],
+  expect(next.messages.list('game', 'talk')).toMatchObject([
+    { prompt: 'stopped text', missed: true },
+    { prompt: 'waiting text', missed: true },
+    { prompt: '', missed: true, attachments },
   ])
   expect(sent).toEqual([])
+})
+
+test('what can not be stored is refused, and nothing changes', async () => {
+  const folder = join(await temporaryFolder(), 'data')
+  const { messages } = await scheduler(folder)
+  await messages.add('game', 'talk', 'First', NOW + MINUTE)
+  const [first] = messages.list('game', 'talk')
+  await rm(folder, { recursive: true })
+  await writeFile(folder, '') // no file can be made in it, as on a full disk
+
+  await expect(messages.add('game', 'talk', 'Second', NOW)).rejects.toThrow()
+  await expect(messages.remove('game', 'talk', first!.id)).rejects.toThrow()
+  const waiting = { id: 'b', projectId: 'game', conversationId: 'talk', prompt: 'Third' }
+  await expect(messages.keep(waiting)).rejects.toThrow()
+  expect(messages.list('game', 'talk')).toEqual([first])
+
+  await rm(folder)
+  await messages.add('game', 'talk', 'Fourth', NOW + 2 * MINUTE)
+  await messages.close()
+  const next = await scheduler(folder)
+  await next.messages.load()
+  expect(next.messages.list('game', 'talk').map(({ prompt }) => prompt)).toEqual(['First', 'Fourth'])
 })

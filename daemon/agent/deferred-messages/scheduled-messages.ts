@@ -3,9 +3,11 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
+import { CONTEXT_KINDS } from '#shared/agent/turns.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
+import type { WaitingMessage } from '../agent-manager/options.ts'
 
 /** The longest interval between two checks for due messages. */
 const CHECK_MS = 30_000
@@ -16,6 +18,27 @@ const StoredMessage = Type.Object({
   conversationId: Type.String(),
   prompt: Type.String(),
   at: Type.Number(),
+  mentions: Type.Optional(
+    Type.Array(
+      Type.Object({ name: Type.String(), displayName: Type.String(), marketplaceId: Type.String() }),
+    ),
+  ),
+  references: Type.Optional(
+    Type.Array(Type.Object({ type: Type.Literal('workspace-file'), path: Type.String() })),
+  ),
+  contexts: Type.Optional(
+    Type.Array(Type.Object({ kind: Type.Enum([...CONTEXT_KINDS]), label: Type.String() })),
+  ),
+  attachments: Type.Optional(
+    Type.Array(
+      Type.Object({
+        id: Type.String(),
+        batchId: Type.String(),
+        relativePath: Type.String(),
+        size: Type.Number(),
+      }),
+    ),
+  ),
 })
 type StoredMessage = Type.Static<typeof StoredMessage>
 const checkFile = jsonCheck(Type.Object({ messages: Type.Array(StoredMessage) }))
@@ -30,10 +53,14 @@ interface KeptMessage extends StoredMessage {
 interface ScheduledMessagesOptions {
   dataDirectory: string
   /**
-   * `undefined` when the conversation is gone. Otherwise a function that sends the message and returns whether it was
-   * accepted.
+   * `undefined` when the conversation is gone. Otherwise a function that sends the message and resolves once it is
+   * persisted, or returns false when it can't go now.
    */
-  lookup(projectId: string, conversationId: string, prompt: string): Promise<(() => boolean) | undefined>
+  lookup(
+    projectId: string,
+    conversationId: string,
+    prompt: string,
+  ): Promise<(() => false | Promise<void>) | undefined>
   changed(projectId: string, conversationId: string, messages: ScheduledMessage[]): void
   warn(message: string, error: unknown): void
 }
@@ -50,8 +77,10 @@ export class ScheduledMessages {
   readonly #messages = new Map<string, KeptMessage>()
   #problem: string | undefined
   #timer: NodeJS.Timeout | undefined
-  #saves: Promise<unknown> = Promise.resolve()
-  #isSaveWaiting = false
+  #saves: Promise<void> = Promise.resolve()
+  /** Writes what changes until it begins. */
+  #nextSave: Promise<void> | undefined
+  #retry: NodeJS.Timeout | undefined
   #closed = false
 
   constructor(options: ScheduledMessagesOptions) {
@@ -77,17 +106,30 @@ export class ScheduledMessages {
       .filter((message) => message.projectId === projectId && message.conversationId === conversationId)
       .filter(({ queued }) => !queued)
       .sort((a, b) => a.at - b.at)
-      .map(({ id, prompt, at, missed }) => ({ id, prompt, at, ...(missed && { missed }) }))
+      .map(({ id, prompt, at, missed, mentions, references, contexts, attachments }) => ({
+        id,
+        prompt,
+        at,
+        ...(missed && { missed }),
+        ...(mentions && { mentions }),
+        ...(references && { references }),
+        ...(contexts && { contexts }),
+        ...(attachments && { attachments }),
+      }))
   }
 
   /** Resolves once the message is stored. One whose time has passed is sent at the next check. */
   async add(projectId: string, conversationId: string, prompt: string, at: number): Promise<void> {
     if (this.#problem) throw new ScheduledMessagesError(this.#problem)
-    const id = randomUUID()
-    const message = { id, projectId, conversationId, prompt, at, missed: false }
-    this.#messages.set(id, message)
+    const message = { id: randomUUID(), projectId, conversationId, prompt, at, missed: false }
+    this.#messages.set(message.id, message)
+    try {
+      await this.#save()
+    } catch (error) {
+      this.#messages.delete(message.id)
+      throw error
+    }
     this.#announce(message)
-    await this.#saves
   }
 
   /** False when the conversation has no such message. */
@@ -95,22 +137,32 @@ export class ScheduledMessages {
     const message = this.#messages.get(id)
     if (message?.projectId !== projectId || message.conversationId !== conversationId) return false
     this.#messages.delete(id)
+    try {
+      await this.#save()
+    } catch (error) {
+      this.#messages.set(id, message) // it is still in the file, and would be sent after a restart
+      throw error
+    }
     this.#announce(message)
-    await this.#saves
     return true
   }
 
-  /** Persists the text of a message until its conversation has stored it. After a crash it shows as missed. */
-  async keep(message: { id: string; projectId: string; conversationId: string; prompt: string }) {
-    if (this.#closed || !message.prompt.trim()) return
+  /** Persists a message until its conversation has stored it. After a crash it shows as missed. */
+  async keep(message: WaitingMessage) {
+    const { prompt, attachments, contexts } = message
+    if (this.#closed || !(prompt.trim() || attachments || contexts)) return
     this.#messages.set(message.id, { ...message, at: Date.now(), missed: false, queued: true })
-    this.#save()
-    await this.#saves
+    try {
+      await this.#save()
+    } catch (error) {
+      this.#messages.delete(message.id)
+      throw error
+    }
   }
 
   /** Call when the conversation has stored the message, or the person withdrew it. */
   forget(id: string) {
-    if (this.#messages.delete(id)) this.#save()
+    if (this.#messages.delete(id)) this.#saveSoon()
   }
 
   /** Marks a message that will never reach its conversation as missed. */
@@ -119,6 +171,7 @@ export class ScheduledMessages {
     if (!message) return
     const missed = { ...message, missed: true, queued: false }
     this.#messages.set(id, missed)
+    this.#saveSoon()
     this.#announce(missed)
   }
 
@@ -126,6 +179,7 @@ export class ScheduledMessages {
   async close(): Promise<void> {
     this.#closed = true
     clearTimeout(this.#timer)
+    clearTimeout(this.#retry)
     await this.#saves
   }
 
@@ -172,39 +226,53 @@ export class ScheduledMessages {
     const send = await this.#options.lookup(projectId, conversationId, prompt)
     // The person may have removed it meanwhile. There is no `await` between this check and the send.
     if (this.#closed || this.#messages.get(id) !== message) return
-    if (send && !send()) return
+    const sent = send?.()
+    if (sent === false) return
     this.#messages.delete(id)
+    this.#saveSoon()
     this.#announce(message)
+    try {
+      await sent
+    } catch (error) {
+      this.#messages.set(id, { ...message, missed: true })
+      this.#announce(message)
+      throw error
+    }
   }
 
   #announce({ projectId, conversationId }: KeptMessage) {
-    this.#save()
     this.#options.changed(projectId, conversationId, this.list(projectId, conversationId))
     this.#arm()
+  }
+
+  /** For a change that can't be taken back. On a full disk it is written once there is room. */
+  #saveSoon() {
+    this.#save().catch((error: unknown) => {
+      this.#options.warn('Could not save scheduled messages', error)
+      clearTimeout(this.#retry)
+      if (!this.#closed) this.#retry = setTimeout(() => this.#saveSoon(), CHECK_MS).unref()
+    })
   }
 
   /**
    * Changes during a write are batched into the next one. An unreadable file is never overwritten; messages then live
    * in memory only.
    */
-  #save() {
-    if (this.#isSaveWaiting || this.#problem) return
-    this.#isSaveWaiting = true
-    this.#saves = this.#saves.then(async () => {
-      this.#isSaveWaiting = false
-      // Whether a message was missed is decided anew at every start.
-      const messages = [...this.#messages.values()].map(({ id, projectId, conversationId, prompt, at }) => ({
-        id,
-        projectId,
-        conversationId,
-        prompt,
-        at,
-      }))
-      try {
-        await writeFileAtomic(this.#path, `${JSON.stringify({ messages }, null, 2)}\n`)
-      } catch (error) {
-        this.#options.warn('Could not save scheduled messages', error)
-      }
-    })
+  #save(): Promise<void> {
+    if (this.#problem) return Promise.resolve()
+    if (!this.#nextSave) {
+      this.#nextSave = this.#saves.then(() => {
+        this.#nextSave = undefined
+        // Whether a message was missed is decided anew at every start.
+        const messages = [...this.#messages.values()].map((message) => ({
+          ...message,
+          missed: undefined,
+          queued: undefined,
+        }))
+        return writeFileAtomic(this.#path, `${JSON.stringify({ messages }, null, 2)}\n`)
+      })
+      this.#saves = this.#nextSave.catch(() => {}) // whoever asked for it gets the failure
+    }
+    return this.#nextSave
   }
 }

@@ -177,6 +177,7 @@ test('a queued message becomes the next turn of the same run', () => {
     references: [{ type: 'workspace-file' as const, path: 'a.js' }],
     images: [],
     attachments: [],
+    uploads: [],
     attachmentContext: '',
     wirePrompt: 'wire',
     queuedEventId: 1,

@@ -28,7 +28,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
     host.events.expireThrough(projectId, turn.startedEventId)
   if (next.images.length > 0) host.events.expireThrough(projectId, next.queuedEventId)
 
-  const { turnId, prompt, mentions, images, references, attachments, attachmentContext } = next
+  const { turnId, prompt, mentions, images, references, attachments, uploads, attachmentContext } = next
   Object.assign(turn, emptyStreamState(), {
     turnId,
     prompt,
@@ -36,6 +36,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
     images,
     references,
     attachments,
+    uploads,
     attachmentContext,
     checkpointId: undefined,
     source: undefined,

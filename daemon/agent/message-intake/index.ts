@@ -110,6 +110,12 @@ export class MessageIntake {
       mentions,
       attachmentContext: this.#services.attachments.promptContext(attachments) + promptContextBlock(contexts),
       attachments: this.#services.attachments.conversationAttachments(attachments),
+      uploads: attachments.map(({ id, batchId, relativePath, size }) => ({
+        id,
+        batchId,
+        relativePath,
+        size,
+      })),
     })
     if (isFirstUse) this.#startPreview(project)
     await this.#claim(project, attachments)
@@ -118,12 +124,12 @@ export class MessageIntake {
     return { turnId: sent.turnId, queued: sent.queued }
   }
 
-  /** Prepares a due scheduled message. The returned function sends it and says whether it was accepted. */
+  /** Prepares a due scheduled message. The returned function sends it, unless it can't go now, and resolves once it is persisted. */
   async prepareScheduled(
     project: ProjectRecord,
     conversation: StoredConversation,
     prompt: string,
-  ): Promise<() => boolean> {
+  ): Promise<() => false | Promise<void>> {
     const { agents, projects, isProviderEnabled } = this.#services
     const model = await this.#modelOf(project, conversation)
     const isWaiting = project.pluginType && (await this.#services.plugins.notReady(project, 'en'))
@@ -131,12 +137,12 @@ export class MessageIntake {
     return () => {
       const isOff = model && !isProviderEnabled(model.provider)
       if (isWaiting || isOff || agents.isProjectBusy(project.id)) return false
-      agents.prompt(project, conversation, { prompt })
+      const { kept } = agents.prompt(project, conversation, { prompt })
       this.#nameFromMessage(project, conversation, prompt, [], model)
       projects
         .touch(project.id)
         .catch((error: unknown) => this.#services.warn('failed to record a scheduled message', error))
-      return true
+      return kept ?? Promise.resolve()
     }
   }
 

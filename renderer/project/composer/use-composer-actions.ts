@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { PendingPrompt, ScheduledMessage } from '#shared/agent/conversation-view.ts'
-import type { PluginMention } from '#shared/agent/turns.ts'
 import { canvasDocumentPath } from '#shared/canvas/canvas-document.ts'
+import { distinctMentions } from '#shared/plugins/plugin-mentions.ts'
 import { skillRequestContext } from '#shared/skills/skill-request.ts'
 import { getCanvasDocument } from '../../canvas/client/canvas-requests.ts'
 import { errorText } from '../../client/api-error.ts'
@@ -102,11 +102,16 @@ export function useComposerActions(
     await submit(() => schedule(projectWindow, message))
   }
 
-  /** Moves a queued message back into the box. The text that it replaces goes into the prompt history. */
-  const takeBack = (prompt: string, mentions?: readonly PluginMention[]) => {
+  /** Moves a waiting message back into the box, above what is being written there. */
+  const takeBack = (prompt: string, message: TakenMessage) => {
     setError(undefined)
-    remember(session.getSnapshot())
-    replace(prompt, mentions)
+    const written = session.getSnapshot()
+    const text = written.prompt.trim() ? `${prompt}\n${written.prompt}` : prompt
+    replace(text, distinctMentions([...(message.mentions ?? []), ...written.mentions]), prompt.length)
+    session.update({
+      skillRequest: sentSkillRequest(message.contexts) ?? written.skillRequest,
+      designReference: sentDesignReference(message) ?? written.designReference,
+    })
   }
 
   const compactNow = () => {
@@ -175,26 +180,25 @@ export function useComposerActions(
 
     editQueued: async (message: PendingPrompt) => {
       if (blocked || !(await removeQueued(projectWindow, message.turnId))) return
-      takeBack(message.prompt, message.mentions)
-      session.update({
-        skillRequest: sentSkillRequest(message.contexts),
-        attachments: [],
-        reference: undefined,
-        designReference: undefined,
-      })
+      takeBack(message.prompt, message)
     },
 
     editScheduled: async (message: ScheduledMessage) => {
       if (blocked || !(await removeScheduled(projectWindow, message.id))) return
-      takeBack(message.missed ? message.prompt : laterCommandText(message))
-      session.update({
-        attachments: [],
-        uploaded: undefined,
-        reference: undefined,
-        designReference: undefined,
-      })
+      takeBack(message.missed ? message.prompt : laterCommandText(message), message)
+      const { attachments } = message
+      if (attachments) session.update(({ uploaded = [] }) => ({ uploaded: [...uploaded, ...attachments] }))
     },
   }
+}
+
+type TakenMessage = Pick<ScheduledMessage, 'mentions' | 'references' | 'contexts'>
+
+/** The design document that a message referred to, of which only its path and title were kept. */
+function sentDesignReference({ references = [], contexts = [] }: TakenMessage) {
+  const source = references[0]?.path
+  const document = contexts.find(({ kind }) => kind === 'design-document')
+  return source && document ? designReferenceTo({ source, title: document.label }) : undefined
 }
 
 /** Something that could be sent. */

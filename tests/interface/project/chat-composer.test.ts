@@ -32,9 +32,9 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await later.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
   await later.waitFor({ state: 'detached' })
-  await prompt.fill('Half a thought') // what a waiting message replaces isn't lost
+  await prompt.fill('and rain') // what is being written stays, below the message
   await queue.getByRole('button', { name: 'Edit' }).click()
-  await expect.poll(() => prompt.textContent()).toBe('Add fog')
+  await expect.poll(() => prompt.innerText()).toBe('Add fog\nand rain')
   await queue.waitFor({ state: 'detached' })
   await page.keyboard.type(' at dawn')
   await page.keyboard.press('Enter')
@@ -44,11 +44,39 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await page.getByText('Fog it is.').waitFor()
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Add fog at dawn')
   await page.keyboard.press('ArrowUp')
-  await expect.poll(() => prompt.textContent()).toBe('Add fog at dawn')
-  await page.keyboard.press('Control+Home')
-  await page.keyboard.press('ArrowUp')
-  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+  await expect.poll(() => prompt.innerText()).toBe('Add fog at dawn\nand rain')
   expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // a new project has no cover
+})
+
+test('a message that was stopped comes back with its files, beside what is being written', async () => {
+  const { page, prompt, model } = await openProjectWindow(app, {
+    steps: [{ text: 'Digging…', until: new Promise(() => {}) }, { text: 'A fine sky.' }],
+  })
+  const files = page.getByRole('group', { name: 'Attached files' })
+  const attach = async (name: string) => {
+    const file = { name, mimeType: 'text/plain', buffer: Buffer.from(`About ${name}`) }
+    await page.locator('input[type=file]').setInputFiles(file)
+    await files.getByText(name).waitFor()
+  }
+  await prompt.fill('Dig a cave')
+  await page.keyboard.press('Enter')
+  await page.getByText('Digging…').waitFor()
+  await attach('sky.txt')
+  await page.keyboard.press('Enter')
+  await files.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+
+  const returned = page.getByRole('list', { name: 'Scheduled messages' })
+  await returned.getByText('sky.txt').waitFor()
+  await prompt.fill('Paint this')
+  await attach('sea.txt')
+  await returned.getByRole('button', { name: 'Edit' }).click()
+  await returned.waitFor({ state: 'detached' })
+  await files.getByText('sky.txt').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('A fine sky.').waitFor()
+  const sent = JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))
+  for (const part of ['Paint this', 'sky.txt', 'sea.txt']) expect(sent).toContain(part)
 })
 
 test('typed commands do what they say, and a draft stays with its conversation', async () => {

@@ -22,7 +22,8 @@ export function ScheduledMessageList(props: ScheduledMessageListProps) {
   return (
     <ul className="message-queue" aria-label={t('later.label')}>
       {items.map((message) => {
-        const { id, prompt, at, missed } = message
+        const { id, at, missed } = message
+        const text = messageText(message)
         const time = formatScheduledTime(at)
         return (
           <li key={id} className="message-queue-row">
@@ -30,8 +31,8 @@ export function ScheduledMessageList(props: ScheduledMessageListProps) {
             <time className={classes(missed && 'is-missed')} dateTime={new Date(at).toISOString()}>
               {missed ? t('later.missed', { time }) : time}
             </time>
-            <span className="message-queue-text" title={prompt}>
-              {prompt}
+            <span className="message-queue-text" title={text}>
+              {text}
             </span>
             <IconButton
               size="sm"
@@ -49,4 +50,13 @@ export function ScheduledMessageList(props: ScheduledMessageListProps) {
       })}
     </ul>
   )
+}
+
+/** A message without words is named after what goes along with it. */
+function messageText({ prompt, attachments = [], contexts = [] }: ScheduledMessage): string {
+  const parts = [
+    ...attachments.map(({ relativePath }) => relativePath),
+    ...contexts.map(({ label }) => label),
+  ]
+  return prompt || parts.join(' · ')
 }
