@@ -1,6 +1,10 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  projectName: {
+    assetCanvas: ['Untitled asset canvas', '未命名素材画布'],
+    project: ['Untitled project', '未命名项目'],
+  },
   api: {
     diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
     noPermission: [
@@ -11,19 +15,25 @@ addTexts({
       'No text model is set up for this request. Choose one in Settings.',
       '此请求没有可用的文本模型。请在设置中选择一个。',
     ],
-    requestFailed: ['The request failed with status {{status}}.', '请求失败，状态码为 {{status}}。'],
+    requestFailed: [
+      'That didn’t work (error {{status}}). Try again.',
+      '操作失败（错误 {{status}}）。请重试。',
+    ],
     runtimeUnreachable: [
-      'The local service did not answer in time. Restart Brivalto and try again.',
-      '本地服务未能及时响应。请重启 Brivalto 后再试。',
+      'Brivalto’s background service did not answer in time. Restart Brivalto and try again.',
+      'Brivalto 的后台服务未能及时响应。请重启 Brivalto 后再试。',
     ],
     tooManyFiles: [
       'Too many files are open on this computer. Close some programs and try again.',
       '这台电脑上打开的文件过多。请关闭一些程序后重试。',
     ],
-    serviceUnavailable: ['The local service can’t be reached.', '无法连接本地服务。'],
+    serviceUnavailable: [
+      'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
+      'Brivalto 的后台服务没有响应。请稍后再试，或重启 Brivalto。',
+    ],
     serviceUnavailableLong: [
-      'The local service isn’t available right now. It may be restarting; try again in a moment.',
-      '本地服务暂时不可用，可能正在重启。请稍后再试。',
+      'Brivalto’s background service isn’t available right now. It may be restarting; try again in a moment.',
+      'Brivalto 的后台服务暂时不可用，可能正在重启。请稍后再试。',
     ],
     doubaoRetiredProvider: [
       'Doubao audio now runs through its plugin. Choose a Doubao plugin model; the built-in provider is no longer available.',

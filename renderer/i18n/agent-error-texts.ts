@@ -24,7 +24,7 @@ addTexts({
     access_denied: {
       title: ['Access denied', '访问被拒绝'],
       message: [
-        'Your account may not use this model. Choose another one, or check your plan with the provider.',
+        'Your account isn’t allowed to use this model. Choose another one, or check your plan with the provider.',
         '你的账号无权使用此模型。请选择其他模型，或向服务商确认你的套餐。',
       ],
     },
@@ -61,7 +61,7 @@ addTexts({
       title: ['Address not found', '找不到地址'],
       message: [
         'The provider’s address could not be looked up. Check your connection and the Base URL.',
-        '无法解析服务商的地址。请检查网络连接和 Base URL。',
+        '无法解析服务商的地址。请检查网络连接和接口地址。',
       ],
     },
     connection_refused: {
@@ -101,7 +101,7 @@ addTexts({
       title: ['This version is not supported', '不支持此版本'],
       message: [
         'Update the coding agent on this computer and try again.',
-        '请更新此电脑上的编程 Agent 后再试。',
+        '请更新这台电脑上的编程 Agent 后再试。',
       ],
     },
     runtime_probe_failed: {

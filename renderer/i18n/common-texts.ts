@@ -58,7 +58,7 @@ addTexts({
   },
   capability: {
     language: ['Language', '语言'],
-    image: ['Image', '图像'],
+    image: ['Image', '图片'],
     video: ['Video', '视频'],
     '3d': ['3D', '3D'],
     audio: ['Audio', '音频'],

@@ -1,6 +1,7 @@
 import { Activity, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { desktopBridge } from '../client/desktop-bridge.ts'
+import { projectName } from '../client/project-name.ts'
 import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import type { PageName, ProjectView } from '../navigation/hash-routes.ts'
@@ -232,7 +233,7 @@ function ShellWindow({
               <HostedPane workspace={workspace} nodes={nodes.plugin} />
             </ErrorBoundary>
           ) : (
-            <ProjectTitleMenu name={project?.name ?? ''} menu={menu}>
+            <ProjectTitleMenu name={project ? projectName(project) : ''} menu={menu}>
               <TopBarActions onPlaySlot={setPlaySlot} />
             </ProjectTitleMenu>
           )

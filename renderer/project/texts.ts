@@ -29,7 +29,10 @@ addTexts({
     ],
     promptReturnedBecause: ['Your message is back in the box: {{reason}}', '消息已放回输入框：{{reason}}'],
     reconnecting: ['Connection lost. Reconnecting…', '连接已断开，正在重新连接…'],
-    runtimeUnreachable: ['The local service doesn’t answer.', '本地服务没有响应。'],
+    runtimeUnreachable: [
+      'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
+      'Brivalto 的后台服务没有响应。请稍后再试，或重启 Brivalto。',
+    ],
     settings: ['Settings', '设置'],
     start: {
       'asset-canvas': ['Say what you want to draw or generate.', '告诉 Agent 你想绘制或生成什么。'],
@@ -42,7 +45,7 @@ addTexts({
         '描述你的游戏，Agent 将在 Godot 中制作。',
       ],
       other: ['Say what you want to change.', '说说你想更改什么。'],
-      title: ['What shall we make?', '我们来做点什么？'],
+      title: ['What should we make?', '我们来做点什么？'],
       'web-game': [
         'Describe your game. You can play it here as it grows.',
         '描述你的游戏，你可以在这里边做边玩。',

@@ -70,7 +70,7 @@ test('a restore during a slow read keeps its version', async () => {
 
 test.each([
   [404, { error: 'Project not found' }, { message: 'Project not found', code: undefined }],
-  [500, 'broken', { message: 'The request failed with status 500.' }],
+  [500, 'broken', { message: 'That didn’t work (error 500). Try again.' }],
   [500, { code: 'ENOSPC', message: 'ENOSPC: x' }, { message: expect.stringMatching(/^The disk is full/) }],
   [409, { message: '', code: 'workspace_stale' }, { message: '', code: 'workspace_stale' }],
   [
@@ -95,11 +95,15 @@ test('no service, and a service that is restarting', async () => {
   const { exportDiagnostics, saveServiceDownload } = await import('../../renderer/client/downloads.ts')
   const { initRuntimeService } = await import('../../renderer/client/runtime-state.ts')
   vi.stubGlobal('brivaltoDesktop', { runtime: { daemonUrl: 'http://127.0.0.1:1', token: '' } })
-  await expect(apiRequest('/models')).rejects.toThrow('The local service can’t be reached.')
-  await expect(saveServiceDownload('web', 'p1', 'game.zip')).rejects.toThrow(
-    'The local service can’t be reached.',
+  await expect(apiRequest('/models')).rejects.toThrow(
+    'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
   )
-  await expect(exportDiagnostics()).rejects.toThrow('The local service can’t be reached.')
+  await expect(saveServiceDownload('web', 'p1', 'game.zip')).rejects.toThrow(
+    'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
+  )
+  await expect(exportDiagnostics()).rejects.toThrow(
+    'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
+  )
 
   vi.stubGlobal('brivaltoDesktop', {
     runtime: { daemonUrl: url, token: '' },

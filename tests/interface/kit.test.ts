@@ -185,7 +185,7 @@ test('a dialog that steps through a list leaves the arrow keys to what uses them
 
 test('the application says when it can’t reach its service', async () => {
   const { page } = await app.openPage('index.html')
-  await page.getByText('The local service did not answer in time.', { exact: false }).waitFor()
+  await page.getByText('background service did not answer in time.', { exact: false }).waitFor()
   expect(await accessibilityProblems(page, '#root')).toEqual([])
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.getByRole('button', { name: 'Retry' }).waitFor({ state: 'detached' })

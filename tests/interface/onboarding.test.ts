@@ -21,11 +21,11 @@ test('a first start leads to a look, a language and a connected model', async ()
   await heading.filter({ hasText: '欢迎使用' }).waitFor()
   await page.getByRole('radio', { name: 'English' }).click()
   await page.getByRole('button', { name: 'Continue' }).click()
-  await heading.filter({ hasText: 'What shall build your games?' }).waitFor()
+  await heading.filter({ hasText: 'Which AI should build your games?' }).waitFor()
   await page.getByRole('button', { name: 'Skip for now' }).waitFor() // nothing could answer yet
   expect(await accessibilityProblems(page)).toEqual([])
   await page.reload() // the step is kept
-  await heading.filter({ hasText: 'What shall build your games?' }).waitFor()
+  await heading.filter({ hasText: 'Which AI should build your games?' }).waitFor()
 
   await page.getByRole('button', { name: 'Add a custom provider' }).click()
   expect(await accessibilityProblems(page)).toEqual([])

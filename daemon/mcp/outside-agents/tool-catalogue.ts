@@ -57,7 +57,7 @@ const OWN_TOOLS = [
   {
     name: 'open_project',
     description:
-      'Use an Brivalto project for the rest of this session, chosen by its ID or by a folder inside its workspace.',
+      'Use a Brivalto project for the rest of this session, chosen by its ID or by a folder inside its workspace.',
     inputSchema: {
       type: 'object',
       properties: {

@@ -181,7 +181,7 @@ test.each<[files: Record<string, string>, message: string]>([
   [settings({ version: 2 }), 'This project was exported by a newer version of Brivalto. Update'],
   [settings({ version: '1' }), 'The project settings are invalid.'],
   [settings({ version: 1, kind: 'general' }), 'The project settings are invalid.'],
-  [manifest({ format: 'x' }), 'The file is not an Brivalto project archive.'],
+  [manifest({ format: 'x' }), 'The file is not a Brivalto project archive.'],
   [manifest({ format, version: 1 }), 'The project manifest is invalid.'],
   [manifest({ format, version: 1, project: { type: 'x' } }), 'The project type is not supported.'],
 ])('%j is refused and leaves nothing: %s', async (files, message) => {

@@ -54,7 +54,7 @@ async function readManifest(root: string): Promise<ArchiveManifest | undefined> 
   )
   if (manifest === undefined) return undefined
   if (!isRecord(manifest) || manifest.format !== PROJECT_ARCHIVE_FORMAT)
-    throw new ProjectArchiveError('The file is not an Brivalto project archive.')
+    throw new ProjectArchiveError('The file is not a Brivalto project archive.')
   checkVersion(manifest, PROJECT_ARCHIVE_VERSION, 'The project manifest is invalid.')
   const { project, cover } = manifest
   if (!isRecord(project)) throw new ProjectArchiveError('The project manifest is invalid.')

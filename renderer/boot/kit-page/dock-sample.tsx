@@ -24,7 +24,7 @@ const PANELS = [
   { id: 'maker/board:board', title: 'Board', source: 'Board games', icon: <PlugIcon size="sm" /> },
 ]
 const LAYOUT = defaultDockLayout('default', ['chat', 'game', 'code', 'assets'])
-const TOOLS = ['Pick an element', 'Play by agent', 'Reload']
+const TOOLS = ['Point at something in the game', 'Play by agent', 'Reload']
 
 /** Panels as in a project's window. */
 export function DockSample() {

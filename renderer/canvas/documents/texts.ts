@@ -27,8 +27,8 @@ addTexts({
       'The document changed while the draft was written. Review the draft before you use it.',
       '生成期间文档发生了变化，请先检查草稿再使用。',
     ],
-    resolveFirst: ['Resolve the document conflict first.', '请先解决文档冲突。'],
-    restoreFirst: ['Restore the document’s file first.', '请先恢复文档文件。'],
+    resolveFirst: ['First resolve the document conflict.', '请先解决文档冲突。'],
+    restoreFirst: ['First restore the document’s file.', '请先恢复文档文件。'],
   },
   canvasDoc: {
     title: ['Document title', '文档标题'],

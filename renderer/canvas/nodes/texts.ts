@@ -4,12 +4,12 @@ addTexts({
   assetCanvas: {
     file: ['File', '文件'],
     folder: ['Folder', '文件夹'],
-    libraryImage: ['Library image', '素材库图像'],
+    libraryImage: ['Library image', '素材库图片'],
     node: {
       animate3d: ['Animation', '动画'],
       audio: ['Audio', '音频'],
       document: ['Document', '文档'],
-      image: ['Image', '图像'],
+      image: ['Image', '图片'],
       model3d: ['3D model', '3D 模型'],
       table: ['Table', '表格'],
       text: ['Text', '文本'],
@@ -21,7 +21,7 @@ addTexts({
       connect: ['Connect {{media}}', '连接{{media}}'],
       media: {
         audio: ['audio', '音频'],
-        image: ['an image', '图像'],
+        image: ['an image', '图片'],
         model: ['a 3D model', ' 3D 模型'],
         text: ['a text', '文本'],
         video: ['a video', '视频'],

@@ -3,10 +3,10 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   assetCanvas: {
     connected3d: ['Connected 3D model', '已连接的 3D 模型'],
-    connectedImage: ['Connected image', '已连接的图像'],
-    imageNumber: ['Image {{number}}', '图像 {{number}}'],
-    missingImage: ['Missing image', '图像已丢失'],
-    missingImageNode: ['Missing image node', '图像节点已丢失'],
+    connectedImage: ['Connected image', '已连接的图片'],
+    imageNumber: ['Image {{number}}', '图片 {{number}}'],
+    missingImage: ['Missing image', '图片已丢失'],
+    missingImageNode: ['Missing image node', '图片节点已丢失'],
     missingModel: ['Missing model', '模型已丢失'],
     missingModelNode: ['Missing 3D node', '3D 节点已丢失'],
     model: ['Model', '模型'],
@@ -18,9 +18,9 @@ addTexts({
         missing: ['Missing audio', '音频已丢失'],
       },
       image: {
-        connected: ['Connected image', '已连接的图像'],
-        label: ['Image {{number}}', '图像 {{number}}'],
-        missing: ['Missing image', '图像已丢失'],
+        connected: ['Connected image', '已连接的图片'],
+        label: ['Image {{number}}', '图片 {{number}}'],
+        missing: ['Missing image', '图片已丢失'],
       },
       video: {
         connected: ['Connected video', '已连接的视频'],

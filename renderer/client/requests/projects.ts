@@ -7,6 +7,7 @@ import { errorText } from '../api-error.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { forgetLastProject } from '../general-preferences.ts'
 import { notifyProjectRemoved } from '../project-changes.ts'
+import { projectName } from '../project-name.ts'
 import { ifNotFound, request, requestBytes } from '../request.ts'
 import { toModelRef } from './models.ts'
 import './texts.ts'
@@ -20,8 +21,9 @@ export function detectFolderProjectType(workspacePath: string) {
   return request('POST /projects/folder-type', { body: { workspacePath } })
 }
 
-export function listProjects() {
-  return request('GET /projects')
+export async function listProjects() {
+  const projects = await request('GET /projects')
+  return projects.map((project) => ({ ...project, name: projectName(project) }))
 }
 
 export function getProject(projectId: string) {

@@ -43,7 +43,7 @@ addTexts({
     answerManually: ['Answer in my own words', '自己填写答案'],
     answered: ['Questions answered', '已回答问题'],
     answeredAutomatically: ['Answered automatically', '已自动回答'],
-    countdown: ['Chooses by itself in {{seconds}} s', '{{seconds}} 秒后自动选择'],
+    countdown: ['Answers automatically in {{seconds}} s', '{{seconds}} 秒后自动回答'],
     label: ['Questions', '问题'],
     multiple: ['Choose one or more.', '可选择一项或多项。'],
     next: ['Next', '下一题'],

@@ -12,7 +12,7 @@ addTexts({
     removeDesign: ['Remove design document', '移除设计文档'],
     droppedFolder: ['Couldn’t read what was dropped. {{message}}', '无法读取拖放的内容。{{message}}'],
     placeholder: {
-      change: ['What shall change?', '想做什么更改？'],
+      change: ['What should change?', '想改什么？'],
       followUp: ['Add a follow-up…', '继续补充…'],
     },
     send: ['Send', '发送'],
@@ -23,9 +23,9 @@ addTexts({
     label: ['Waiting messages', '等待发送的消息'],
     editTitle: ['Edit', '编辑'],
     editAttachments: ['Messages with files can’t be edited', '含文件的消息无法编辑'],
-    steer: ['Steer', '引导'],
+    steer: ['Send now', '立即发送'],
     steerTitle: ['Give it to the agent now', '立即交给 Agent'],
-    prioritize: ['Next', '优先'],
+    prioritize: ['Send first', '优先发送'],
     prioritizeTitle: ['Send it first when the agent is done', 'Agent 完成后优先发送'],
     remove: ['Remove', '移除'],
     images_one: ['{{count}} image', '{{count}} 张图片'],
@@ -85,6 +85,6 @@ addTexts({
   },
   skillRequest: {
     label: ['Skill from this conversation', '由此对话生成技能'],
-    placeholder: ['What shall the skill remember?', '希望技能记住什么？'],
+    placeholder: ['What should the skill remember?', '希望技能记住什么？'],
   },
 })

@@ -20,11 +20,11 @@ addTexts({
     filterLabel: ['Colour filter', '颜色滤镜'],
     noFilter: ['No filter', '无滤镜'],
     gamepadLabel: ['Gamepad', '手柄'],
-    noGamepad: ['As the game reads it', '由游戏自行读取'],
+    noGamepad: ['The game’s own controls', '使用游戏自带的按键'],
 
-    pickElement: ['Pick an element', '选取元素'],
+    pickElement: ['Point at something in the game', '指出游戏中的内容'],
     stopPicking: ['Stop picking', '停止选取'],
-    pickHint: ['Press what you want to talk about. Esc stops.', '点击你想讨论的内容，按 Esc 停止。'],
+    pickHint: ['Click what you want to talk about. Press Esc to stop.', '点击你想讨论的内容，按 Esc 停止。'],
     agentPlaytest: ['Agent playing', 'Agent 试玩'],
     showPlaytest: ['Watch the agent play', '观看 Agent 试玩'],
     hidePlaytest: ['Hide the agent’s game', '隐藏 Agent 的游戏'],
@@ -47,7 +47,7 @@ addTexts({
     ],
     windowClosed: ['The window was closed before the game had loaded.', '游戏加载完成前窗口已关闭。'],
 
-    emptyTitle: ['Your game will play here', '你的游戏将在这里运行'],
+    emptyTitle: ['Your game will appear here', '你的游戏将在这里运行'],
     emptyDescription: ['Tell the agent what to make.', '告诉 Agent 你想做什么。'],
     phase: {
       checking: ['Checking the project', '正在检查项目'],
@@ -75,7 +75,7 @@ addTexts({
     notStarted: ['Not started', '未启动'],
     noOutput: ['No output yet.', '暂无输出。'],
 
-    compileFailed: ['The game doesn’t compile', '游戏编译失败'],
+    compileFailed: ['The game’s code has a mistake', '游戏代码有错误'],
     runtimeError: ['The game ran into an error', '游戏运行出错'],
     loadFailed: ['Part of the game didn’t load', '游戏的部分内容加载失败'],
     source: {
@@ -102,7 +102,7 @@ addTexts({
   },
   projectSettings: {
     webPreview: ['Web preview', '网页预览'],
-    automaticPreview: ['Start the game by itself', '自动启动游戏'],
+    automaticPreview: ['Start the game automatically', '自动启动游戏'],
     previewAccess: ['Preview', '预览'],
     startup: ['How the game starts', '启动设置'],
     startupDirectory: ['Folder', '文件夹'],

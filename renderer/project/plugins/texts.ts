@@ -29,10 +29,10 @@ addTexts({
   },
   pluginLog: {
     title: ['Log of {{name}}', '{{name}}的日志'],
-    quarantined: ['Turned off after too many failures', '因多次出错已被关闭'],
+    quarantined: ['Turned off after too many failures', '因多次出错已被停用'],
     quarantinedHint: ['It stopped again and again.', '它反复停止运行。'],
     turnOnAgain: ['Turn on again', '重新启用'],
-    turnOff: ['Turn off everywhere', '在所有项目中关闭'],
+    turnOff: ['Turn off everywhere', '在所有项目中停用'],
     empty: ['Nothing was logged since the application started.', '应用启动后没有日志。'],
     redacted: ['Keys and passwords are left out.', '密钥和密码已隐去。'],
     copy: ['Copy', '复制'],

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { projectName } from '../../client/project-name.ts'
 import { t } from '../../i18n/translate.ts'
 import { FileHistorySection } from '../../settings/file-history/file-history-section.tsx'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
@@ -61,7 +62,7 @@ export function ProjectSettingsDialog(props: ProjectSettingsDialogProps) {
         />
       )}
       <div className="ui-dialog-body" role="tabpanel" hidden={shown !== 'general'}>
-        <ProjectName name={project.name} onRename={onRename} />
+        <ProjectName name={projectName(project)} onRename={onRename} />
         <ProjectAppearanceSection key={project.id} project={project} />
         <FileHistorySection projectId={project.id} />
       </div>

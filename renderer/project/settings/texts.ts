@@ -3,7 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   projectSettings: {
     title: ['Project settings', '项目设置'],
-    tab: { general: ['General', '常规'], preview: ['Preview', '预览'] },
+    tab: { general: ['General', '通用'], preview: ['Preview', '预览'] },
   },
   projectAppearance: {
     title: ['Appearance', '外观'],

@@ -7,7 +7,7 @@ addTexts({
   designDoc: { addToChat: ['Add to chat', '添加到对话'] },
   timeline: {
     attachmentKind: {
-      image: ['image', '图像'],
+      image: ['image', '图片'],
       text: ['text', '文本'],
       document: ['document', '文档'],
       audio: ['audio', '音频'],

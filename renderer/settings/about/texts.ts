@@ -63,7 +63,7 @@ addTexts({
       desktopToggle: ['Send usage data and crash reports', '发送使用数据和崩溃报告'],
       description: [
         "Helps us see which features work and fix errors faster. When you're signed in, it is linked to your Brivalto account.",
-        '帮助我们了解哪些功能有用，并更快地修复错误。登录后，这些数据会关联到你的 Brivalto 账户。',
+        '帮助我们了解哪些功能有用，并更快地修复错误。登录后，这些数据会关联到你的 Brivalto 账号。',
       ],
       sendsNothing: [
         'This build sends no usage data, whatever you choose.',

@@ -3,19 +3,19 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   settings: {
     account: {
-      loading: ['Loading account', '正在加载账户'],
+      loading: ['Loading account', '正在加载账号'],
       signedOut: ['Not signed in', '未登录'],
       signedOutHint: [
         'Sign in to publish games and use Brivalto Cloud.',
         '登录后即可发布游戏并使用 Brivalto Cloud。',
       ],
       signedInWith: ['Signed in as {{email}}', '已登录：{{email}}'],
-      signedInAs: ['Signed in as', '已登录'],
+      signedInAs: ['Signed in', '已登录'],
       changeName: ['Change name', '更改名称'],
       signInMethods: ['Sign-in methods', '登录方式'],
       signInMethodsHint: [
         'Link GitHub or Google to this account on the web.',
-        '在网页上将 GitHub 或 Google 关联到此账户。',
+        '在网页上将 GitHub 或 Google 关联到此账号。',
       ],
       manage: ['Manage', '管理'],
       name: ['Name', '名称'],

@@ -18,7 +18,7 @@ addTexts({
         '{{mod}} + Enter 发送，Enter 换行。',
       ],
       notifications: ['Notifications', '通知'],
-      runNotifications: ['Notify when a run ends', '运行结束时通知'],
+      runNotifications: ['Notify when a run ends', 'Agent 完成时通知'],
       runNotificationsHint: ["Notifies you when you're not in that project.", '当你不在该项目中时通知你。'],
       runSound: ['Sound', '提示音'],
       system: ['System', '系统'],

@@ -14,7 +14,7 @@ addTexts({
     ],
     manual: ['Connect an agent', '连接 Agent'],
     manualHint: [
-      'Run the line for your agent in a terminal once. Brivalto opens by itself when the agent needs it.',
+      'Run the line for your agent in a terminal once. Brivalto opens automatically when the agent needs it.',
       '在终端中运行一次对应 Agent 的命令。Agent 需要时会自动打开 Brivalto。',
     ],
     otherClients: ['Other agents', '其他 Agent'],

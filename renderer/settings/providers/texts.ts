@@ -75,5 +75,5 @@ addTexts({
       subscriptionKept: [' Your subscription stays active.', '你的订阅不受影响。'],
     },
   },
-  codexImages: { description: ['Local Codex CLI · image generation', '本地 Codex CLI · 图像生成'] },
+  codexImages: { description: ['Local Codex CLI · image generation', '本地 Codex CLI · 图片生成'] },
 })

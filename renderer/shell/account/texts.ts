@@ -3,16 +3,16 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   auth: {
     creator: ['Creator', '创作者'],
-    expired: ['You have been signed out. Sign in again.', '你已退出登录。请重新登录。'],
+    expired: ['You have been signed out. Sign in again.', '登录已失效，请重新登录。'],
     network: [
       'The account service can’t be reached. Check your connection and try again.',
-      '无法连接账户服务。请检查网络后重试。',
+      '无法连接账号服务。请检查网络后重试。',
     ],
   },
   signIn: {
     title: ['Sign in to Brivalto', '登录 Brivalto'],
     description: ['Share your games, and use the free cloud models.', '分享你的游戏，并使用免费的云端模型。'],
-    unavailable: ['This version of Brivalto has no account service.', '此版本的 Brivalto 没有账户服务。'],
+    unavailable: ['This version of Brivalto has no account service.', '此版本的 Brivalto 没有账号服务。'],
     close: ['Close', '关闭'],
     with: ['Sign in with {{provider}}', '使用 {{provider}} 登录'],
     continueWith: ['Continue with {{provider}}', '使用 {{provider}} 继续'],

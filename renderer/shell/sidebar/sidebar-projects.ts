@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { createStore, useStore } from 'zustand'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { waitForService } from '../../client/api-request.ts'
+import { projectName } from '../../client/project-name.ts'
 import { listProjects } from '../../client/requests/projects.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
@@ -70,7 +71,8 @@ function arrange(projects: readonly ProjectRecord[], order: readonly string[]) {
 }
 
 export function updateSidebarProject(project: ProjectRecord) {
-  updateSidebarProjects((projects) => projects.map((each) => (each.id === project.id ? project : each)))
+  const shown = { ...project, name: projectName(project) }
+  updateSidebarProjects((projects) => projects.map((each) => (each.id === project.id ? shown : each)))
 }
 
 /** `update` returns the same list when nothing changes. */

@@ -20,9 +20,9 @@ addTexts({
     projectCountAll: ['All projects', '全部项目'],
     reorderHint: ['Drag projects to reorder them', '拖动项目可调整顺序'],
     projectConversations: ['Conversations in {{name}}', '{{name}}中的对话'],
-    loadingAccount: ['Loading account…', '正在加载账户…'],
+    loadingAccount: ['Loading account…', '正在加载账号…'],
     signIn: ['Sign in', '登录'],
-    account: ['Account', '账户'],
+    account: ['Account', '账号'],
     about: ['About Brivalto', '关于 Brivalto'],
     update: ['Update', '更新'],
     updateTo: ['Update to {{version}}', '更新到 {{version}}'],
@@ -38,7 +38,7 @@ addTexts({
     about: {
       installing: ['Preparing a safe restart…', '正在准备安全重启…'],
       installingMac: [
-        "Installing the update. Brivalto closes and reopens by itself in about a minute; don't open it in the meantime.",
+        "Installing the update. Brivalto closes and reopens automatically in about a minute; don't open it in the meantime.",
         '正在安装更新。Brivalto 会在约一分钟内自动关闭并重新打开，在此期间请勿打开它。',
       ],
     },

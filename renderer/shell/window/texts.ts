@@ -66,11 +66,8 @@ addTexts({
     close: ['Close', '关闭'],
   },
   closeGuard: {
-    saving: ['Saving your work…', '正在保存你的工作…'],
-    failed: [
-      'Your work couldn’t be saved, so the window stays open.',
-      '无法保存你的工作，因此窗口保持打开。',
-    ],
+    saving: ['Saving your work…', '正在保存…'],
+    failed: ['Your work couldn’t be saved, so the window stays open.', '有内容未能保存，窗口暂不关闭。'],
   },
   notice: {
     retrying: ['Retrying…', '正在重试…'],

@@ -4,7 +4,7 @@ addTexts({
   home: {
     firstTitle: ['What will you make?', '你想做什么？'],
     firstHint: [
-      'Pick a start. Your agent builds it while you watch.',
+      'Pick a starting point. Your agent builds the game while you watch.',
       '选择一种开始方式，Agent 会在你眼前把它做出来。',
     ],
     newGame: ['New game', '新游戏'],

@@ -17,7 +17,7 @@ addTexts({
   home: {
     placeholder: ['Describe what you want to make…', '描述你想制作的内容…'],
     startBlank: ['Start blank', '从空白开始'],
-    importFolder: ['Import a folder', '导入文件夹'],
+    importFolder: ['Open a folder', '打开文件夹'],
   },
   createDialog: {
     newProject: ['New project', '新建项目'],

@@ -10,7 +10,7 @@ addTexts({
     continue: ['Continue', '继续'],
     skipStep: ['Skip for now', '暂时跳过'],
     enterStudio: ['Start making', '开始创作'],
-    chooseProvider: ['What shall build your games?', '由谁来制作你的游戏？'],
+    chooseProvider: ['Which AI should build your games?', '由谁来制作你的游戏？'],
     defaultModel: ['Default model', '默认模型'],
     loadingAgentModels: ['Looking for the agents’ models…', '正在查找 Agent 的模型…'],
     providerUnavailable: [

@@ -11,7 +11,7 @@ addTexts({
   },
   errorBoundary: {
     failed: ['{{label}} stopped working', '{{label}}出现故障'],
-    hint: ['Your project is safe. Try again, or go back.', '你的项目是安全的。请重试，或返回。'],
+    hint: ['Your project is safe. Try again, or go back.', '项目内容没有丢失。请重试，或返回。'],
     retry: ['Try again', '重试'],
     back: ['Back', '返回'],
   },

@@ -17,8 +17,11 @@ addTexts({
     hours_other: ['{{count}}-hour limit', '{{count}} 小时限额'],
     minutes_one: ['{{count}}-minute limit', '{{count}} 分钟限额'],
     minutes_other: ['{{count}}-minute limit', '{{count}} 分钟限额'],
-    resetsIn: ['Resets in {{time}}', '{{time}} 后重置'],
+    resetsIn: ['Resets in {{time}}', '{{time}}后重置'],
+    daysLeft: ['{{days}}d {{hours}}h', '{{days}} 天 {{hours}} 小时'],
+    hoursLeft: ['{{hours}}h {{minutes}}m', '{{hours}} 小时 {{minutes}} 分钟'],
+    minutesLeft: ['{{minutes}}m', '{{minutes}} 分钟'],
     resets: ['Resets {{time}}', '{{time}} 重置'],
-    wasReset: ['Reset since', '已重置'],
+    wasReset: ['Already reset', '已重置'],
   },
 })

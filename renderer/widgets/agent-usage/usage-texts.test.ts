@@ -20,7 +20,7 @@ test.each([
   { seconds: 90, text: 'Resets in 2m' },
   { seconds: 61 * 60, text: 'Resets in 1h 1m' },
   { seconds: 25 * 3600, text: 'Resets in 1d 1h' },
-  { seconds: 0, text: 'Reset since' },
+  { seconds: 0, text: 'Already reset' },
 ])('$seconds seconds before its reset: $text', ({ seconds, text }) => {
   const limit = { id: 'codex/x', usedPercent: 50, resetsAt: 1000 + seconds }
   expect(agentUsageResetText(limit, 1_000_000)).toBe(text)

@@ -46,6 +46,6 @@ function timeLeft(milliseconds: number) {
   const minutes = Math.max(Math.ceil(milliseconds / 60_000), 1)
   const days = Math.floor(minutes / MINUTES_PER_DAY)
   const hours = Math.floor((minutes % MINUTES_PER_DAY) / 60)
-  if (days > 0) return `${days}d ${hours}h`
-  return hours > 0 ? `${hours}h ${minutes % 60}m` : `${minutes % 60}m`
+  if (days > 0) return t('agentUsage.daysLeft', { days, hours })
+  return t(hours > 0 ? 'agentUsage.hoursLeft' : 'agentUsage.minutesLeft', { hours, minutes: minutes % 60 })
 }

@@ -3,12 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import '../agent-usage/agent-usage.css' // an allowance and an agent's limits look alike
 import './cloud-quota.css'
-import {
-  formatQuotaAmount,
-  formatQuotaReset,
-  hasEnoughCloudCredits,
-  QUOTA_UNIT_LABELS,
-} from './cloud-quota.ts'
+import { formatQuotaAmount, formatQuotaReset, hasEnoughCloudCredits, quotaUnit } from './cloud-quota.ts'
 import './texts.ts'
 
 /** What is left today, or why that can't be told, in one line. */
@@ -17,7 +12,10 @@ export function cloudQuotaText(connection: CloudConnectionState | undefined): st
   const { availability, message, quota } = connection
   if (availability === 'unavailable') return message ?? t('quota.temporarilyUnavailable')
   if (!quota || quota.personal.remaining === null) return t('quota.quotaUnavailable')
-  return t('quota.leftToday', { amount: remainingAmount(quota), unit: QUOTA_UNIT_LABELS[quota.unit] })
+  return t('quota.leftToday', {
+    amount: remainingAmount(quota),
+    unit: quotaUnit(quota, quota.personal.remaining),
+  })
 }
 
 interface CloudQuotaMeterProps {
@@ -51,7 +49,7 @@ export function CloudQuotaDetails({ quota }: { quota: CloudQuota }) {
         <div>
           <strong>{title}</strong>
           <span>
-            {remainingAmount(quota)} {QUOTA_UNIT_LABELS[quota.unit]}
+            {remainingAmount(quota)} {quotaUnit(quota, quota.personal.limit ?? quota.personal.remaining)}
           </span>
         </div>
         <CloudQuotaMeter balance={quota.personal} label={t('quota.remaining', { label: title })} />
@@ -77,7 +75,10 @@ export function CloudQuotaSummary({ cloud, estimatedCredits, onSignIn }: CloudQu
         <span>{cloudQuotaText(cloud)}</span>
         {estimatedCredits !== undefined && (
           <span className="canvas-cloud-cost">
-            {t('quota.perGeneration', { credits: formatQuotaAmount(estimatedCredits) })}
+            {t('quota.perGeneration', {
+              credits: formatQuotaAmount(estimatedCredits),
+              count: estimatedCredits,
+            })}
           </span>
         )}
         {availability === 'sign_in_required' && (
@@ -103,7 +104,7 @@ export function CloudQuotaSummary({ cloud, estimatedCredits, onSignIn }: CloudQu
 
 function QuotaNote({ quota }: { quota: CloudQuota }) {
   const { reserved } = quota.personal
-  const held = { amount: formatQuotaAmount(reserved), unit: QUOTA_UNIT_LABELS[quota.unit] }
+  const held = { amount: formatQuotaAmount(reserved), unit: quotaUnit(quota, reserved) }
   return (
     <p className="cloud-quota-note">
       {t('quota.resets', { time: formatQuotaReset(quota) })}

@@ -3,12 +3,8 @@ import { currentLanguage } from '../../i18n/language.ts'
 import { translate } from '../../i18n/translate.ts'
 import './texts.ts'
 
-export const QUOTA_UNIT_LABELS: Record<CloudQuota['unit'], string> = {
-  requests: translate('quota.unit.requests'),
-  tokens: translate('quota.unit.tokens'),
-  images: translate('quota.unit.images'),
-  models: translate('quota.unit.models'),
-  credits: translate('quota.unit.credits'),
+export function quotaUnit({ unit }: CloudQuota, amount: number | null): string {
+  return translate(`quota.unit.${unit}`, { count: amount ?? 0 })
 }
 
 export function formatQuotaAmount(amount: number | null): string {

@@ -44,7 +44,7 @@ test('the person plays, goes from page to page, and points at what they mean', a
     .toBeLessThan(900)
   await chooseSize('Phone') // it fits: Playwright can't click in a scaled frame
 
-  const pick = page.getByRole('button', { name: 'Pick an element' })
+  const pick = page.getByRole('button', { name: 'Point at something in the game' })
   const pickingGame = game.locator('html[style*="crosshair"]') // the game hears of it through the service
   await pick.click()
   await pickingGame.waitFor()

@@ -58,7 +58,7 @@ test.for(['Pacific/Auckland', 'America/Los_Angeles'])(
     await page.getByRole('button', { name: / 15, / }).click()
     const preview = await (await announced).json()
     expect(preview.turns).toBe(2)
-    await dialog.getByText('2turns lose their undo').waitFor()
+    await dialog.getByText('2turns can no longer be undone').waitFor()
     expect(await accessibilityProblems(page, '.file-history-dialog')).toEqual([])
 
     await dialog.getByRole('button', { name: /^Clear \d/ }).click()

@@ -26,6 +26,6 @@ test('three nodes run at a time, each after what it reads, and a failure stops t
 
   expect([...(await done)].map(([{ id }, error]) => `${id}: ${(error as Error).message}`)).toEqual([
     'b: No credit',
-    'after-b: A node that it reads failed.',
+    'after-b: A node that it uses failed.',
   ])
 })

@@ -4,8 +4,8 @@ addTexts({
   assetCanvas: {
     stale: ['Outdated', '已过时'],
     staleHint: [
-      'An input changed after this was generated. Press to regenerate.',
-      '生成之后输入已更改。点按可重新生成。',
+      'An input changed after this was generated. Click to regenerate.',
+      '生成之后输入已更改。点击可重新生成。',
     ],
   },
   canvasInteraction: {

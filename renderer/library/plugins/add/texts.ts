@@ -47,7 +47,7 @@ addTexts({
     plugin: ['Plugin', '插件'],
     from: ['From', '来自'],
     appliesByItself: [
-      'It only adds Skills, which apply by themselves in every project they suit.',
+      'It only adds Skills, which apply automatically in every project they suit.',
       '它只添加技能，会在所有适用的项目中自动生效。',
     ],
     turnedOnEverywhere: [

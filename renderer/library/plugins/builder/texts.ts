@@ -60,7 +60,7 @@ addTexts({
     ],
 
     scopeAppWide: [
-      'It applies by itself in every project that it suits.',
+      'It applies automatically in every project that it suits.',
       '它会在所有适用的项目中自动生效。',
     ],
     scopePerProject: ['You turn it on in the projects that need it.', '你可以在需要它的项目中启用它。'],
@@ -102,7 +102,11 @@ addTexts({
       '此插件带有自己的代码。在此运行前，需要你允许它请求的权限。',
     ],
     allowRun: ['Allow', '允许'],
-    runKind: { tool: ['Tool', '工具'], command: ['Command', '命令'], hook: ['Runs by itself', '自动运行'] },
+    runKind: {
+      tool: ['Tool', '工具'],
+      command: ['Command', '命令'],
+      hook: ['Runs automatically', '自动运行'],
+    },
     run: ['Run', '运行'],
     runNamed: ['Run {{name}}', '运行 {{name}}'],
     runDescription: [

@@ -38,7 +38,7 @@ addTexts({
       plugin: ['Plugin', '插件'],
       summary: [
         'Everyone can see the repository and its release. Your settings and keys stay here.',
-        '所有人都能看到该仓库及其发布版本。你的设置和密钥会留在本机。',
+        '所有人都能看到该仓库及其发布版本。你的设置和密钥会留在这台电脑上。',
       ],
       publish: ['Publish', '发布'],
       publishing: ['Publishing…', '正在发布…'],

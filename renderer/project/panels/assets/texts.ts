@@ -6,13 +6,13 @@ addTexts({
     noMedia: ['No assets yet', '还没有素材'],
     noMediaHint: [
       'The project’s pictures, videos, sounds and 3D models appear here.',
-      '项目中的图像、视频、声音和 3D 模型会显示在这里。',
+      '项目中的图片、视频、声音和 3D 模型会显示在这里。',
     ],
   },
   assets: {
     filter: {
       all: ['All', '全部'],
-      image: ['Images', '图像'],
+      image: ['Images', '图片'],
       video: ['Videos', '视频'],
       audio: ['Audio', '音频'],
       model: ['3D', '3D'],

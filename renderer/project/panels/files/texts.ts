@@ -22,10 +22,7 @@ addTexts({
     renameEntry: ['Rename {{name}}', '重命名 {{name}}'],
     deleteFileTitle: ['Delete this file?', '删除此文件？'],
     deleteFolderTitle: ['Delete this folder?', '删除此文件夹？'],
-    confirmDelete: [
-      '{{path}} will be deleted for good. It doesn’t go to the trash.',
-      '{{path}} 将被永久删除，不会移入回收站。',
-    ],
+    confirmDelete: ['{{path}} will be deleted for good.', '{{path}} 将被永久删除。'],
     confirmDeleteFolder: [
       '{{path}} will be deleted for good with everything in it, including what this list hides, such as node_modules, dist and .git.',
       '{{path}} 及其中的所有内容将被永久删除，包括此列表未显示的内容，例如 node_modules、dist 和 .git。',

@@ -1,9 +1,10 @@
 import { useId, useState, type CSSProperties } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
-import '../../settings/texts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import '../../settings/texts.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import { knownErrorText } from '../../../client/known-errors.ts'
+import { projectName } from '../../../client/project-name.ts'
 import { getProjectCover } from '../../../client/requests/projects.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { useRuntimeState } from '../../../client/use-runtime-state.ts'
@@ -88,7 +89,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
               <iframe
                 key={`${view.reloads} ${url}`}
                 className="preview-frame"
-                title={t('workspace.previewTitle', { name: project.name || t('workspace.project') })}
+                title={t('workspace.previewTitle', { name: projectName(project) })}
                 src={url}
                 sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
                 allow="gamepad; clipboard-write"

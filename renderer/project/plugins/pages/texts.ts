@@ -7,7 +7,7 @@ addTexts({
       "Reloading the panel loses what it hasn't saved.",
       '重新加载面板会丢失尚未保存的内容。',
     ],
-    turnOff: ['Turn plugin off', '关闭插件'],
+    turnOff: ['Turn plugin off', '停用插件'],
     wait: ['Wait', '等待'],
     reload: ['Reload', '重新加载'],
   },

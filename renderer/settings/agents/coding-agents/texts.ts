@@ -25,7 +25,7 @@ addTexts({
     moreHint: ['Plugins add other coding agents.', '插件可以添加其他编程 Agent。'],
     browsePlugins: ['Browse plugins', '浏览插件'],
 
-    notFound: ['Not found on this computer', '未在本机找到'],
+    notFound: ['Not found on this computer', '未在这台电脑上找到'],
     invalidExecutable: ['The chosen program can’t be used', '无法使用所选程序'],
     versionUnknown: ['Version unknown', '版本未知'],
     installed: ['{{version}} · installed', '{{version}} · 已安装'],
@@ -107,7 +107,7 @@ addTexts({
     },
     autoContinue: ['Continue after usage limits', '用量限额重置后继续'],
     autoContinueHint: [
-      'When {{name}} stops at a usage limit, the conversation goes on by itself once the limit resets.',
+      'When {{name}} stops at a usage limit, the conversation goes on automatically once the limit resets.',
       '当 {{name}} 因用量限额停止时，对话会在限额重置后自动继续。',
     ],
     identifyAsBrivalto: ['Identify as Brivalto', '以 Brivalto 身份连接'],

@@ -70,7 +70,7 @@ addTexts({
       ],
       tokenLimits: [
         'Check the token limits for {{name}}. Output tokens must not exceed the context window.',
-        '请检查 {{name}} 的令牌上限。输出令牌数不能超过上下文窗口。',
+        '请检查 {{name}} 的 Token 上限。输出 Token 数不能超过上下文窗口。',
       ],
     },
     chooseModels: ['Choose models for {{name}}', '为 {{name}} 选择模型'],

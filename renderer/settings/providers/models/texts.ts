@@ -35,7 +35,7 @@ addTexts({
     reloadLabel: ['Reload model catalog', '重新加载模型目录'],
     reloadTitle: [
       'Reload the bundled official presets and account catalog',
-      '重新加载内置的官方预设和账户目录',
+      '重新加载内置的官方预设和账号目录',
     ],
     setUse: ['Set use', '设置用途'],
     showAll: ['Show all', '全部显示'],

@@ -8,7 +8,7 @@ addTexts({
     loading: ['Loading…', '正在加载…'],
     mediaType: {
       audio: ['Audio', '音频'],
-      image: ['Image', '图像'],
+      image: ['Image', '图片'],
       model: ['3D model', '3D 模型'],
       video: ['Video', '视频'],
     },

@@ -2,9 +2,9 @@ import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
   audioStudio: {
-    loadingSample: ['Loading sample… Press to cancel', '正在加载示例… 按下可取消'],
+    loadingSample: ['Loading sample… Click to cancel', '正在加载示例… 点击可取消'],
     playSample: ['Play official sample', '播放官方示例'],
-    sampleFailed: ["Couldn't load the sample. Press to try again", '无法加载示例。按下可重试'],
+    sampleFailed: ["Couldn't load the sample. Click to try again", '无法加载示例。点击可重试'],
     stopSample: ['Stop sample', '停止播放示例'],
   },
   chipSelect: {

@@ -2,11 +2,11 @@ import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
   imageViewer: {
-    copied: ['Image copied', '图像已复制'],
-    copy: ['Copy image', '复制图像'],
-    copyFailed: ['Could not copy the image', '无法复制图像'],
+    copied: ['Image copied', '图片已复制'],
+    copy: ['Copy image', '复制图片'],
+    copyFailed: ['Could not copy the image', '无法复制图片'],
     open: ['Open {{name}}', '打开 {{name}}'],
-    save: ['Save image…', '保存图像…'],
-    saveFailed: ['Could not save the image', '无法保存图像'],
+    save: ['Save image…', '保存图片…'],
+    saveFailed: ['Could not save the image', '无法保存图片'],
   },
 })
