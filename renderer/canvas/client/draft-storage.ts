@@ -17,6 +17,8 @@ export class DraftStorage<Draft> {
   readonly #format: DraftFormat<Draft>
   /** The JSON texts of this editor's entries, as last written or taken over. */
   #own = new Set<string>()
+  /** Each draft that was taken over, as it is stored. */
+  #takenOver = new Map<Draft, string>()
   /** The stored text while it holds no foreign entry; it spares parsing on every keystroke. */
   #onlyOwn: string | undefined
 
@@ -31,27 +33,17 @@ export class DraftStorage<Draft> {
    * isn't given again. What can't be restored is set aside for the person.
    */
   takeOver(): Draft[] {
-    const stored = draftEntries(readStored(this.#key))
-    const drafts: Draft[] = []
-    const usable: string[] = []
+    this.#takenOver = new Map()
     const unusable: string[] = []
-    for (const entry of stored) {
+    for (const entry of draftEntries(readStored(this.#key))) {
       const text = JSON.stringify(entry)
       const draft = this.#parse(entry)
-      if (draft === undefined) {
-        unusable.push(text)
-        continue
-      }
-      drafts.push(draft)
-      usable.push(text)
+      if (draft === undefined) unusable.push(text)
+      else this.#takenOver.set(draft, text)
     }
-    this.#own = new Set(usable)
-    if (unusable.length > 0) {
-      // Removed first: storage may have no room for both copies.
-      this.#store(usable)
-      if (!keepAside(this.#place, unusable)) this.#store([...usable, ...unusable])
-    }
-    return drafts
+    this.#own = new Set(this.#takenOver.values())
+    if (unusable.length > 0) this.#moveAside(unusable)
+    return [...this.#takenOver.keys()]
   }
 
   /** Replaces this editor's entries. Tells whether storage took them. */
@@ -84,7 +76,17 @@ export class DraftStorage<Draft> {
 
   /** Keeps a draft that was taken over but can't be used, until the person has copied or discarded it. */
   setAside(draft: Draft) {
-    keepAside(this.#place, [JSON.stringify(draft)])
+    const text = this.#takenOver.get(draft)!
+    this.#own.delete(text) // where it can't be moved, `write` must leave it
+    this.#moveAside([text])
+  }
+
+  #moveAside(entries: string[]) {
+    const stored = readStored(this.#key)
+    const others = draftEntries(stored).map((entry) => JSON.stringify(entry))
+    // Removed first: storage may have no room for both copies.
+    writeStored(this.#key, this.#text(others.filter((text) => !entries.includes(text))))
+    if (!keepAside(this.#place, entries)) writeStored(this.#key, stored)
   }
 
   #parse(entry: unknown) {
@@ -93,10 +95,6 @@ export class DraftStorage<Draft> {
     } catch {
       return undefined
     }
-  }
-
-  #store(entries: string[]) {
-    writeStored(this.#key, this.#text(entries))
   }
 
   #text(entries: string[]) {

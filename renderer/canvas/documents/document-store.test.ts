@@ -95,6 +95,20 @@ test.each([
   expect(setAside).toEqual(Array(row.setAside).fill([expect.any(String), expect.stringContaining('older')]))
 })
 
+test('a draft that can’t be joined stays where it is while storage has no room', async () => {
+  const { store, openWindow } = await openDocument()
+  const other = await openWindow()
+  store.type('older')
+  other.type('newer')
+  localStorage.setItem = (key, value) => {
+    if (key.startsWith('canvas-unsaved:')) throw new Error('No room')
+    stored.set(key, value)
+  }
+  const reopened = await openWindow()
+  reopened.type('newer, longer')
+  expect(stored.get(DRAFTS)).toContain('older')
+})
+
 test('unsaved text whose file is gone stays until it is discarded', async () => {
   const { store, file } = await openDocument()
   store.type('mine')
