@@ -139,8 +139,9 @@ async function removeProject({ runtime, menuLabels, platform }: Shell, projectId
   if (movedTo === undefined) return // a folder that the person chose stays where it is
   if (!isAbsolutePath(movedTo)) throw new Error('Invalid removed project folder')
   await platform.system.trash(movedTo).catch((cause: unknown) => {
+    const bin = platform.os === 'win32' ? 'Recycle Bin' : 'Trash'
     throw new Error(
-      `The project was removed, but its files could not be moved to the Trash. They are in ${movedTo}`,
+      `The project was removed, but its files could not be moved to the ${bin}. They are in ${movedTo}`,
       { cause },
     )
   })

@@ -14,6 +14,8 @@ export class DesktopUpdatePreparationError extends Error {
   }
 }
 
+const SYSTEM = { darwin: 'macOS', win32: 'Windows' }[process.platform as string] ?? 'The system'
+
 const TEXTS: Record<UpdateFailure['code'], [title: string, message: string]> = {
   location: [
     'Move Brivalto to Applications to update',
@@ -36,7 +38,7 @@ const TEXTS: Record<UpdateFailure['code'], [title: string, message: string]> = {
     'Free some space on the system drive, then try the update again. Your projects and conversations are unchanged.',
   ],
   permission: [
-    'Windows blocked access to the update files',
+    `${SYSTEM} blocked access to the update files`,
     'Close other Brivalto windows and try again. If it still fails, security software or administrator permissions may be blocking the installer.',
   ],
   network: [

@@ -3,7 +3,7 @@ import type { AppearanceUpdate, CoverMode, RunSettings, NewProject } from '#shar
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { errorText } from '../api-error.ts'
+import { ApiError, errorText } from '../api-error.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { forgetLastProject } from '../general-preferences.ts'
 import { notifyProjectRemoved } from '../project-changes.ts'
@@ -47,17 +47,29 @@ export function canRemoveProjectOnDesktop(): boolean {
   return desktopBridge()?.removeProject !== undefined
 }
 
-export async function deleteProject(projectId: string): Promise<void> {
+/** Removes a project. Returns where its files are if they couldn't go to the system's trash, as a sentence. */
+export async function deleteProject(projectId: string): Promise<string | undefined> {
   const bridge = desktopBridge()
+  let filesLeft: string | undefined
   if (bridge?.removeProject) {
-    await bridge.removeProject(projectId).catch((error: unknown) => {
-      throw cleanBridgeError(error)
+    await bridge.removeProject(projectId).catch(async (failure: unknown) => {
+      const error = cleanBridgeError(failure)
+      if (!(await isProjectGone(projectId))) throw error
+      filesLeft = error.message
     })
   } else {
     await request('DELETE /projects/:projectId', { params: { projectId } })
   }
   notifyProjectRemoved(projectId)
   forgetLastProject(projectId)
+  return filesLeft
+}
+
+function isProjectGone(projectId: string): Promise<boolean> {
+  return getProject(projectId).then(
+    () => false,
+    (error: unknown) => error instanceof ApiError && error.status === 404,
+  )
 }
 
 /** The shell's own sentence, without what its transport puts before it. */

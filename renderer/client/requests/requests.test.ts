@@ -147,5 +147,10 @@ test('what the interface keeps of a project goes only when the project is gone',
   removeProject.mockResolvedValueOnce(undefined)
   await deleteProject('p')
   expect(removed).toHaveBeenCalledWith('p')
+
+  removeProject.mockRejectedValueOnce(new Error('Removed, but its files are in /removed/p'))
+  answer = () => Response.json({}, { status: 404 })
+  expect(await deleteProject('p')).toBe('Removed, but its files are in /removed/p')
+  expect(removed).toHaveBeenCalledTimes(2)
   stop()
 })

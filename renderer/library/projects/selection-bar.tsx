@@ -56,7 +56,8 @@ export function useBulkActions(reload: () => void) {
     exportAll: (projects: readonly ProjectRecord[]) => run('export', projects, exportProjectZip),
     removeAll: async (projects: readonly ProjectRecord[]) => {
       const failed = await run('remove', projects, async ({ id }) => {
-        await deleteProject(id)
+        const filesLeft = await deleteProject(id)
+        if (filesLeft) toast({ title: filesLeft, tone: 'warning' })
         return true
       })
       reload()

@@ -52,7 +52,8 @@ export async function rename(projectWindow: ProjectWindow, newName: string) {
 /** True when the project is gone. */
 export async function removeProject(projectWindow: ProjectWindow): Promise<boolean> {
   try {
-    await deleteProject(projectWindow.projectId)
+    const filesLeft = await deleteProject(projectWindow.projectId)
+    if (filesLeft) projectWindow.host.toast({ title: filesLeft, tone: 'warning' })
   } catch (error) {
     projectWindow.report(error)
     return false

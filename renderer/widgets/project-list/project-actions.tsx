@@ -39,7 +39,7 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
   }
   const remove = (project: ProjectRecord) => {
     setRemoving(undefined)
-    void run(() => deleteProject(project.id))
+    void run(async () => setError(await deleteProject(project.id)))
   }
   return {
     error,
