@@ -3,7 +3,7 @@ import { communityPlayUrl } from '#shared/publish/play-url.ts'
 import type { Windows } from '../platform/index.ts'
 import type { Window } from '../platform/window.ts'
 import { installZoomShortcuts } from '../windows/menus.ts'
-import { guardGamePopups, isWebAddress, scaleToFit } from './game-window.ts'
+import { guardGamePopups, isWebAddress, openPressedLinks, scaleToFit } from './game-window.ts'
 
 const SIZE = { width: 1280, height: 720 }
 const MAX_TITLE_LENGTH = 200
@@ -84,10 +84,11 @@ export class CommunityGameWindows {
     })
     const { page } = window
     installZoomShortcuts(page, os)
-    guardGamePopups(page, signInIssuer, openInBrowser)
+    const openLink = await openPressedLinks(page, openInBrowser)
+    guardGamePopups(page, signInIssuer, openLink)
     page.allowsNavigation = ({ url, isMainFrame, startedWith }) => {
       if (!isMainFrame || URL.parse(url)?.origin === origin) return true
-      if (startedWith === undefined && isWebAddress(url)) openInBrowser(url)
+      if (startedWith === undefined && isWebAddress(url)) openLink(url)
       return false
     }
     return window

@@ -4,6 +4,8 @@ import { GAME_SIGN_IN_WINDOW_OPTIONS, guardGameSignInWindow, isGameSignInRequest
 
 /** A game's window takes at most this share of the display's work area. */
 const LARGEST_SHARE = 0.85
+/** As long as browsers let a press open a popup. */
+const PRESS_COUNTS = 5000
 
 /** How much a game of this size must shrink to fit the display of `near`, or the one under the pointer. */
 export async function scaleToFit(
@@ -30,6 +32,20 @@ export function guardGamePopups(
     }
     if (isWebAddress(request.url)) openInBrowser(request.url)
     return undefined
+  }
+}
+
+/** Opens links of the page in the person's browser: one for each press, so that a game opens none by itself. */
+export async function openPressedLinks(
+  page: Page,
+  openInBrowser: (url: string) => void,
+): Promise<(url: string) => void> {
+  let pressedAt = -Infinity
+  await page.watchPresses(() => (pressedAt = Date.now()))
+  return (url) => {
+    if (Date.now() - pressedAt > PRESS_COUNTS) return
+    pressedAt = -Infinity
+    openInBrowser(url)
   }
 }
 

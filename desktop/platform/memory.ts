@@ -187,6 +187,10 @@ export class MemoryPage extends EventEmitter<PageEvents> implements Page {
     this.on('key-down', (key) => matches(key) && pressed())
   }
 
+  async watchPresses(pressed: () => void) {
+    this.on('key-down', pressed)
+  }
+
   async load(url: string) {
     this.url = url
     this.reload()

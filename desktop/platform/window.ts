@@ -33,6 +33,8 @@ export interface Page extends EventEmitter<PageEvents>, Frame {
   forEachSession(prepare: (session: DevToolsSession) => Promise<unknown>): Promise<void>
   /** Takes matching keys before any frame gets them. Call it before loading; `matches` may be sent into the page as text. */
   reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void): Promise<void>
+  /** Tells of every key, button and touch with which the person presses in any frame. Call it before loading. */
+  watchPresses(pressed: () => void): Promise<void>
   /** Default: what a game needs. Asked only on a platform that would otherwise grant everything; a browser refuses the rest itself. */
   allowsPermission?: (request: PermissionRequest) => boolean
   /** Absent where hidden pages are silent anyway. */

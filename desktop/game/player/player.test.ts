@@ -160,11 +160,14 @@ test('a community game has one window, which stays on its site', async () => {
   ])
   const allows = (url: string, startedWith?: string) =>
     page.allowsNavigation({ url, isMainFrame: true, from: '', startedWith })
+  expect(allows('https://unasked.test/')).toBe(false)
+  page.emit('key-down', {} as never, () => {})
   expect([
     allows('https://games.test/c'),
     allows('https://link.test/'),
+    allows('https://second.test/'),
     allows('https://redirect.test/', page.url),
-  ]).toEqual([true, false, false])
+  ]).toEqual([true, false, false, false])
   await community.close('g')
   expect([world.done, changes, await community.isOpen('g')]).toEqual([
     ['link https://link.test/'],

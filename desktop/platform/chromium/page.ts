@@ -6,7 +6,7 @@ import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { Frame, KeyPress, Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
 import type { Browser } from './browser.ts'
 import type { Connection, Session } from './connection.ts'
-import { reserveShortcut } from './reserved-shortcut.ts'
+import { reserveShortcut, watchPresses } from './page-input.ts'
 
 interface FrameRecord {
   url: string
@@ -121,6 +121,10 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
 
   reserveShortcut(matches: (key: KeyPress) => boolean, pressed: () => void) {
     return this.forEachSession((session) => reserveShortcut(session, matches, pressed))
+  }
+
+  watchPresses(pressed: () => void) {
+    return this.forEachSession((session) => watchPresses(session, pressed))
   }
 
   reload() {

@@ -7,6 +7,7 @@ import type { Frame, KeyPress, Page, PageEvents, PermissionRequest } from '../wi
 export const SANDBOXED = { contextIsolation: true, nodeIntegration: false, sandbox: true }
 
 const GAME_PERMISSIONS = ['fullscreen', 'pointerLock', 'keyboardLock', 'clipboard-sanitized-write']
+const PRESSES = ['mouseDown', 'touchStart', 'rawKeyDown']
 const pages = new WeakMap<WebContents, ElectronPage>()
 
 /** The page of a window or of a view. */
@@ -104,6 +105,12 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
       if (!matches(key)) return
       preventDefault()
       pressed()
+    })
+  }
+
+  async watchPresses(pressed: () => void) {
+    this.contents.on('input-event', (_event, { type, modifiers }) => {
+      if (PRESSES.includes(type) && !modifiers?.includes('isautorepeat')) pressed()
     })
   }
 
