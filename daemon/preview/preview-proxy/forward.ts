@@ -164,9 +164,9 @@ export class GameForwarder {
     return origin + url.pathname + url.search + url.hash
   }
 
-  #openPage({ page, client, view, resource }: IncomingRequest) {
+  #openPage({ previous, client, view, resource }: IncomingRequest) {
     const { pages } = this.#game
-    const earlier = pages.get(page)
+    const earlier = pages.get(previous ?? 0)
     const owner = client ?? earlier?.client ?? DEFAULT_CLIENT
     return pages.open({
       client: owner,

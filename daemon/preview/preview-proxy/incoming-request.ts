@@ -29,6 +29,8 @@ export interface IncomingRequest {
   client: string | undefined
   view: PreviewSource | undefined
   page: number
+  /** For a page load: the page before it. None when the person, or a link elsewhere, opened the game anew. */
+  previous: number | undefined
 }
 
 export function readIncoming(
@@ -41,18 +43,29 @@ export function readIncoming(
   const refererClient = referer?.searchParams.get(PREVIEW_CLIENT_QUERY) ?? undefined
   const view = address.searchParams.get(PREVIEW_SOURCE_QUERY)
   const client = ownClient ?? refererClient
-  return {
+  const destination = headers['sec-fetch-dest']?.toString()
+  const known =
+    pages.currentOf(ownClient) ??
+    pages.currentOf(refererClient) ??
+    (referer && pages.whichAskedFor(referer.pathname + referer.search))
+  const incoming = {
     method,
     resource: address.pathname + address.search,
     pathname: address.pathname,
-    destination: headers['sec-fetch-dest']?.toString(),
+    destination,
+    page: known ?? pages.newest,
+  }
+  // An editor shows the game in a frame. Anywhere else its address is a copy, such as a link for another player.
+  const source = isPreviewSource(view) ? view : pages.get(known ?? 0)?.source
+  if (destination === 'document' && source === 'editor')
+    return { ...incoming, client: undefined, view: undefined, previous: undefined }
+
+  const isFromGame = headers['sec-fetch-site'] === 'same-origin'
+  return {
+    ...incoming,
     client: isPreviewClient(client) ? client : undefined,
     view: isPreviewSource(view) ? view : undefined,
-    page:
-      pages.currentOf(ownClient) ??
-      pages.currentOf(refererClient) ??
-      (referer && pages.whichAskedFor(referer.pathname + referer.search)) ??
-      pages.newest,
+    previous: known ?? (isFromGame ? pages.newest : undefined),
   }
 }
 

@@ -36,7 +36,8 @@ export interface PageListener {
 
 /**
  * The pages of a preview, numbered as they load. Only a client's newest page counts: messages of an earlier one are
- * acknowledged and ignored, unless the browser restores it from its back/forward cache.
+ * acknowledged and ignored, unless the browser restores it from its back/forward cache. Pages without a client all
+ * count, since each may be another player's.
  */
 export class PreviewPages {
   #listener: PageListener
@@ -80,7 +81,7 @@ export class PreviewPages {
 
   /** Registers a page load, which supersedes the client's earlier page. */
   open(context: PageContext): number {
-    const earlier = this.#current.get(context.client)
+    const earlier = context.client === DEFAULT_CLIENT ? undefined : this.#current.get(context.client)
     if (earlier !== undefined) this.#leave(earlier)
     const page = ++this.newest
     this.#pages.set(page, context)
@@ -182,7 +183,8 @@ export class PreviewPages {
 
   #isCurrent(page: number) {
     const context = this.#pages.get(page)
-    return context !== undefined && this.#current.get(context.client) === page
+    if (!context) return false
+    return context.client === DEFAULT_CLIENT || this.#current.get(context.client) === page
   }
 
   /** Until a page has loaded, everything belongs to page 0. */

@@ -96,6 +96,18 @@ test('only this computer reaches a preview, also by a name of its own', async ()
   expect((await fetch(proxy.url.replace('127.0.0.1', 'localhost'))).status).toBe(200)
 })
 
+test('other players leave the editor its page, also those with a copy of its address', async () => {
+  const { proxy } = await proxyTo((_, response) => response.writeHead(200, HTML).end('<head>'))
+  const editor = `${proxy.url}/?__brivalto_client=c1&__brivalto_view=editor`
+  await fetch(editor)
+  await fetch(proxy.url)
+  await fetch(`${editor}&room=ABC`, { headers: { 'sec-fetch-dest': 'document' } })
+  const pages = await Promise.all([1, 2, 3].map((page) => listenAs(proxy.url, page)))
+  for (const page of pages) expect(await page.next()).toMatchObject({ reload: 0 })
+  proxy.reload()
+  for (const page of pages) expect(await page.next()).toEqual({ reload: 1 })
+})
+
 test('failures of the game become problems of their page, until it works again', async () => {
   let status = 500
   const { proxy, server, problems } = await proxyTo((request, response) => {

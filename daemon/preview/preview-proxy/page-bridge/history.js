@@ -22,7 +22,7 @@ export function followHistory(page, send) {
       navigated()
     }
   }
-  history.replaceState(history.state, '', location.href)
+  history.replaceState(history.state, '', page.client === 'default' ? addressWithoutClient() : location.href)
   addEventListener('popstate', navigated)
   addEventListener('hashchange', navigated)
 
@@ -32,4 +32,14 @@ export function followHistory(page, send) {
     replaceQuietly(history.state, '', keep(location.href))
     void send({ type: 'source', source: detail })
   })
+}
+
+/** Another player's page may have a copy of the editor's address, and isn't the editor's client. */
+function addressWithoutClient() {
+  const url = new URL(location.href)
+  if (url.searchParams.has('__brivalto_client')) {
+    url.searchParams.delete('__brivalto_client')
+    url.searchParams.delete('__brivalto_view')
+  }
+  return url.href
 }
