@@ -1,4 +1,3 @@
-import { createServer } from 'node:http'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
@@ -7,7 +6,7 @@ import packageInfo from '../package.json' with { type: 'json' }
 import type { App } from './app/index.ts'
 import { moveVendorSettings } from './app/vendor-settings.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
-import { listen } from './core/http/loopback.ts'
+import { createPageServer, listen } from './core/http/loopback.ts'
 import { NetworkSettingsService } from './core/network/network-settings.ts'
 import { activateNetworkProxy } from './core/network/proxy.ts'
 import { requestSystemProxy } from './core/network/system-proxy.ts'
@@ -70,7 +69,7 @@ async function start() {
 
   const allowedOrigins = list(env.BRIVALTO_ALLOWED_ORIGINS)
   // The shell tells its windows this port, and another program could take it before the first page is asked for.
-  const pluginUiServer = createServer().unref()
+  const pluginUiServer = createPageServer().unref()
   await listen(pluginUiServer, Number(env.BRIVALTO_PLUGIN_UI_PORT ?? 0))
   const { createApp } = await import('./app/index.ts')
   app = createApp({

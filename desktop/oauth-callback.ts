@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { createServer } from 'node:http'
-import { closeServer, listen } from '../daemon/core/http/loopback.ts'
+import { closeServer, createPageServer, listen } from '../daemon/core/http/loopback.ts'
 
 const CALLBACK_PREFIX = '/auth/callback/'
 const COMPLETE_PAGE =
@@ -60,7 +59,7 @@ export async function startOAuthCallbackServer(
 ): Promise<CallbackServer> {
   const path = CALLBACK_PREFIX + randomBytes(24).toString('base64url')
   let isCompleted = false
-  const server = createServer((request, response) => {
+  const server = createPageServer((request, response) => {
     const callback = URL.parse(request.url ?? '', origin)
     if (isCompleted || callback?.pathname !== path) return void response.writeHead(404).end()
     isCompleted = true

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { containedPath } from '../core/files/contained-path.ts'
-import { closeServer, listen } from '../core/http/loopback.ts'
+import { closeServer, createPageServer, listen } from '../core/http/loopback.ts'
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -63,7 +63,7 @@ export class LoopbackFileServer {
   }
 
   async #start() {
-    const server = createServer((request, response) => void this.#answer(request, response))
+    const server = createPageServer((request, response) => void this.#answer(request, response))
     return { server, url: await listen(server, 0) }
   }
 

@@ -1,8 +1,18 @@
 import { randomInt } from 'node:crypto'
-import { createServer, type Server } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 export const LOOPBACK = '127.0.0.1'
+/** More than the 180 cookies of 4 KB that a browser keeps for one host. */
+const MAX_HEADER_BYTES = 1024 * 1024
+
+/**
+ * A server for browsers. Cookies ignore ports, so a request carries those of every game on this computer, and more than
+ * Node's own limit of 16 KB would be refused with 431.
+ */
+export function createPageServer(listener?: RequestListener): Server {
+  return createServer({ maxHeaderSize: MAX_HEADER_BYTES }, listener)
+}
 
 /** Listens on the loopback interface, on any free port for 0. Returns the address. */
 export async function listen(server: Server, port: number): Promise<string> {

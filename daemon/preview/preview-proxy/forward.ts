@@ -8,6 +8,7 @@ import {
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
+import { cookiePrefix } from './game-cookies.ts'
 import {
   upstreamHeaders,
   pathForGame,
@@ -100,6 +101,8 @@ export class GameForwarder {
     // Hop-by-hop headers aren't forwarded.
     const { connection: _, 'keep-alive': _keepAlive, ...headers } = answer.headers
     if (headers.location !== undefined) headers.location = this.#redirect(headers.location, incoming)
+    const prefix = cookiePrefix(this.#game.origin)
+    headers['set-cookie'] &&= headers['set-cookie'].map((cookie) => prefix + cookie)
 
     const isHtml = headers['content-type']?.includes('text/html') ?? false
     const isModule = destination === 'script' || MODULE_ADDRESS.test(resource)

@@ -7,6 +7,7 @@ import {
   withoutQueryKeys,
 } from '#shared/preview/preview-page.ts'
 import type { PreviewSource } from '#shared/preview/preview-state.ts'
+import { cookiePrefix, ownCookies } from './game-cookies.ts'
 import type { PreviewPages } from './pages.ts'
 
 /** The game's server and the proxy in front of it. */
@@ -82,8 +83,11 @@ export function upstreamHeaders(
   headers: IncomingHttpHeaders,
 ): IncomingHttpHeaders {
   const referer = headers.referer === undefined ? undefined : new URL(headers.referer)
+  const { cookie: allCookies = '', ...others } = headers
+  const cookie = ownCookies(allCookies, cookiePrefix(origin))
   return {
-    ...headers,
+    ...others,
+    ...(cookie && { cookie }),
     host: target.host,
     ...(headers.origin === origin && { origin: target.origin }),
     ...(referer?.origin === origin && {

@@ -1,10 +1,10 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import type { GameTuningValue } from '#shared/preview/game-tuning.ts'
 import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnostics.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
-import { isLocalHost } from '../../core/http/access.ts'
-import { closeServer, listen } from '../../core/http/loopback.ts'
+import { isLocalHost, isSentByAnotherSite } from '../../core/http/access.ts'
+import { closeServer, createPageServer, listen } from '../../core/http/loopback.ts'
 import { receiveBridgeMessage, type BridgeMessage } from './bridge-message.ts'
 import { BRIDGE_PATH, loadPageBridge } from './bridge-script.ts'
 import { GameForwarder } from './forward.ts'
@@ -38,7 +38,7 @@ export async function createPreviewProxy(
 ): Promise<PreviewProxy> {
   const bridgeScript = await loadPageBridge()
   const pages = new PreviewPages({ onDiagnostic, ...listener })
-  const server = createServer()
+  const server = createPageServer()
   const sockets = new Set<Socket>()
   server.on('connection', (socket) => {
     sockets.add(socket)
@@ -53,7 +53,7 @@ export async function createPreviewProxy(
     if (!isClosed) onDiagnostic({ kind: 'load', message: error.message })
   })
   server.on('request', (request, response) => {
-    if (!isLocalHost(request.headers.host)) return refuse(request, response, 403)
+    if (!isAllowed(request)) return refuse(request, response, 403)
     if (request.url?.split('?', 1)[0] === BRIDGE_PATH) return void answerBridge(bridge, request, response)
     try {
       forwarder.forward(request, response)
@@ -63,7 +63,7 @@ export async function createPreviewProxy(
   })
   server.on('upgrade', (request, socket, head) => {
     try {
-      if (isLocalHost(request.headers.host)) forwarder.upgrade(request, socket, head)
+      if (isAllowed(request)) forwarder.upgrade(request, socket, head)
       else socket.destroy()
     } catch {
       socket.destroy()
@@ -85,6 +85,16 @@ export async function createPreviewProxy(
       await closeServer(server)
     },
   }
+}
+
+/** Anybody on this computer may open the game. Only its own pages may read its files, or another game could. */
+function isAllowed({ headers }: IncomingMessage) {
+  const { host, referer } = headers
+  if (!isLocalHost(host)) return false
+  const origin = `http://${host}`
+  // A sandboxed frame of the game has no origin, but names the game as its referrer.
+  const isOwn = headers['sec-fetch-mode'] === 'navigate' || URL.parse(referer ?? '')?.origin === origin
+  return isOwn || !isSentByAnotherSite(headers, origin)
 }
 
 async function listenPreferring(server: Server, port: number) {

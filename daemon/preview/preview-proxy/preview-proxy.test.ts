@@ -6,6 +6,7 @@ import { closeServer, listen } from '../../core/http/loopback.ts'
 import { createPreviewProxy, type PreviewProxyOptions } from './index.ts'
 
 const HTML = { 'content-type': 'text/html' }
+const NAVIGATE = { 'sec-fetch-mode': 'navigate' }
 const BRIDGE = '/__brivalto_preview_bridge__.js'
 
 async function proxyTo(game: RequestListener, options: PreviewProxyOptions = {}) {
@@ -69,18 +70,26 @@ test('the game sees requests as its own, and redirects stay with the client', as
   const { proxy, target } = await proxyTo((request, response) => {
     if (request.url === '/go') return response.writeHead(302, { location: '/next?a' }).end()
     if (request.url === '/away') return response.writeHead(302, { location: 'https://example.com/' }).end()
-    const { host, origin, referer, 'accept-encoding': encoding } = request.headers
-    response.end(JSON.stringify({ url: request.url, host, origin, referer, encoding }))
+    const { host, origin, referer, cookie, 'accept-encoding': encoding } = request.headers
+    response.setHeader('set-cookie', 'seat=2; Path=/')
+    response.end(JSON.stringify({ url: request.url, host, origin, referer, cookie, encoding }))
   })
-  const headers = { origin: proxy.url, referer: `${proxy.url}/a?b&__brivalto_client=c1` }
+  const own = `brivalto-${new URL(proxy.url).port}-`
+  const headers = {
+    origin: proxy.url,
+    referer: `${proxy.url}/a?b&__brivalto_client=c1`,
+    cookie: `${own}level=3; brivalto-1-level=another game; ${own}lives=a=b`,
+  }
   const seen = await fetch(`${proxy.url}/x?import&__brivalto_client=c1&__brivalto_view=editor`, { headers })
   expect(await seen.json()).toEqual({
     url: '/x?import',
     host: new URL(target).host,
     origin: target,
     referer: `${target}/a?b`,
+    cookie: 'level=3; lives=a=b',
     encoding: 'identity',
   })
+  expect(seen.headers.getSetCookie()).toEqual([`${own}seat=2; Path=/`])
   const location = async (path: string) =>
     (await fetch(proxy.url + path, { redirect: 'manual' })).headers.get('location')
   expect(await location('/go?__brivalto_client=c1&__brivalto_view=player')).toBe(
@@ -94,6 +103,17 @@ test('only this computer reaches a preview, also by a name of its own', async ()
   const request = httpRequest(proxy.url, { headers: { host: 'attacker.example' } }).end()
   expect((await once(request, 'response'))[0].statusCode).toBe(403)
   expect((await fetch(proxy.url.replace('127.0.0.1', 'localhost'))).status).toBe(200)
+})
+
+test.each([
+  { asks: 'another game', headers: { 'sec-fetch-site': 'same-site' }, status: 403 },
+  { asks: 'another game in an old browser', headers: { origin: 'http://127.0.0.1:1' }, status: 403 },
+  { asks: 'the interface’s frame', headers: { 'sec-fetch-site': 'same-site', ...NAVIGATE }, status: 200 },
+  { asks: 'the game’s own page', headers: { 'sec-fetch-site': 'same-origin' }, status: 200 },
+])('$asks gets $status', async ({ headers, status }) => {
+  const { proxy } = await proxyTo((_, response) => response.end('const secret = 1'))
+  const request = httpRequest(`${proxy.url}/game.js`, { headers }).end()
+  expect((await once(request, 'response'))[0].statusCode).toBe(status)
 })
 
 test('other players leave the editor its page, also those with a copy of its address', async () => {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
+import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
@@ -9,7 +9,7 @@ import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import { writeFileAtomic } from '../../../daemon/core/files/atomic-file.ts'
 import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
 import { isSentByAnotherSite, matchesBearerToken } from '../../../daemon/core/http/access.ts'
-import { listen } from '../../../daemon/core/http/loopback.ts'
+import { createPageServer, listen } from '../../../daemon/core/http/loopback.ts'
 
 const FIRST_PORT = 43_120
 const CONTENT_TYPES: Record<string, string> = {
@@ -49,7 +49,7 @@ export interface WebHost {
  */
 async function startWebHost({ folder, runtime, key, port = 0 }: WebHostOptions): Promise<WebHost> {
   const singleUseKeys = new Set<string>()
-  const server = createServer((request, response) => {
+  const server = createPageServer((request, response) => {
     const { host, authorization } = request.headers
     const url = URL.parse(request.url ?? '/', `http://${host}`)
     if (!url || !isLoopbackHostname(url.hostname)) return refuse(response)

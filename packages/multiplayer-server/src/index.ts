@@ -17,6 +17,9 @@ import { RoomDirectory } from './rooms/directory.ts'
 
 export { MemoryGameDataStore } from './game-data.ts'
 
+/** A request carries the cookies of every game on this computer, since cookies ignore ports. */
+const MAX_HEADER_BYTES = 1024 * 1024
+
 export interface MultiplayerServerOptions {
   /** The rules that the service runs itself, by adapter id. */
   adapters: Map<string, Rules>
@@ -47,6 +50,7 @@ export class MultiplayerServer {
     this.#options = options
     this.#rooms = new RoomDirectory(adapters, gameData)
     this.#server = createServer(
+      { maxHeaderSize: MAX_HEADER_BYTES },
       createApp({ rooms: this.#rooms, gameData, identities: new Identities(auth.guestSecret) }),
     )
   }

@@ -1,12 +1,12 @@
 import { open } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
 import { isLocalHost } from '../../../core/http/access.ts'
-import { closeServer, listen, urlOf } from '../../../core/http/loopback.ts'
+import { closeServer, createPageServer, listen, urlOf } from '../../../core/http/loopback.ts'
 import { MIME } from '../../../preview/preview-static.ts'
 import { ModuleTokens } from './module-tokens.ts'
 import { pagePolicy } from './page-policy.ts'
@@ -32,7 +32,7 @@ export async function startPluginUiServer(options: PluginUiServerOptions) {
   const modules = new ModuleTokens()
   const sdkDirectory = options.sdkDirectory ?? (await checkoutSdk())
   const sources: PageSources = { index, projectCopy, draftPackage, modules, sdkDirectory }
-  const { server = createServer() } = options
+  const { server = createPageServer() } = options
   const url = server.listening ? urlOf(server) : await listen(server, 0)
   server.on('request', (request, response) => {
     // The reason is never told: it could name a path of this computer.

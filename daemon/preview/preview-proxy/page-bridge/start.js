@@ -1,4 +1,5 @@
 import { connect } from './connection.js'
+import { separateCookies } from './cookies.js'
 import { reportErrors } from './errors.js'
 import { createGamepadKeys } from './gamepad.js'
 import { followHistory } from './history.js'
@@ -14,6 +15,7 @@ export function startBridge(page) {
   const report = (kind, error) =>
     send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
 
+  separateCookies()
   followHistory(page, send)
   addEventListener('pageshow', () => void send({ type: 'resume' }).then(connection.open))
   addEventListener('pagehide', connection.leave)
