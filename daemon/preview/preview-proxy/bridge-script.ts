@@ -6,7 +6,17 @@ import type { PageContext } from './pages.ts'
 /** The one address that the proxy answers itself; every other one is the game's. */
 export const BRIDGE_PATH = '/__brivalto_preview_bridge__.js'
 
-const MODULES = ['connection', 'cookies', 'errors', 'gamepad', 'history', 'picking', 'tuning', 'start']
+const MODULES = [
+  'connection',
+  'cookies',
+  'errors',
+  'frame-limits',
+  'gamepad',
+  'history',
+  'picking',
+  'tuning',
+  'start',
+]
 
 export type PageBridge = (page: number, context: PageContext | undefined) => string
 

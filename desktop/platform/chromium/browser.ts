@@ -1,10 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
+import { parseJson } from '#shared/core/parse-json.ts'
+import { asRecord } from '#shared/core/record.ts'
 import type { SessionProxyConfig } from '../../service/desktop-network.ts'
 import { ignoreClosedTarget } from '../devtools.ts'
 import { Connection } from './connection.ts'
@@ -21,6 +23,8 @@ const FLAGS = [
   '--disable-default-apps',
   '--disable-extensions',
   '--disable-sync',
+  // Makes frames heed "focus-without-user-activation": a game can't take the keyboard from the person who types.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   // Every window would start two processes for the popups of an address bar that it never shows.
   '--disable-features=Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   // The pipe would make `navigator.webdriver` true, and sites treat the person as a robot.
@@ -153,6 +157,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   #adopt({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
+    if (targetInfo.type !== 'page') return // the hidden page of `openNotifier`
     const page = new ChromiumPage(this, sessionId, targetInfo)
     this.pages.set(page.targetId, page)
     page.once('closed', () => this.pages.delete(page.targetId))
@@ -166,9 +171,12 @@ export class Browser extends EventEmitter<BrowserEvents> {
 }
 
 function prepareProfile(profile: string) {
-  const preferences = join(profile, 'Default', 'Preferences')
+  const path = join(profile, 'Default', 'Preferences')
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES))
+  const kept = asRecord(existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : FIRST_PREFERENCES)
+  // The interface prints nothing, and a game could cover the window with one print dialog after the other.
+  const printing = { ...asRecord(kept.printing), enabled: false }
+  writeFileSync(path, JSON.stringify({ ...kept, printing }))
   // The shell's own lock guards the profile. The browser's, left by a crash, would make it refuse to start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(profile, name), { force: true })

@@ -61,7 +61,7 @@ export function createChromiumPlatform(environment: Application['environment']):
     partitions,
     webTabs,
     capture: setup && tabCapture(),
-    notifications: windows && pageNotifications,
+    notifications: windows && pageNotifications(() => windows.notifier()),
     network: {
       async setProxy({ config }) {
         if (setup) setup.proxy = config // a browser takes it when it starts, and asks the person for a password itself

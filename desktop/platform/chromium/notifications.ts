@@ -1,5 +1,8 @@
+import { LOOPBACK } from '../../../daemon/core/http/loopback.ts'
 import { ignoreClosedTarget, type DevToolsSession } from '../devtools.ts'
 import type { NotificationHandlers, Notifications } from '../index.ts'
+import type { Browser } from './browser.ts'
+import type { Session } from './connection.ts'
 
 /** Runs in the page. `close` also ends the two waits, since a notification that the page closes tells nothing. */
 const SHOW = `({ title, body }) => {
@@ -17,22 +20,51 @@ const SHOW = `({ title, body }) => {
   }
 }`
 
-/** A browser notifies only through a page, so the main window's page does it. */
-export const pageNotifications: Notifications = {
-  show(content, handlers, window) {
-    if (!window) return undefined
-    const { devtools } = window.page
-    const created = devtools.send('Runtime.evaluate', { expression: `(${SHOW})(${JSON.stringify(content)})` })
-    const handle = created.then(({ result, exceptionDetails }) => {
-      if (exceptionDetails) handlers.failed(exceptionDetails.exception?.description ?? exceptionDetails.text)
-      return result.objectId!
-    })
-    handle.then((objectId) => follow(devtools, objectId, handlers)).catch(ignoreClosedTarget)
-    return {
-      close: () =>
-        void handle.then((objectId) => ask(devtools, objectId, 'close()')).catch(ignoreClosedTarget),
-    }
-  },
+/** `openPage` gives the page of `openNotifier`, which all notifications share. */
+export function pageNotifications(openPage: () => Promise<DevToolsSession>): Notifications {
+  return {
+    show(content, handlers, window) {
+      if (!window) return undefined
+      const showing = openPage().then(async (devtools) => {
+        const expression = `(${SHOW})(${JSON.stringify(content)})`
+        const { result, exceptionDetails } = await devtools.send('Runtime.evaluate', { expression })
+        if (exceptionDetails)
+          throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+        return { devtools, objectId: result.objectId! }
+      })
+      showing.then(
+        ({ devtools, objectId }) => follow(devtools, objectId, handlers).catch(ignoreClosedTarget),
+        (error: Error) => handlers.failed(error.message),
+      )
+      return {
+        close: () =>
+          void showing
+            .then(({ devtools, objectId }) => ask(devtools, objectId, 'close()'))
+            .catch(ignoreClosedTarget),
+      }
+    },
+  }
+}
+
+/**
+ * A hidden page that may notify. A browser notifies only through a page, and what a page may do, all frames in it may:
+ * in the main window a game could notify in our name. So this one has another origin, the interface's second name.
+ */
+export async function openNotifier({ connection }: Browser, interfaceOrigin: string): Promise<Session> {
+  const { root } = connection
+  const origin = interfaceOrigin.replace(LOOPBACK, 'localhost')
+  const permission = { name: 'notifications' }
+  const [{ targetId }] = await Promise.all([
+    root.send('Target.createTarget', { url: 'about:blank', hidden: true }),
+    root.send('Browser.setPermission', { origin, permission, setting: 'granted' }),
+  ])
+  const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
+  const page = connection.session(sessionId)
+  await page.send('Page.enable')
+  const loaded = new Promise((resolve) => page.on('Page.loadEventFired', resolve))
+  await page.send('Page.navigate', { url: `${origin}/web-game-host.html` })
+  await loaded
+  return page
 }
 
 async function follow(devtools: DevToolsSession, objectId: string, handlers: NotificationHandlers) {

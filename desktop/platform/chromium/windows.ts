@@ -6,7 +6,9 @@ import type { MessageDialog, Windows } from '../index.ts'
 import type { Page, Window, WindowOptions } from '../window.ts'
 import { AppWindow } from './app-window.ts'
 import { Browser, type BrowserSetup } from './browser.ts'
+import type { Session } from './connection.ts'
 import { askInWindow, DIALOG_SIZE } from './message-dialog.ts'
+import { openNotifier } from './notifications.ts'
 import type { ChromiumPage } from './page.ts'
 
 const WINDOW_TIMEOUT = 30_000
@@ -22,9 +24,6 @@ const FLAGS = [
   // A stranger's game can't even ask for the camera. Fullscreen, pointer lock and copying need no prompt.
   '--deny-permission-prompts',
 ]
-/** The interface can't ask for these, since every prompt is denied. */
-const INTERFACE_PERMISSIONS = ['notifications', 'clipboard-read']
-
 interface ChromiumWindowsOptions {
   setup: BrowserSetup
   profile: string
@@ -47,6 +46,9 @@ export class ChromiumWindows implements Windows {
   #openings = new KeyedQueue()
   #windows = new Set<AppWindow>()
   #appearance: Appearance = 'system'
+  #interfaceOrigin: string | undefined
+  /** Opens with the first notification. */
+  #notifier: Promise<Session> | undefined
 
   constructor(options: ChromiumWindowsOptions) {
     this.#options = options
@@ -84,12 +86,11 @@ export class ChromiumWindows implements Windows {
     await window.setUp(options)
     if (options.bridge) {
       const { origin } = new URL(options.bridge.pageUrl)
+      this.#interfaceOrigin = origin
+      // The interface can't ask for it, since every prompt is denied. Frames get it only where `allow` says so.
+      const permission = { name: 'clipboard-read' }
       const { root } = this.#browser!.connection
-      await Promise.all(
-        INTERFACE_PERMISSIONS.map((name) =>
-          root.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' }),
-        ),
-      )
+      await root.send('Browser.setPermission', { origin, permission, setting: 'granted' })
     }
     return window
   }
@@ -97,6 +98,11 @@ export class ChromiumWindows implements Windows {
   setAppearance(appearance: Appearance) {
     this.#appearance = appearance
     for (const window of this.#windows) this.#applyAppearance(window)
+  }
+
+  /** The page through which the shell notifies. */
+  notifier(): Promise<Session> {
+    return (this.#notifier ??= this.#openNotifier())
   }
 
   async showMessage(message: MessageDialog, parent?: Window) {
@@ -117,6 +123,18 @@ export class ChromiumWindows implements Windows {
     const browser = this.#browser
     this.#browser = undefined
     await browser?.close()
+  }
+
+  async #openNotifier() {
+    const forget = () => (this.#notifier = undefined)
+    try {
+      const page = await openNotifier(this.#browser!, this.#interfaceOrigin!)
+      page.onEnd(forget)
+      return page
+    } catch (error) {
+      forget()
+      throw error
+    }
   }
 
   async #watch(browser: Browser) {

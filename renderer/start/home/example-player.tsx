@@ -108,7 +108,7 @@ function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSumm
       title={name}
       src={play.url}
       sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-      allow="autoplay; fullscreen"
+      allow="autoplay; fullscreen; focus-without-user-activation 'none'"
     />
   )
 }

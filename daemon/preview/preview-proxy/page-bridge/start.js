@@ -1,6 +1,7 @@
 import { connect } from './connection.js'
 import { separateCookies } from './cookies.js'
 import { reportErrors } from './errors.js'
+import { limitFrame } from './frame-limits.js'
 import { createGamepadKeys } from './gamepad.js'
 import { followHistory } from './history.js'
 import { createPicker } from './picking.js'
@@ -16,6 +17,7 @@ export function startBridge(page) {
     send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
 
   separateCookies()
+  limitFrame()
   followHistory(page, send)
   addEventListener('pageshow', () => void send({ type: 'resume' }).then(connection.open))
   addEventListener('pagehide', connection.leave)

@@ -84,7 +84,7 @@ export function CommunityGameView({
             title={game.title}
             src={playUrl}
             sandbox={SANDBOX}
-            allow="autoplay; fullscreen; clipboard-write"
+            allow="autoplay; fullscreen; clipboard-write; focus-without-user-activation 'none'"
             onLoad={() => {
               setLoadedDeployment(game.deploymentId)
               onPlayerLoad(game.deploymentId)

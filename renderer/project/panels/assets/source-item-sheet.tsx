@@ -123,6 +123,7 @@ function AssetSourceEmbed({ item, address }: { item: LibraryItem; address: strin
         src={address}
         title={t('assetSources.embedTitle', { name: item.name })}
         sandbox="allow-scripts allow-same-origin allow-popups"
+        allow="focus-without-user-activation 'none'"
         referrerPolicy="no-referrer"
       />
     )

@@ -92,7 +92,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
                 title={t('workspace.previewTitle', { name: projectName(project) })}
                 src={url}
                 sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-                allow="gamepad; clipboard-write"
+                allow="gamepad; clipboard-write; focus-without-user-activation 'none'"
                 style={filter && { filter: `url("#${filterId}")` }}
                 onLoad={({ currentTarget }) => onLoaded(currentTarget)}
               />

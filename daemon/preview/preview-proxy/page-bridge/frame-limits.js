@@ -1,0 +1,76 @@
+/** Keeps a game from disturbing the interface around its frame. */
+export function limitFrame() {
+  if (!isInInterface()) return
+  holdFocus()
+  window.print = () => console.info('Brivalto: a game can print only in a browser tab of its own.')
+  // The frame would have the permission that the person gave to the interface.
+  if (window.Notification) window.Notification = DeniedNotification
+}
+
+function isInInterface() {
+  try {
+    return !top.document
+  } catch {
+    return true // it is of another origin
+  }
+}
+
+/** A game may focus its elements while it has the keyboard. Otherwise the last one waits until the person goes there. */
+function holdFocus() {
+  let waiting
+  const hold = (owner, name) => {
+    const take = owner[name]
+    owner[name] = function (...options) {
+      if (hasKeyboard()) take.apply(this, options)
+      else waiting = () => take.apply(this, options)
+    }
+  }
+  for (const type of [HTMLElement, SVGElement, MathMLElement]) hold(type.prototype, 'focus')
+  for (const type of [HTMLInputElement, HTMLTextAreaElement]) hold(type.prototype, 'select')
+  hold(window, 'focus')
+
+  addEventListener('focus', () => {
+    waiting?.()
+    waiting = undefined
+  })
+
+  // These focus something by themselves, unless it is inert.
+  for (const name of ['show', 'showModal', 'close']) actQuietly(HTMLDialogElement.prototype, name)
+  for (const name of ['showPopover', 'hidePopover']) actQuietly(HTMLElement.prototype, name)
+}
+
+function actQuietly(owner, name) {
+  const act = owner[name]
+  if (!act) return // an older browser
+  owner[name] = function (...options) {
+    const quiet = hasKeyboard() ? [] : [this, document.documentElement].filter(({ inert }) => !inert)
+    for (const element of quiet) element.inert = true
+    try {
+      act.apply(this, options)
+    } finally {
+      for (const element of quiet) element.inert = false
+    }
+  }
+}
+
+/** Also while another frame of the same game has it. */
+function hasKeyboard() {
+  try {
+    let frame = window
+    while (!frame.document.hasFocus()) frame = frame.parent
+    return true
+  } catch {
+    return false // the next frame is the interface's
+  }
+}
+
+class DeniedNotification extends EventTarget {
+  static permission = 'denied'
+
+  static async requestPermission(answered) {
+    answered?.('denied')
+    return 'denied'
+  }
+
+  close() {}
+}
