@@ -4,7 +4,7 @@ import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-
 interface Failure {
   message: string
   errorCode: string
-  /** From the diagnostics, else parsed from the start of the message, as older ones have it. */
+  /** From the diagnostics, else parsed from the message. */
   status: number | undefined
   /** Error code and message. */
   text: string
@@ -16,6 +16,10 @@ interface Failure {
 
 const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
+/** Some providers refuse with 400, 403 or 429 when money, a budget or the day's allowance has run out. */
+const NO_CREDIT =
+  /credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay/is
+const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
 
@@ -43,8 +47,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     ({ status, errorCode, message }) =>
       status === 402 ||
       QUOTA.test(errorCode) ||
-      (QUOTA.test(message) && (status === undefined || status < 400 || status === 429)),
+      (QUOTA.test(message) && (status === undefined || status < 400 || status === 429)) ||
+      (NO_CREDIT.test(message) && (status === undefined || status < 500)),
   ],
+  ['authentication_failed', ({ status, message }) => isRefusal(status) && WRONG_KEY.test(message)],
+  ['access_denied', ({ status, message }) => isRefusal(status) && /location is not supported/i.test(message)],
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
@@ -60,6 +67,13 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
   ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],
   ['rate_limited', ({ text }) => /rate.?limit|too many requests/i.test(text)],
+  [
+    'provider_unavailable',
+    ({ text }) =>
+      /server (?:had an )?error|overloaded|provider disconnected|finish_reason: error|capacity_exceeded/i.test(
+        text,
+      ),
+  ],
   [
     'tls_error',
     ({ codes, causes }) =>
@@ -101,7 +115,7 @@ export function classifyAgentError(
   const failure: Failure = {
     message,
     errorCode,
-    status: statusCode ?? leadingStatus(message),
+    status: statusCode ?? leadingStatus(message) ?? statusInBody(message),
     text: `${errorCode} ${message}`,
     causes: joined([message, ...causes.flatMap((cause) => [cause.name, cause.message])]),
     codes: joined([errorCode, ...causes.map(({ code }) => code)]).toUpperCase(),
@@ -113,6 +127,24 @@ function leadingStatus(message: string): number | undefined {
   const [, plain, inParentheses] = /^(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*:)/.exec(message) ?? []
   const status = plain ?? inParentheses
   return status === undefined ? undefined : Number(status)
+}
+
+/** Errors in the middle of a stream, and all of Google's, have their status only in the provider's JSON. */
+function statusInBody(message: string): number | undefined {
+  const [, status, type] = /"code":\s*([45]\d\d)\b|\b([a-z]+(?:_[a-z]+)*_error)\b/.exec(message) ?? []
+  return status === undefined ? STATUS_OF_TYPE[type ?? ''] : Number(status)
+}
+
+const STATUS_OF_TYPE: Record<string, number | undefined> = {
+  api_error: 500,
+  authentication_error: 401,
+  billing_error: 402,
+  invalid_request_error: 400,
+  not_found_error: 404,
+  overloaded_error: 529,
+  permission_error: 403,
+  rate_limit_error: 429,
+  server_error: 500,
 }
 
 function isRefusal(status: number | undefined) {

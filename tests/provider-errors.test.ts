@@ -1,0 +1,139 @@
+import { createServer } from 'node:http'
+import type { Api, Model } from '@earendil-works/pi-ai'
+import { stream } from '@earendil-works/pi-ai/compat'
+import { expect, onTestFinished, test } from 'vitest'
+import { assistantMessageError } from '../daemon/agent/agent-errors/index.ts'
+import { closeServer, listen } from '../daemon/core/http/loopback.ts'
+import { agentErrorText } from '../renderer/i18n/agent-error.ts'
+import { setLanguageLive } from '../renderer/i18n/language.ts'
+
+const SIGN_IN = ['Sign-in failed', '身份验证失败']
+const ACCESS = ['Access denied', '访问被拒绝']
+const QUOTA = ['Quota used up', '额度已用完']
+const PAUSE = ['Too many requests', '请求过于频繁']
+const NO_MODEL = ['Model not available', '模型不可用']
+const REFUSED = ['The provider refused the request', '服务商拒绝了请求']
+const DOWN = ['The provider is not available', '服务商暂不可用']
+
+const openai = (message: string, type: string, code: string | null) => ({
+  error: { message, type, param: null, code },
+})
+const anthropic = (type: string, message: string, more = {}) => ({
+  type: 'error',
+  error: { type, message, ...more },
+  request_id: 'req_1',
+})
+const google = (code: number, status: string, message: string, ...details: object[]) => ({
+  error: { code, message, status, details },
+})
+const xaiCredit = { code: 'x', error: 'Your team 1 has either used all available credits or …' }
+
+/** What providers answer, by the API that they speak. A body with the status 200 comes in the middle of an answer. */
+const ANSWERS: Record<string, [says: string[], status: number, body: object][]> = {
+  'openai-completions': [
+    [
+      SIGN_IN,
+      401,
+      openai('Incorrect API key provided: sk-a***z.', 'invalid_request_error', 'invalid_api_key'),
+    ],
+    [SIGN_IN, 401, { detail: 'Unauthorized' }],
+    [SIGN_IN, 400, { code: 'x', error: 'Incorrect API key provided: xa***B.' }],
+    [
+      ACCESS,
+      403,
+      openai('Region not supported', 'request_forbidden', 'unsupported_country_region_territory'),
+    ],
+    [QUOTA, 429, openai('You exceeded your current quota', 'insufficient_quota', 'credit_balance_exhausted')],
+    [QUOTA, 402, openai('Insufficient Balance', 'unknown_error', 'invalid_request_error')],
+    [QUOTA, 403, xaiCredit],
+    [QUOTA, 429, xaiCredit],
+    [QUOTA, 403, { error: { code: 403, message: 'Refused', metadata: { limit_source: 'key' } } }],
+    [PAUSE, 429, openai('Rate limit reached for x', 'tokens', 'rate_limit_exceeded')],
+    [PAUSE, 429, { object: 'error', message: 'Rate limit exceeded', type: 'rate_limited', code: '1300' }],
+    [NO_MODEL, 404, openai('The model x does not exist', 'invalid_request_error', 'model_not_found')],
+    [REFUSED, 400, openai('Invalid content type.', 'invalid_request_error', null)],
+    [DOWN, 503, openai('Overloaded', 'service_unavailable_error', 'server_is_overloaded')],
+    [DOWN, 498, openai('Full', 'capacity', 'capacity_exceeded')],
+    [DOWN, 200, openai('The server had an error', 'server_error', 'server_error')],
+    [DOWN, 200, { id: 'x', choices: [{ index: 0, delta: { content: 'a' }, finish_reason: 'error' }] }],
+  ],
+  'openai-responses': [
+    [PAUSE, 200, { type: 'error', code: 'rate_limit_exceeded', message: 'Rate limit reached' }],
+    [
+      DOWN,
+      200,
+      { type: 'response.failed', response: { error: { code: 'server_error', message: 'Failed' } } },
+    ],
+  ],
+  'anthropic-messages': [
+    [SIGN_IN, 401, anthropic('authentication_error', 'invalid x-api-key')],
+    [ACCESS, 403, anthropic('permission_error', 'Your API key lacks a right')],
+    [QUOTA, 400, anthropic('invalid_request_error', 'Your credit balance is too low to access the API.')],
+    [QUOTA, 400, anthropic('invalid_request_error', 'You have reached your specified API usage limits.')],
+    [
+      QUOTA,
+      429,
+      anthropic('rate_limit_error', 'Capped', { details: { error_code: 'enforced_spend_limit_reached' } }),
+    ],
+    [PAUSE, 429, anthropic('rate_limit_error', 'This would exceed the rate limit')],
+    [NO_MODEL, 404, anthropic('not_found_error', 'model: x')],
+    [DOWN, 529, anthropic('overloaded_error', 'Overloaded')],
+    [DOWN, 200, anthropic('overloaded_error', 'Overloaded')],
+  ],
+  'google-generative-ai': [
+    [SIGN_IN, 400, google(400, 'INVALID_ARGUMENT', 'API key not valid.', { reason: 'API_KEY_INVALID' })],
+    [ACCESS, 403, google(403, 'PERMISSION_DENIED', 'Your project has been denied access.')],
+    [ACCESS, 400, google(400, 'FAILED_PRECONDITION', 'User location is not supported for the API use.')],
+    [QUOTA, 402, google(402, 'RESOURCE_EXHAUSTED', 'Your prepayment credits are depleted.')],
+    [QUOTA, 429, google(429, 'RESOURCE_EXHAUSTED', 'You exceeded your quota', { quotaId: 'RequestsPerDay' })],
+    [
+      PAUSE,
+      429,
+      google(429, 'RESOURCE_EXHAUSTED', 'You exceeded your current quota', { quotaId: 'PerMinute' }),
+    ],
+    [NO_MODEL, 404, google(404, 'NOT_FOUND', 'models/x is not found for API version v1beta')],
+    [DOWN, 503, google(503, 'UNAVAILABLE', 'The model is overloaded.')],
+    [DOWN, 200, google(503, 'UNAVAILABLE', 'The model is overloaded.')],
+  ],
+}
+
+test.each(Object.entries(ANSWERS))('what went wrong is told in plain words: %s', async (api, answers) => {
+  let status = 0
+  let body = {}
+  const server = createServer((request, response) => {
+    request.resume().on('end', () => {
+      const isStream = status === 200
+      response.writeHead(status, { 'content-type': isStream ? 'text/event-stream' : 'application/json' })
+      const event = api === 'anthropic-messages' ? 'event: error\n' : ''
+      response.end(isStream ? `${event}data: ${JSON.stringify(body)}\n\n` : JSON.stringify(body))
+    })
+  })
+  const baseUrl = await listen(server, 0)
+  onTestFinished(() => closeServer(server))
+  const model: Model<Api> = {
+    id: 'x',
+    name: 'X',
+    api,
+    provider: 'x',
+    baseUrl,
+    reasoning: false,
+    input: ['text'],
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+    contextWindow: 1000,
+    maxTokens: 100,
+  }
+
+  const told: (typeof answers)[number][] = []
+  for (const answer of answers) {
+    ;[, status, body] = answer
+    const messages = [{ role: 'user' as const, content: 'Hello', timestamp: 0 }]
+    const failed = await stream(model, { messages }, { apiKey: 'x', maxRetries: 0 }).result()
+    const error = assistantMessageError(failed)
+    const title = (language: 'en' | 'zh-CN') => {
+      setLanguageLive(language)
+      return agentErrorText(error).title
+    }
+    told.push([[title('en'), title('zh-CN')], status, body])
+  }
+  expect(told).toEqual(answers)
+})
