@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import type { Readable } from 'node:stream'
 import Type from 'typebox'
@@ -14,6 +14,7 @@ import {
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { readFileStart } from '../../core/files/file-start.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
@@ -179,7 +180,7 @@ export class AgentAttachmentStore {
     await Promise.all(
       [dirname(target), join(batch, 'metadata')].map((folder) => mkdir(folder, { recursive: true })),
     )
-    await rename(received, target)
+    await replaceFile(received, target)
     try {
       await writeFile(metadataPath(batch, id), JSON.stringify(metadata), { flag: 'wx' })
       const now = new Date()

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
@@ -8,6 +8,7 @@ import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
@@ -385,7 +386,7 @@ function isNamedFor(path: string, id: string) {
 async function moveSession(path: string, folder: string) {
   await mkdir(folder, { recursive: true })
   const name = basename(path)
-  await rename(path, join(folder, existsSync(join(folder, name)) ? `${randomUUID()}_${name}` : name))
+  await moveEntry(path, join(folder, existsSync(join(folder, name)) ? `${randomUUID()}_${name}` : name))
 }
 
 function summaryOf(project: ProjectRecord, info: SessionInfo): ConversationSummary {

@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, lstat, open, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { createDeflate, deflate as deflateWithCallback, deflateSync, type ZlibOptions } from 'node:zlib'
+import { replaceFile } from '../../core/files/atomic-file.ts'
 import { lstatIfPresent } from './file-signature.ts'
 import {
   FileChangedError,
@@ -244,7 +245,7 @@ async function storeObject(
     }
     makeObjectFolder(folder)
     await write(temporary)
-    await rename(temporary, path)
+    await replaceFile(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
     // Another process may have stored the same object meanwhile.
