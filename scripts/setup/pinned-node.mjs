@@ -1,0 +1,36 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { fail } from './failure.mjs'
+import { PACKAGES, ROOT } from './users.mjs'
+
+const { optionalDependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'))
+const names = Object.keys(optionalDependencies).filter((name) => name.startsWith('node-'))
+const version = optionalDependencies[names[0]]
+const system = process.platform === 'win32' ? 'win' : process.platform
+const packed = names.find((name) => name.endsWith(`-${system}-${process.arch}`))
+
+/** Whether the packages bring the pinned Node for this system. */
+export const isNodePacked = packed !== undefined
+
+/** The pinned Node. Where there is none, the machine's own will do if it is as new. */
+export function findNode() {
+  const pinned = pinnedNode(PACKAGES)
+  if (existsSync(pinned)) return pinned
+  const own = process.versions.node
+  if (own.localeCompare(version, 'en', { numeric: true }) >= 0) return process.execPath
+  return fail(
+    `On this system Brivalto needs Node ${version} or later, and this is ${own}. Install a newer one from nodejs.org and try again.`,
+  )
+}
+
+/** So that the machine's own takes its place, as on a Linux with another C library. */
+export function removeUnusableNode(packages) {
+  if (!packed || spawnSync(pinnedNode(packages), ['--version']).status === 0) return
+  rmSync(join(packages, packed), { recursive: true })
+  rmSync(join(packages, '.bin', 'node'), { force: true })
+}
+
+function pinnedNode(packages) {
+  return join(packages, packed ?? '', 'bin', system === 'win' ? 'node.exe' : 'node')
+}

@@ -1,0 +1,88 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { exitOf } from './child.mjs'
+import { fail } from './failure.mjs'
+
+/** The packages that the window makes use of, each with a check whether the system has it, or what stands in for it. */
+const FOR_WINDOW = {
+  chromium: () =>
+    process.env.CHROMIUM_PATH ||
+    [
+      'google-chrome',
+      'google-chrome-stable',
+      'microsoft-edge',
+      'chromium',
+      'chromium-browser',
+      'brave-browser',
+    ].some(isOnPath),
+  // Chinese is four boxes without one.
+  'fonts-noto-cjk': () => spawnSync('fc-list', [':lang=zh']).stdout?.length > 0,
+  // The video tools prefer it to the old build that comes with the packages.
+  ffmpeg: () => ['ffmpeg', 'ffprobe'].every(isOnPath),
+}
+
+/** The shell's tests open real windows: a display, a window manager, and a hand to close them. */
+const FOR_TESTS = {
+  chromium: FOR_WINDOW.chromium,
+  xvfb: () => isOnPath('Xvfb'),
+  openbox: () => isOnPath('openbox'),
+  xdotool: () => isOnPath('xdotool'),
+  curl: () => isOnPath('curl'),
+  unzip: () => isOnPath('unzip'),
+}
+
+/** Tests of pages run faster with it. Not every system has such a package. */
+const FOR_FAST_TESTS = { 'chromium-headless-shell': () => isOnPath('chromium-headless-shell') }
+
+export async function installForWindow() {
+  const missing = await install(FOR_WINDOW)
+  if (missing.length > 0)
+    console.error(`Brivalto makes use of programs and fonts that this system lacks. ${howToInstall(missing)}`)
+}
+
+/** Without these the tests would fail only after many minutes. */
+export async function installForTests() {
+  const missing = await install({ ...FOR_WINDOW, ...FOR_FAST_TESTS, ...FOR_TESTS })
+  const needed = missing.filter((name) => name in FOR_TESTS)
+  if (needed.length > 0) fail(`The tests need programs that this system lacks. ${howToInstall(missing)}`)
+}
+
+/** Installs what is missing, as far as this account may. Resolves to the packages that are still missing. */
+async function install(checks) {
+  if (process.platform !== 'linux') return [] // what needs a program there says so itself
+  const missing = () => Object.keys(checks).filter((name) => !checks[name]())
+  const names = missing()
+  if (names.length === 0 || process.getuid() !== 0 || !isOnPath('apt-get')) return names
+  console.error(`Installing ${names.join(', ')}…`)
+  await aptGet('update')
+  // One at a time: a package that this system lacks must not keep the others out.
+  for (const name of names) await aptGet('install', '-y', '--no-install-recommends', name)
+  return missing()
+}
+
+function aptGet(...parameters) {
+  // An interrupted start before this one may have left another one at work.
+  const options = ['-qq', '-o', 'DPkg::Lock::Timeout=120']
+  return exitOf(
+    spawn('apt-get', [...options, ...parameters], {
+      stdio: ['ignore', 'ignore', 2],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }),
+  )
+}
+
+function howToInstall(names) {
+  return `To install them: sudo apt-get install ${names.join(' ')}`
+}
+
+function isOnPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK)
+      return true
+    } catch {
+      return false
+    }
+  })
+}
