@@ -14,6 +14,10 @@ addTexts({
         'Agent 将忽略那条过长的消息并继续。请分段发送，或作为文件附上。',
       ],
     },
+    disk_full: {
+      title: ['The disk is full', '磁盘已满'],
+      message: ['Free some space and try again.', '请释放一些空间后重试。'],
+    },
     authentication_failed: {
       title: ['Sign-in failed', '身份验证失败'],
       message: [

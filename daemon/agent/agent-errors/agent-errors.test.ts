@@ -21,6 +21,7 @@ test.each([
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
   { message: 'fetch failed', code: 'network_error' },
+  { message: 'ENOSPC: no space left on device, write', code: 'disk_full' },
   { message: 'Something else', code: undefined },
 ])('$message $raw → $code', ({ message, raw, code }) => {
   expect(normalizeAgentError(message, raw).code).toBe(code)

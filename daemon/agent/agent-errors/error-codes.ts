@@ -36,6 +36,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       codes.includes('AGENT_RUNTIME_PROBE_FAILED') || message.startsWith('Local CLI check failed: '),
   ],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
+  ['disk_full', ({ message }) => /^(?:ENOSPC|EDQUOT): /.test(message)],
   [
     'model_not_configured',
     ({ message }) =>

@@ -62,8 +62,8 @@ export interface ActiveTurn extends TurnMessage, StreamState {
   /** The branch before an edit of the last message, kept until the edited message has been stored. */
   left?: SessionEntry[]
   userMessageStarted: boolean
-  /** The turn's message has started but isn't stored yet. An outside agent's never is when its checkpoint fails. */
-  awaitsCheckpoint?: boolean
+  /** The turn's message has started but isn't stored yet. It never is when its checkpoint or the write fails. */
+  isUnstored?: boolean
   /** Last entry of the branch when the current message started. */
   entryBeforeMessage?: string
   /** An outside agent's own next turn, held until this one is closed. */

@@ -59,7 +59,7 @@ export class RunEnd {
     this.#record(turn, ends)
     state.turns.delete(key)
 
-    if (!turn.userMessageStarted || turn.awaitsCheckpoint) options.waitingMessages.giveBack(turnId)
+    if (!turn.userMessageStarted || turn.isUnstored) options.waitingMessages.giveBack(turnId)
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
     closeRequests(turn)
     if (turn.images.length > 0 && turn.startedEventId !== undefined)

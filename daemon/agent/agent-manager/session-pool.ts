@@ -1,6 +1,7 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
+import { lacksEntries } from '../conversations/whole-writes.ts'
 import type { AgentSession, AgentSessionEvent } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import { AgentRefusal, ARCHIVING, CLOSING } from './refusal.ts'
@@ -128,7 +129,7 @@ export class SessionPool {
       .filter((key) => isKeyOfProject(key, projectId))
       .toArray()
     for (const key of keys)
-      if (this.#isOutdated(this.#sessions.get(key)!) && this.#isFree(key)) void this.release(key)
+      if (this.#mustReopen(this.#sessions.get(key)!) && this.#isFree(key)) void this.release(key)
 
     if (!this.#invalidated.has(projectId) || this.#state.isProjectBusy(projectId)) return
     if (this.#loads.keys().some((key) => isKeyOfProject(key, projectId))) return
@@ -222,6 +223,10 @@ export class SessionPool {
 
   #isOutdated({ session: { runtime }, runtimeRevision }: ManagedSession): boolean {
     return runtime !== undefined && runtimeRevision !== (this.#runtimeRevisions.get(runtime) ?? 0)
+  }
+
+  #mustReopen(managed: ManagedSession): boolean {
+    return this.#isOutdated(managed) || lacksEntries(managed.session.sessionManager)
   }
 
   #isFree(key: string): boolean {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
@@ -26,6 +26,7 @@ import {
   nativeSetting,
 } from './session-settings.ts'
 import { branchModel, savedConversationReasoningLevel, type ReadableSession } from './session-view.ts'
+import { forgetRefusedWrites, withWholeWrites } from './whole-writes.ts'
 
 const TITLE_MAX_LENGTH = 80
 const UNTITLED_CONVERSATION = 'New conversation'
@@ -98,7 +99,7 @@ export class ConversationManager {
     reasoningLevel?: AgentReasoningLevel,
   ): Promise<StoredConversation> {
     const { SessionManager } = await import('@earendil-works/pi-coding-agent')
-    const session = SessionManager.create(project.workspacePath, sessionDirectory(project))
+    const session = withWholeWrites(SessionManager.create(project.workspacePath, sessionDirectory(project)))
     if (model) session.appendModelChange(model.provider, model.id)
     if (reasoningLevel) session.appendThinkingLevelChange(reasoningLevel)
     const sessionPath = session.getSessionFile()
@@ -127,7 +128,12 @@ export class ConversationManager {
     const lines = [session.getHeader(), ...session.getEntries()].map((entry) => `${JSON.stringify(entry)}\n`)
     // Synchronous: an agent may be writing through this same session.
     mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, lines.join(''), { flag: 'wx' })
+    try {
+      writeFileSync(path, lines.join(''), { flag: 'wx' })
+    } catch (error) {
+      rmSync(path, { force: true })
+      throw error
+    }
     session.setSessionFile(path)
   }
 
@@ -217,9 +223,9 @@ export class ConversationManager {
   /** The session to run an agent on or to append to: a new one for every call, once the conversation has a file. */
   async open(project: ProjectRecord, stored: StoredConversation): Promise<SessionManager> {
     const pending = this.#pending.get(conversationKey(project.id, stored.summary.id))
-    return (
-      pending?.session ?? openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
-    )
+    if (!pending) return openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
+    forgetRefusedWrites(pending.session)
+    return pending.session
   }
 
   async model(project: ProjectRecord, stored: StoredConversation): Promise<ModelRef | undefined> {

@@ -3,6 +3,7 @@ import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import { isRecord } from '#shared/core/record.ts'
 import { pathBeside } from '../../core/files/atomic-file.ts'
 import { mendSession } from './sound-entries.ts'
+import { withWholeWrites } from './whole-writes.ts'
 
 /** Opens an existing session file to append to it, or to run an agent on it. */
 export async function openSession(
@@ -12,7 +13,7 @@ export async function openSession(
 ): Promise<SessionManager> {
   const framework = await import('@earendil-works/pi-coding-agent')
   if (!isCurrent(path)) upgrade(path, framework)
-  return mendSession(framework.SessionManager.open(path, folder, workspacePath))
+  return withWholeWrites(mendSession(framework.SessionManager.open(path, folder, workspacePath)))
 }
 
 /** How a session file of the current version begins. */

@@ -2,6 +2,7 @@ import type { AssistantMessage, AssistantMessageEvent } from '@earendil-works/pi
 import type { AgentMessageItem, ReasoningItem } from '#shared/agent/turns.ts'
 import { assistantMessageError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
+import { lacksEntries } from '../conversations/whole-writes.ts'
 import { AssistantTextStreamNormalizer, normalizeAssistantText } from '../messages/assistant-thinking.ts'
 import { assistantBlockPhase, assistantMessagePhase, threadItemStatus } from '../messages/message-content.ts'
 import type { LiveItems } from './index.ts'
@@ -63,7 +64,7 @@ export function endAssistantMessage(items: LiveItems, turn: ActiveTurn, message:
   turn.preparingToolItemIds.clear()
 }
 
-/** Once the session has stored a final answer, gives its item the entry id that branching needs. */
+/** Once the session has stored a final answer, gives its item the entry id that branching needs. What a full disk refused has failed. */
 function nameBranchEntry(
   items: LiveItems,
   turn: ActiveTurn,
@@ -72,13 +73,16 @@ function nameBranchEntry(
 ) {
   if (itemIds.size === 0) return
   queueMicrotask(() => {
-    const entries = items.session(turn)?.sessionManager.getBranch() ?? []
-    const entry = entries.findLast((stored) => stored.type === 'message' && stored.message === message)
-    if (!entry) return
+    const file = items.session(turn)?.sessionManager
+    const entry = file
+      ?.getBranch()
+      .findLast((stored) => stored.type === 'message' && stored.message === message)
+    if (!entry && !(file && lacksEntries(file))) return
     for (const id of itemIds) {
       const item = turn.items.get(id)
-      if (item?.type === 'agentMessage' && item.status === 'completed' && item.phase === 'final_answer')
-        items.updateItem(turn, { ...item, branchEntryId: entry.id })
+      if (item?.type !== 'agentMessage' || item.status !== 'completed') continue
+      if (!entry) items.updateItem(turn, { ...item, status: 'failed' })
+      else if (item.phase === 'final_answer') items.updateItem(turn, { ...item, branchEntryId: entry.id })
     }
   })
 }

@@ -30,7 +30,7 @@ export function applySessionEvent(items: LiveItems, turn: ActiveTurn, reported: 
     case 'message_update':
       return updateAssistantMessage(items, turn, event.assistantMessageEvent)
     case 'message_end':
-      if (event.message.role === 'user') endUserMessage(items, turn)
+      if (event.message.role === 'user') endUserMessage(items, turn, event.message)
       if (event.message.role === 'assistant') endAssistantMessage(items, turn, event.message)
       return
     case 'tool_execution_start':

@@ -11,7 +11,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
   const session = items.session(turn)
   const isFirst = !turn.userMessageStarted
   turn.userMessageStarted = true
-  turn.awaitsCheckpoint = true
+  turn.isUnstored = true
   const { left } = turn
   turn.left = undefined
   if (left && session) carryTurnEnds(session.sessionManager, left, true)
@@ -53,9 +53,15 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
 }
 
 /** The snapshot before a message is recorded by now, and the message itself is stored right after this. */
-export function endUserMessage(items: LiveItems, turn: ActiveTurn) {
-  turn.awaitsCheckpoint = false
-  items.host.messageStored(turn.turnId)
+export function endUserMessage(items: LiveItems, turn: ActiveTurn, message: object) {
+  const { turnId: id } = turn
+  queueMicrotask(() => {
+    const entries = items.session(turn)?.sessionManager.getBranch() ?? []
+    // On a full disk it isn't: then it comes back to the person when the turn is closed.
+    if (!entries.some((entry) => entry.type === 'message' && entry.message === message)) return
+    if (turn.turnId === id) turn.isUnstored = false
+    items.host.messageStored(id)
+  })
   const checkpoint = newCheckpoint(items, turn)
   turn.checkpoints.push(checkpoint)
   if (!checkpoint) return
