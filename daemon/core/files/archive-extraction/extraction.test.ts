@@ -31,9 +31,11 @@ async function zip(files: File[], change: (archive: Buffer) => void = () => {}) 
   return path
 }
 
-/** Clears the flag that says so of names in UTF-8, 8 bytes after each signature of the central directory. */
+/** Clears the flag of names in UTF-8, 8 bytes after each signature of the central directory, and writes one in GBK. */
 function hideEncoding(archive: Buffer) {
   for (let at = -1; (at = archive.indexOf('PK\x01\x02', at + 1)) !== -1;) archive.writeUInt16LE(0, at + 8)
+  const chinese = Buffer.from([0xb2, 0xe2, 0xca, 0xd4])
+  for (let at = -1; (at = archive.indexOf('GBK4', at + 1)) !== -1;) chinese.copy(archive, at)
 }
 
 test('a ZIP file gives its chosen files and folders, also as other programs name them', async () => {
@@ -41,14 +43,14 @@ test('a ZIP file gives its chosen files and folders, also as other programs name
     ['./', ''],
     ['./a//Grüße.txt', 'text'],
     ['run', 'x'.repeat(4000), 0o100755],
-    ['empty\\', ''],
+    ['GBK4\\', ''],
     ['skipped/link', 'a', LINK],
   ]
   const folder = await temporaryFolder()
   const include = (path: string) => !path.startsWith('skipped')
   await extractArchive(await zip(files, hideEncoding), folder, { ...options, include })
   const found = await readdir(folder, { recursive: true })
-  expect(found.toSorted()).toEqual(['a', 'a/Grüße.txt', 'empty', 'run'])
+  expect(found.toSorted()).toEqual(['a', 'a/Grüße.txt', 'run', '测试'])
   expect(await readFile(join(folder, 'run'), 'utf8')).toBe('x'.repeat(4000))
   expect((await stat(join(folder, 'run'))).mode & 0o777).toBe(0o755)
   expect((await stat(join(folder, 'a/Grüße.txt'))).mode & 0o111).toBe(0)

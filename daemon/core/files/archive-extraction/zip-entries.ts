@@ -29,6 +29,8 @@ export interface ZipEntry {
 const DEFLATED = 8
 /** The flag of an entry whose name is in UTF-8. */
 const UTF8_NAME = 0x800
+/** The bytes of a name that a Chinese Windows wrote. In the format's own encoding they would be lines and Greek letters. */
+const CHINESE_NAME = /^(?:\p{ASCII}|[\xa1-\xf7][\xa1-\xfe])*$/u
 /** Entries up to this size are inflated in one call, which is far quicker than a stream. */
 const SMALL_ENTRY = 4 * 1024 * 1024
 const BLOCK = 256 * 1024
@@ -61,7 +63,9 @@ export async function* zipEntries(zip: ZipFile, limits: ExtractionLimits): Async
 
 /** Info-ZIP and macOS write UTF-8 without saying so; PowerShell writes backslashes, which are read as slashes. */
 function entryName({ generalPurposeBitFlag: flags, fileNameRaw, extraFields }: Entry) {
-  return getFileNameLowLevel(isUtf8(fileNameRaw) ? flags | UTF8_NAME : flags, fileNameRaw, extraFields, false)
+  const isChinese = !isUtf8(fileNameRaw) && CHINESE_NAME.test(fileNameRaw.toString('latin1'))
+  const name = isChinese ? Buffer.from(new TextDecoder('gbk').decode(fileNameRaw)) : fileNameRaw
+  return getFileNameLowLevel(isUtf8(name) ? flags | UTF8_NAME : flags, name, extraFields, false)
 }
 
 /** Unpacks an entry's data, which must be what its header states: as long, and with the same checksum. */
