@@ -160,5 +160,6 @@ function summary(runtime: ModelRuntime, model: Model<Api>): ChatModelSummary {
     id: model.id,
     name: model.name,
     reasoningLevels: supportedReasoningLevels(model),
+    ...(!model.input.includes('image') && { textOnly: true as const }),
   }
 }

@@ -117,9 +117,8 @@ test.each([
   expect(JSON.stringify(refused)).not.toContain('secret')
 
   const { body } = await call('GET', '/models')
-  expect(body.models).toEqual([
-    { provider: saved.body.id, providerName: 'Relay', id: 'local', name: 'local', reasoningLevels: ['off'] },
-  ])
+  const local = { id: 'local', name: 'local', reasoningLevels: ['off'], textOnly: true }
+  expect(body.models).toEqual([{ provider: saved.body.id, providerName: 'Relay', ...local }])
 })
 
 describe('a custom provider', () => {

@@ -80,6 +80,8 @@ export interface AgentMessageItem extends ItemBase {
   status: TurnStatus
   text: string
   phase?: AgentMessagePhase
+  /** The model reached its output limit here. */
+  isCut?: true
   /** The session entry from which a conversation can be branched; final answers only. */
   branchEntryId?: string
   error?: AgentError

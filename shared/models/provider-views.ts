@@ -75,6 +75,8 @@ export interface ChatModelSummary extends ModelRef {
   providerName: string
   name: string
   reasoningLevels: AgentReasoningLevel[]
+  /** Pictures are left out of what it is sent. */
+  textOnly?: true
 }
 
 /** A model of an outside coding agent, whose provider is the agent itself. */

@@ -374,6 +374,8 @@ test('a turn is judged by its own answer, and one cut at the length limit stays 
   ])
   await expect(turns.send('Make it snow').result).rejects.toThrow('Invalid key')
   expect(await turns.send('Again').result).toBe('completed')
+  const answers = turns.published.flatMap(({ type, data }) => (type === 'item.completed' ? [data] : []))
+  expect(answers.at(-1)).toMatchObject({ item: { text: 'Snow falls and', isCut: true } })
   expect(await turns.send('Go on').result).toBe('completed')
   expect(JSON.stringify(turns.models.requests.at(-1)!.body.messages)).toContain('Snow falls and')
 })

@@ -1,4 +1,5 @@
 import type { AgentSession, ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import type { KeptAnswer } from '../messages/message-content.ts'
 
 /**
  * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context
@@ -9,7 +10,7 @@ export const keepCutAnswers: ExtensionFactory = (agent) => {
     if (message.role !== 'assistant' || message.stopReason !== 'length') return
     const hasText = message.content.some((block) => block.type === 'text' && block.text.trim())
     if (!hasText || message.content.some(({ type }) => type === 'toolCall')) return
-    return { message: { ...message, stopReason: 'stop' } }
+    return { message: { ...message, stopReason: 'stop', isCut: true } satisfies KeptAnswer }
   })
 }
 

@@ -24,6 +24,7 @@ import { normalizeAssistantText } from '../messages/assistant-thinking.ts'
 import { record } from '../messages/json-values.ts'
 import {
   assistantMessagePhase,
+  cutTextIndex,
   imageContent,
   threadItemStatus,
   withFileNames,
@@ -177,6 +178,7 @@ class BranchReader {
     const turnId = (this.#turnId ??= id)
     const error = stopReason === 'error' && { error: assistantMessageError(message) }
     const status = threadItemStatus(stopReason)
+    const cutAt = cutTextIndex(message)
     let hasText = false
     for (const [index, block] of content.entries()) {
       if (block.type === 'thinking') {
@@ -204,6 +206,7 @@ class BranchReader {
           text,
           status,
           ...(phase && { phase }),
+          ...(index === cutAt && { isCut: true }),
           ...timestamp(time),
           ...error,
         })
@@ -211,13 +214,14 @@ class BranchReader {
         this.#readToolCall(id, turnId, block, time)
       }
     }
-    if (!hasText && status !== 'completed')
+    if (!hasText && (status !== 'completed' || cutAt !== undefined))
       this.#items.push({
         id: `${id}:assistant`,
         turnId,
         type: 'agentMessage',
         text: '',
         status,
+        ...(cutAt !== undefined && { phase: 'final_answer', isCut: true }),
         ...timestamp(time),
         ...error,
       })

@@ -4,7 +4,12 @@ import { assistantMessageError } from '../agent-errors/index.ts'
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import { lacksEntries } from '../conversations/whole-writes.ts'
 import { AssistantTextStreamNormalizer, normalizeAssistantText } from '../messages/assistant-thinking.ts'
-import { assistantBlockPhase, assistantMessagePhase, threadItemStatus } from '../messages/message-content.ts'
+import {
+  assistantBlockPhase,
+  assistantMessagePhase,
+  cutTextIndex,
+  threadItemStatus,
+} from '../messages/message-content.ts'
 import type { LiveItems } from './index.ts'
 import { completeToolArguments, prepareTool } from './tool-items.ts'
 
@@ -44,19 +49,29 @@ export function endAssistantMessage(items: LiveItems, turn: ActiveTurn, message:
   const status = threadItemStatus(message.stopReason)
   turn.lastError = status === 'failed' ? items.turnError(turn, assistantMessageError(message)) : undefined
   const error = turn.lastError && { error: turn.lastError }
+  const cutAt = cutTextIndex(message)
   for (const [contentIndex, itemId] of textItems) {
-    if (status === 'completed' && turn.completedAssistantIndexes.has(contentIndex)) continue
+    const isCut = contentIndex === cutAt
+    if (status === 'completed' && !isCut && turn.completedAssistantIndexes.has(contentIndex)) continue
     const item = turn.items.get(itemId)
     if (item?.type !== 'agentMessage') continue
     const block = message.content[contentIndex]
     const text = block?.type === 'text' ? normalizeAssistantText(block.text) : item.text
     const phase = assistantMessagePhase(block, message.stopReason)
-    items.completeItem(turn, { ...item, text, status, ...(phase && { phase }), ...error })
+    items.completeItem(turn, {
+      ...item,
+      text,
+      status,
+      ...(phase && { phase }),
+      ...(isCut && { isCut }),
+      ...error,
+    })
   }
-  if (textItems.length === 0 && status !== 'completed') {
+  if (textItems.length === 0 && (status !== 'completed' || cutAt !== undefined)) {
     const item = newMessageItem(turn)
     items.startItem(turn, item)
-    items.completeItem(turn, { ...item, status, ...error })
+    const cut = cutAt !== undefined && { phase: 'final_answer' as const, isCut: true as const }
+    items.completeItem(turn, { ...item, status, ...cut, ...error })
   }
   turn.assistantItemIds.clear()
   turn.assistantTextNormalizers.clear()

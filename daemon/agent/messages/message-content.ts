@@ -1,4 +1,4 @@
-import type { ImageContent } from '@earendil-works/pi-ai'
+import type { AssistantMessage, ImageContent } from '@earendil-works/pi-ai'
 import {
   PROMPT_IMAGE_MEDIA_TYPES,
   type AgentMessagePhase,
@@ -91,6 +91,16 @@ export function assistantMessagePhase(content: unknown, stopReason: string): Age
   if (own) return own
   if (stopReason === 'toolUse') return 'commentary'
   return stopReason === 'stop' || stopReason === 'length' ? 'final_answer' : undefined
+}
+
+/** A cut answer that the framework was told is complete, since it would drop it from the context. */
+export interface KeptAnswer extends AssistantMessage {
+  isCut?: true
+}
+
+/** The place of the text at which the model reached its output limit; -1 when it hadn't begun one, else `undefined`. */
+export function cutTextIndex({ content, stopReason, isCut }: KeptAnswer): number | undefined {
+  return isCut || stopReason === 'length' ? content.findLastIndex(({ type }) => type === 'text') : undefined
 }
 
 export function threadItemStatus(stopReason: string): 'completed' | 'failed' | 'cancelled' {

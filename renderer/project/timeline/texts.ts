@@ -6,6 +6,10 @@ addTexts({
   },
   designDoc: { addToChat: ['Add to chat', '添加到对话'] },
   timeline: {
+    unseenImages: [
+      '{{model}} doesn’t get images. If it can see them, turn on “Image input” in its settings.',
+      '{{model}} 收不到图片。如果它能识别图片，请在其设置中打开“图片输入”。',
+    ],
     attachmentKind: {
       image: ['image', '图片'],
       text: ['text', '文本'],

@@ -30,6 +30,7 @@ import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { PluginIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { shownText } from './message-source.ts'
 import { useTimelineScope } from './timeline-context.ts'
+import { UnseenImages } from './unseen-images.tsx'
 import './texts.ts'
 import '../../widgets/composer/texts.ts'
 
@@ -58,7 +59,10 @@ export const UserInput = memo(function UserInput({
     <div className="user-input">
       {item.source && <MessageSource item={item} />}
       {images.length > 0 && (
-        <ImageGallery images={images} alt={(at) => t('timeline.attachedImage', { number: at + 1 })} />
+        <>
+          <ImageGallery images={images} alt={(at) => t('timeline.attachedImage', { number: at + 1 })} />
+          <UnseenImages />
+        </>
       )}
       {files.length > 0 && <MessageAttachments attachments={files} />}
       {contexts.length > 0 && <ContextList contexts={contexts} />}

@@ -14,6 +14,7 @@ import { MarkdownContent } from '../../ui/markdown/markdown-content.tsx'
 import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { approvalOutcomeText } from '../cards/approval-texts.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
+import { useTextOnlyModel } from '../timeline/unseen-images.tsx'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { RetryRow } from './retry-row.tsx'
@@ -75,7 +76,7 @@ export const MessageItem = memo(function MessageItem({
 })
 
 function AgentMessage({
-  item: { text, status, error },
+  item: { text, status, error, isCut },
   hideError,
   streaming,
 }: {
@@ -102,6 +103,7 @@ function AgentMessage({
           )}
         </div>
       )}
+      {isCut && <p className="work-note">{t('timeline.cut')}</p>}
       {error && !hideError && <RetryRow error={error} />}
     </>
   )
@@ -135,6 +137,8 @@ function QuestionOutcome({ item }: { item: UserInputRequestItem }) {
 }
 
 function ImageRead({ count, images }: { count: number; images?: PromptImage[] }) {
+  if (useTextOnlyModel()) return null // which stands beside the images
+
   const text = count === 1 ? t('timeline.viewedImage') : t('timeline.viewedImages', { count })
   const line = <Line icon={<GalleryIcon size={13} />} text={text} />
   if (!images?.length) return <p className="work-line">{line}</p>
