@@ -29,7 +29,14 @@ const vite = await createServer({
     host: '127.0.0.1',
     port: INTERFACE_PORT,
     strictPort: true,
-    proxy: { '/api': { target, changeOrigin: true, rewrite: (path) => path.replace(/^\/api/, '') } },
+    proxy: {
+      '/api': {
+        target,
+        changeOrigin: true,
+        rewrite: (path) => path.replace(/^\/api/, ''),
+        headers: { cookie: '' }, // games' cookies come along, and can exceed what the service takes
+      },
+    },
   },
 })
 try {
