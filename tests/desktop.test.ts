@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { createServer, get, type IncomingMessage, type RequestListener } from 'node:http'
+import { get, type IncomingMessage, type RequestListener } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
-import { closeServer, listen } from '../daemon/core/http/loopback.ts'
+import { closeServer, createPageServer, listen } from '../daemon/core/http/loopback.ts'
 import { startApplication, startDisplay, type Display } from './support/desktop.ts'
 import './support/vitest/interface-server.ts'
 import { isProcessRunning } from './support/processes.ts'
@@ -175,6 +175,23 @@ test('a game that wants everything at once leaves the person to write, and the w
     0,
     [],
   ])
+
+  // A published game in its own window opens a page of the person's browser only when they press something.
+  const advertisement = 'http://127.0.0.1:1/advertisement'
+  const published = await serve((_, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<script>
+      const advertise = () => (location.href = '${advertisement}')
+      for (let time = 0; time < 1000; time += 50) setTimeout(advertise, time)
+      setTimeout(() => document.body.append('Tired'), 1000)</script><button onclick="advertise()">Play</button>`),
+  )
+  const [play] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.evaluate(`void brivaltoDesktop.communityGameWindow.open('snake', '${published}', 'Snake')`),
+  ])
+  await play.getByText('Tired').waitFor()
+  expect(await app.openedLinks()).toEqual([])
+  await play.getByRole('button').click()
+  await eventually(app.openedLinks).toEqual([advertisement])
 })
 
 test('other pages find no bridge and can’t lead the window away; links and a sign-in go through the browser', async () => {
@@ -375,7 +392,7 @@ async function ask<Answer>(page: Page, method: string, path: string, body?: obje
 }
 
 function serve(listener: RequestListener) {
-  const server = createServer(listener)
+  const server = createPageServer(listener)
   onTestFinished(() => closeServer(server))
   return listen(server, 0)
 }
