@@ -80,7 +80,7 @@ export class Shutdown {
     const message = labels.closeNativeEditor ?? CLOSE_NATIVE_EDITOR
     if (windows)
       await windows.showMessage(
-        { type: 'info', message, detail: editor, buttons: ['OK'], cancelId: 0 },
+        { type: 'info', message, detail: editor, buttons: [labels.ok ?? 'OK'], cancelId: 0 },
         mainWindow.current,
       )
     else console.warn(`${editor} — ${message}`)

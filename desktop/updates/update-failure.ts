@@ -14,8 +14,6 @@ export class DesktopUpdatePreparationError extends Error {
   }
 }
 
-const SYSTEM = { darwin: 'macOS', win32: 'Windows' }[process.platform as string] ?? 'The system'
-
 const TEXTS: Record<UpdateFailure['code'], [title: string, message: string]> = {
   location: [
     'Move Brivalto to Applications to update',
@@ -38,7 +36,9 @@ const TEXTS: Record<UpdateFailure['code'], [title: string, message: string]> = {
     'Free some space on the system drive, then try the update again. Your projects and conversations are unchanged.',
   ],
   permission: [
-    `${SYSTEM} blocked access to the update files`,
+    process.platform === 'win32'
+      ? 'Windows blocked access to the update files'
+      : 'The update files can’t be changed',
     'Close other Brivalto windows and try again. If it still fails, security software or administrator permissions may be blocking the installer.',
   ],
   network: [

@@ -12,6 +12,8 @@ import { RendererCrashRecovery } from './crash-recovery.ts'
 import { guardMainWindow } from './guards.ts'
 import { installZoomShortcuts, windowContextMenuTemplate } from './menus.ts'
 
+const CRASH_DETAIL = 'Reason: {{reason}} (exit code {{exitCode}}). Reload to try again, or close the window.'
+
 /** What lives as long as one main window. */
 interface Opened {
   window: Window
@@ -207,14 +209,15 @@ export class MainWindow {
   }
 
   async #askToReload({ window, crashes }: Opened, { reason, exitCode }: ProcessExit) {
-    const { platform, shutdown } = this.#shell
+    const { platform, shutdown, menuLabels: labels } = this.#shell
+    const detail = labels.crashDetail ?? CRASH_DETAIL
     const answer = await platform.windows?.showMessage(
       {
         type: 'error',
         title: 'Brivalto',
-        message: 'The Brivalto window stopped unexpectedly.',
-        detail: `Reason: ${reason} (exit code ${exitCode}). Reload to try again, or close the window.`,
-        buttons: ['Reload', 'Close'],
+        message: labels.crashed ?? 'The Brivalto window stopped unexpectedly.',
+        detail: detail.replace('{{reason}}', reason).replace('{{exitCode}}', String(exitCode)),
+        buttons: [labels.reload ?? 'Reload', labels.close ?? 'Close'],
         cancelId: 1,
       },
       window,

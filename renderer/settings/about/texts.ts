@@ -20,11 +20,6 @@ addTexts({
       restart: ['Restart to update', '重启并更新'],
       dataSafe: ['Your projects and conversations were not deleted.', '你的项目和对话没有被删除。'],
       networkSettings: ['Network settings', '网络设置'],
-      locationTitle: ['Move Brivalto to Applications to update', '请将 Brivalto 移到“应用程序”后再更新'],
-      locationMessage: [
-        "macOS is running Brivalto from a read-only copy, so the update can't replace it. Quit Brivalto, drag it into Applications in Finder, open it from there and update again.",
-        'macOS 正从只读副本运行 Brivalto，更新无法替换它。请退出 Brivalto，在访达中将它拖入“应用程序”，从那里打开后再次更新。',
-      ],
 
       changelog: ['Changelog', '更新日志'],
       allReleases: ['All releases', '所有版本'],

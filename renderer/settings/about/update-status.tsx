@@ -9,6 +9,7 @@ import { Disclosure } from '../../ui/kit/folding.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
 import { ProgressBar, Spinner } from '../../ui/kit/waiting.tsx'
 import './texts.ts'
+import { updateErrorText } from './update-error-text.ts'
 
 const DETAILS_COPIED_TIME = 2000
 
@@ -106,9 +107,4 @@ export function UpdateError({ failure, version, onOpenNetwork }: UpdateErrorProp
       </div>
     </div>
   )
-}
-
-function updateErrorText({ code, title, message }: UpdateFailure) {
-  if (code !== 'location') return { title, message }
-  return { title: t('settings.about.locationTitle'), message: t('settings.about.locationMessage') }
 }

@@ -47,6 +47,12 @@ addTexts({
     openLink: ['Open Link', '打开链接'],
     copyLink: ['Copy Link', '复制链接'],
 
+    ok: ['OK', '确定'],
+    crashed: ['The Brivalto window stopped unexpectedly.', 'Brivalto 窗口意外停止。'],
+    crashDetail: [
+      'Reason: {{reason}} (exit code {{exitCode}}). Reload to try again, or close the window.',
+      '原因：{{reason}}（退出码 {{exitCode}}）。请重新加载后再试，或关闭窗口。',
+    ],
     openApp: ['Open Brivalto', '打开 Brivalto'],
     cancel: ['Cancel', '取消'],
     stopService: ['Stop service', '停止服务'],
