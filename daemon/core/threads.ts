@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { availableParallelism } from 'node:os'
 import { parentPort, Worker } from 'node:worker_threads'
 
@@ -76,6 +77,27 @@ export class Threads<Work extends ThreadWork> {
           if (this.#threads.length > this.#options.kept) this.#end(thread)
         }, IDLE_TIMEOUT).unref()
       }
+    }
+  }
+
+  /** Runs work on a stranger's input in a thread of its own, which the signal ends, and so does too much memory. */
+  async runAlone<Name extends keyof Work & string>(
+    name: Name,
+    input: Input<Work, Name>,
+    { signal, maxMegabytes }: { signal: AbortSignal; maxMegabytes: number },
+  ): Promise<Output<Work, Name>> {
+    signal.throwIfAborted()
+    const worker = new Worker(this.#module, { resourceLimits: { maxOldGenerationSizeMb: maxMegabytes } })
+    try {
+      worker.postMessage({ id: 0, name, input })
+      const [{ result, error }] = (await once(worker, 'message', { signal })) as [ThreadReply]
+      if (error) throw Object.assign(new Error(error.message), error)
+      return result as Output<Work, Name>
+    } catch (error) {
+      signal.throwIfAborted() // with its own reason
+      throw error
+    } finally {
+      void worker.terminate()
     }
   }
 

@@ -82,3 +82,19 @@ test('a call that is cancelled ends at once', async () => {
   await expect(fetchWebPage(url, 1000, cancel.signal)).rejects.toThrow('Stopped')
   await expect(fetchWebPage(url, 999)).rejects.toThrow('maxCharacters must be between 1000 and 50000')
 })
+
+test('a page that takes minutes to read ends with its call', async () => {
+  const tags = Array.from({ length: 500 }, (_, id) => `<font color="${id}">`)
+  const cancel = new AbortController()
+  const body = new ReadableStream({
+    start(stream) {
+      stream.enqueue(new TextEncoder().encode(`<p>${tags.join('')}</p>${'<p>x</p>'.repeat(100_000)}`))
+    },
+    pull(stream) {
+      stream.close()
+      setImmediate(() => cancel.abort(new Error('Stopped'))) // its thread has the page by then
+    },
+  })
+  const request = async () => new Response(body, { headers: html })
+  await expect(fetchWebPage('http://a.example/', 1000, cancel.signal, request)).rejects.toThrow('Stopped')
+})

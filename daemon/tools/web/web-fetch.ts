@@ -13,7 +13,8 @@ const DEFAULT_CHARACTERS = 20_000
 const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308]
 const TOO_LARGE = 'The page exceeds the 2 MiB text download limit'
 
-/** A page of 2 MiB takes a tenth of a second to read. */
+/** A page of 2 MiB takes a tenth of a second to read. One with open tags that repeat takes minutes and gigabytes. */
+const MAX_READER_MEGABYTES = 512
 const readers = new Threads<PageTextWork>(new URL('page-text-thread.ts', import.meta.url))
 
 export interface FetchedPage {
@@ -65,14 +66,22 @@ export async function fetchWebPage(
   const html = await readText(response, type, signal)
   const isPage = type === 'text/html' || type === 'application/xhtml+xml'
   const { title, text } = isPage
-    ? await readers.run('pageText', { html, url: address })
+    ? await readPage({ html, url: address }, signal)
     : { title: undefined, text: html.trim() }
-  signal.throwIfAborted()
   return {
     url: address,
     ...(title && { title }),
     text: text.slice(0, maxCharacters),
     truncated: text.length > maxCharacters,
+  }
+}
+
+async function readPage(page: { html: string; url: string }, signal: AbortSignal) {
+  try {
+    return await readers.runAlone('pageText', page, { signal, maxMegabytes: MAX_READER_MEGABYTES })
+  } catch (error) {
+    signal.throwIfAborted()
+    throw new Error("The page's structure is too complex to read; use the browser", { cause: error })
   }
 }
 

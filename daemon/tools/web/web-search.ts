@@ -1,5 +1,6 @@
 import type { WebSearchProvider, WebSearchSource } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
+import { readLimited } from '../../core/network/read-limited.ts'
 import { contentText, parseMcpResult } from './mcp-answer.ts'
 import {
   customSearchArguments,
@@ -14,6 +15,7 @@ import type { StoredWebSearch, WebSearchSettingsStore } from './web-search-setti
 /** For one try on one service. */
 const REQUEST_TIMEOUT_MS = 25_000
 const CUSTOM_SCHEMA_TTL_MS = 5 * 60_000
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024
 /** A local server accepts any word as a key, and redacting a short word would garble its results. */
 const MIN_KEY_LENGTH = 8
 const HOSTED_ENDPOINTS: HostedEndpoints = {
@@ -121,7 +123,9 @@ export class WebSearchService {
       const retryable = status === 429 || status >= 500 || isRefusedGuest
       throw new WebSearchError(`${name} search returned HTTP ${status}`, retryable)
     }
-    const answer = await response.text().catch(unavailable(`${name} search response could not be read`))
+    const answer = await readLimited(response, MAX_ANSWER_BYTES)
+      .then((bytes) => bytes.toString())
+      .catch(unavailable(`${name} search response could not be read`))
     // Some services repeat the key that they refuse, and what they say reaches the conversation and its model.
     return parseMcpResult(apiKey.length < MIN_KEY_LENGTH ? answer : answer.replaceAll(apiKey, '[redacted]'))
   }
