@@ -53,8 +53,8 @@ addTexts({
     model_unavailable: {
       title: ['Model not available', '模型不可用'],
       message: [
-        'The provider no longer offers this model. Choose another one.',
-        '服务商已不再提供此模型。请选择其他模型。',
+        'Choose another model, or check its provider in Settings.',
+        '请选择其他模型，或在设置中检查其服务商。',
       ],
     },
     provider_unavailable: {

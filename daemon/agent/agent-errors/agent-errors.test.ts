@@ -19,6 +19,7 @@ test.each([
   { message: 'proxy authentication required', code: undefined },
   { message: 'authentication required', code: 'authentication_failed' },
   { message: 'No API key for provider', code: 'model_not_configured' },
+  { message: 'The selected model old/large is not available', code: 'model_unavailable' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
   { message: 'fetch failed', code: 'network_error' },
   { message: 'ENOSPC: no space left on device, write', code: 'disk_full' },

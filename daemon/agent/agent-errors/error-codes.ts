@@ -39,9 +39,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['disk_full', ({ message }) => /^(?:ENOSPC|EDQUOT): /.test(message)],
   [
     'model_not_configured',
-    ({ message }) =>
-      /^No API key\b/.test(message) ||
-      /select an available model|selected model .* is not available|provider .* is disabled/i.test(message),
+    ({ message }) => /^No API key\b/.test(message) || /select an available model/i.test(message),
+  ],
+  [
+    'model_unavailable',
+    ({ message }) => /selected model .* is not available|provider .* is disabled/i.test(message),
   ],
   [
     'quota_exceeded',

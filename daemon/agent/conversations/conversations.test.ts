@@ -48,6 +48,12 @@ test('a new conversation is listed before it has a file, and archiving it leaves
   await expect(readdir(sessions)).rejects.toThrow('ENOENT')
 })
 
+test('a conversation from before its provider was renamed goes on with it', async () => {
+  const { project, conversations } = await conversationStore()
+  const stored = await conversations.create(project, { provider: 'azure-openai-responses', id: 'large' })
+  expect(await conversations.model(project, stored)).toEqual({ provider: 'azure', id: 'large' })
+})
+
 test('the first message and what was chosen before it are in the file at once', async () => {
   const { project, conversations } = await conversationStore()
   const stored = await conversations.create(project, { provider: 'test', id: 'scripted' }, 'high')

@@ -1,6 +1,7 @@
 import type { SessionEntry, SessionHeader, SessionManager } from '@earendil-works/pi-coding-agent'
 import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { currentProviderId } from '../../models/renamed-providers.ts'
 
 /** The read-only part of a session. The framework's `SessionManager` satisfies it too. */
 export type ReadableSession = Pick<
@@ -68,7 +69,7 @@ export function branchModel(branch: readonly SessionEntry[]): ModelRef | undefin
 }
 
 function modelRef(provider: string, id: string): ModelRef | undefined {
-  return provider && id ? { provider, id } : undefined
+  return provider && id ? { provider: currentProviderId(provider), id } : undefined
 }
 
 /** The reasoning level last chosen on the session's current branch. */

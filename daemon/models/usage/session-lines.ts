@@ -2,6 +2,7 @@ import { NATIVE_API, NATIVE_USAGE_ENTRY } from '#shared/agent/native-entries.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { localDate } from '#shared/models/usage-stats.ts'
+import { currentProviderId } from '../renamed-providers.ts'
 
 /** The first bytes of a line tell what it is: entries are written with their type and role first. */
 export const HEAD_BYTES = 400
@@ -87,7 +88,10 @@ function usageOfLine(line: string): LineUsage | undefined {
     return entry.customType === NATIVE_USAGE_ENTRY ? nativeUsage(entry.data) : undefined
   const { message } = entry
   if (entry.type !== 'message' || !isRecord(message) || message.role !== 'assistant') return undefined
-  const used = { provider: textOr(message.provider, 'unknown'), model: textOr(message.model, 'unknown') }
+  const used = {
+    provider: currentProviderId(textOr(message.provider, 'unknown')),
+    model: textOr(message.model, 'unknown'),
+  }
   const time =
     typeof message.timestamp === 'number' ? message.timestamp : Date.parse(textOr(entry.timestamp, ''))
   if (!Number.isFinite(time)) return undefined

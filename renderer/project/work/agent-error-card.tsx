@@ -92,9 +92,15 @@ const NETWORK_ERROR_CODES: AgentErrorCode[] = [
   'network_error',
 ]
 
+const PROVIDER_ERROR_CODES: AgentErrorCode[] = [
+  'model_not_configured',
+  'model_unavailable',
+  'authentication_failed',
+]
+
 /** The settings in which the cause can be mended. */
 function agentErrorSettingsSection(code: AgentErrorCode | undefined): SettingsSection | undefined {
   if (code === 'runtime_incompatible' || code === 'runtime_probe_failed') return 'agents'
-  if (code === 'model_not_configured' || code === 'authentication_failed') return 'providers'
+  if (code && PROVIDER_ERROR_CODES.includes(code)) return 'providers'
   return code && NETWORK_ERROR_CODES.includes(code) ? 'network' : undefined
 }
