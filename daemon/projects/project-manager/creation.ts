@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 'node:fs/promises'
-import { join, posix, resolve } from 'node:path'
+import { copyFile, lstat, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 'node:fs/promises'
+import { dirname, join, posix, resolve } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import {
@@ -15,6 +15,8 @@ import { defaultProjectName } from '#shared/projects/project-names.ts'
 import type { PluginProjectType, ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { isProjectType } from '#shared/projects/project-runtime.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
+import { readFileBounded } from '../../core/files/bounded-read.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
@@ -42,6 +44,9 @@ import type { ProjectRegistry } from './registry.ts'
 
 /** The prefix of staging folders for projects being created or removed. Leftovers are deleted at the next start. */
 export const IMPORT_STAGING_PREFIX = '.import-'
+
+/** A `.git` file holds one path. */
+const MAX_GIT_FILE_BYTES = 64 * 1024
 
 export interface NewProject {
   name?: string
@@ -166,6 +171,7 @@ async function copyWorkspace(from: string, to: string, folder = '') {
     const source = join(from, path)
     const target = join(to, path)
     try {
+      if (entry.name === '.git' && (await isRepositoryElsewhere(source, from))) continue
       if (entry.isDirectory()) await copyWorkspace(from, to, path)
       else if (entry.isSymbolicLink()) await symlink(await readlink(source), target)
       else if (entry.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE)
@@ -173,6 +179,19 @@ async function copyWorkspace(from: string, to: string, folder = '') {
       if (!isMissing(error)) throw error
     }
   }
+}
+
+/**
+ * Whether a `.git` only names a repository outside the workspace, as a git worktree's does. What is committed in a copy
+ * with such a `.git` would land on the original's branch.
+ */
+async function isRepositoryElsewhere(path: string, workspace: string): Promise<boolean> {
+  const stats = await lstat(path)
+  if (stats.isDirectory()) return false
+  const named = stats.isSymbolicLink()
+    ? await readlink(path)
+    : /^gitdir: (.+)/.exec(String(await readFileBounded(path, MAX_GIT_FILE_BYTES)))?.[1]
+  return named === undefined || !isInside(resolve(dirname(path), named), workspace)
 }
 
 /** Makes a project of a folder that holds its files; the folder is moved. `settings` are what its archive said. */
