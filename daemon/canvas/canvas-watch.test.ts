@@ -43,11 +43,11 @@ test('a canvas that is made, or replaced, is watched from then on, also after an
   const [leaving, { heard, hear }] = [subscribe(watch, workspace), subscribe(watch, workspace)]
   await hear(ALL)
   leaving.stop()
-  await store.workspace(id)
+  await store.createDocument(id, 'Design')
   await hear(ALL)
 
   await rm(path(''), { recursive: true })
-  await store.workspace(id)
+  await store.createDocument(id, 'Design')
   // Replacing the folder takes an unknown number of batches; only the new watch can name "board" alone after them.
   await hear(ALL)
   const heardSinceLastWrite = async () => {

@@ -106,15 +106,15 @@ test('the agent designs a game: a stream hears it, the next turn knows it, and u
 })
 
 test('undo and reapply of a turn that generated a picture restore the board, the records and the picture', async () => {
-  const { service, params, url, workspace, path } = await startWithProject()
+  const { service, params, url, workspace, path, writeBoard } = await startWithProject()
   const { turn } = await startConversation(service, params.projectId)
+  await writeBoard([])
   const { customProvider } = await startMediaProviders()
   const { id: provider } = await service.ask<{ id: string }>(
     '/settings/models/providers/custom',
     customProvider,
   )
   await service.ask('/image-models/default', { provider, id: 'openai-images' }, 'PUT')
-  await service.ask(`${url}/workspace`)
   const state = async () => {
     const { assets, unavailableAssets } = await service.ask<CanvasWorkspace>(`${url}/workspace`)
     const pictures = assets.map(async ({ id, path }) => [id, await readFile(join(workspace, path), 'base64')])

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
@@ -13,13 +14,43 @@ import {
 } from '../../projects/canvas-files.ts'
 import { makeFolders } from '../../projects/project-manager/media.ts'
 import { canvasBoardContent } from './board-forms.ts'
+import { inspectCanvasBoardText, type BoardInspection } from './board-loader.ts'
 import { contractFiles, ensureCanvasContract } from './contract.ts'
 import { boardFile, INDEX_FILE, readCanvasIndex } from './files.ts'
 
 export const UNTITLED_BOARD = 'Untitled'
 
-/** The index; a project without a canvas gets one with an empty board. */
+/**
+ * The index. A project without a canvas shows one with an empty board, which is written with its first change: an
+ * untracked file would keep git from switching to a branch that has a canvas.
+ */
+export async function openCanvasIndex(workspace: string): Promise<CanvasIndex> {
+  return (await storedIndex(workspace)) ?? firstIndex(firstBoardId(workspace))
+}
+
+/** The index, for a change; a project without a canvas gets one with an empty board. */
 export async function ensureCanvasIndex(workspace: string): Promise<CanvasIndex> {
+  return (await storedIndex(workspace)) ?? (await createCanvas(workspace))
+}
+
+/** The empty board of a project without a canvas; `undefined` for any other. */
+export async function openFirstBoard(
+  workspace: string,
+  boardId: string,
+): Promise<BoardInspection | undefined> {
+  if (boardId !== firstBoardId(workspace) || (await storedIndex(workspace))) return undefined
+  const text = formatCanvasJson(canvasBoardContent(createCanvasBoard(boardId)))
+  return inspectCanvasBoardText(workspace, boardId, text)
+}
+
+/** The same each time, so that a window's board is there after a restart, and once the canvas is written. */
+function firstBoardId(workspace: string): string {
+  const hash = createHash('sha256').update(workspace).digest('hex')
+  return hash.slice(0, 32).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+}
+
+/** `undefined` for a project without a canvas. */
+async function storedIndex(workspace: string): Promise<CanvasIndex | undefined> {
   const index = await readCanvasIndex(workspace)
   if (index) return index
 
@@ -35,12 +66,12 @@ export async function ensureCanvasIndex(workspace: string): Promise<CanvasIndex>
       'The canvas directory is missing index.json. Restore its index before opening it.',
       409,
     )
-  return createCanvas(workspace)
+  return undefined
 }
 
 /** Fills a staging folder and renames it: a kill half-way must not leave a `canvas/` without its index. */
 async function createCanvas(workspace: string) {
-  const board = createCanvasBoard()
+  const board = createCanvasBoard(firstBoardId(workspace))
   const index = firstIndex(board.id)
   const staging = await makeFolders(workspace, `${PROJECT_LOCAL_DIRECTORY}/canvas-staging`)
   const staged = join(staging, 'canvas')

@@ -31,8 +31,8 @@ import { canvasBoardContent, heldBoard } from './board-forms.ts'
 import { changeBoardList, type BoardListAction } from './board-list.ts'
 import type { BoardInspection } from './board-loader.ts'
 import { requireBoardReferences } from './board-references.ts'
-import { ensureCanvasIndex } from './creation.ts'
-import { INDEX_FILE, readCanvasDocument, readCanvasIndex, readCanvasTable } from './files.ts'
+import { ensureCanvasIndex, openCanvasIndex, openFirstBoard } from './creation.ts'
+import { INDEX_FILE, readCanvasDocument, readCanvasTable } from './files.ts'
 import { listCanvasWorkspace } from './listing.ts'
 import { boardPosition, openStoredBoard, withStoredView, type MediaMigrations } from './opening.ts'
 import {
@@ -162,12 +162,20 @@ export class CanvasStore {
 
   board(id: string, boardId: string): Promise<CanvasBoardDetail> {
     return this.locked(id, async (project) =>
-      withStoredView(project, (await this.openBoard(project, boardId)).detail),
+      withStoredView(
+        project,
+        ((await openFirstBoard(project.workspacePath, boardId)) ?? (await this.openBoard(project, boardId)))
+          .detail,
+      ),
     )
   }
 
-  /** The board without this computer's view, for a caller that holds the lock. */
-  openBoard(project: ProjectRecord, boardId: string): Promise<BoardInspection> {
+  /**
+   * The board without this computer's view, for a change by a caller that holds the lock. Writes the canvas of a project
+   * that has none.
+   */
+  async openBoard(project: ProjectRecord, boardId: string): Promise<BoardInspection> {
+    if (await openFirstBoard(project.workspacePath, boardId)) await ensureCanvasIndex(project.workspacePath)
     return openStoredBoard(project, boardId, this.#mediaMigrations)
   }
 
@@ -189,7 +197,7 @@ export class CanvasStore {
 
   saveView(id: string, boardId: string, view: EditorViewport): Promise<void> {
     return this.locked(id, async ({ workspacePath, storagePath }) => {
-      boardPosition(await readCanvasIndex(workspacePath), boardId)
+      boardPosition(await openCanvasIndex(workspacePath), boardId)
       await saveCanvasView(storagePath, boardId, view)
     })
   }

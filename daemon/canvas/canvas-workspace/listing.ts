@@ -1,18 +1,20 @@
+import { join } from 'node:path'
 import type { CanvasFileIssue, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { canvasDocumentPath } from '#shared/canvas/canvas-document.ts'
 import { canvasTablePath } from '#shared/canvas/canvas-table/index.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { isRealFolder } from '../../core/files/real-folder.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { inspectCanvasAssets } from '../canvas-assets.ts'
 import { ensureCanvasContract } from './contract.ts'
-import { ensureCanvasIndex } from './creation.ts'
+import { openCanvasIndex } from './creation.ts'
 import { readListedDocument, readListedTable, revision } from './files.ts'
 
 type Entry = Pick<CanvasFileIssue, 'id' | 'title'>
 
 /** A document or table that can't be read is listed as an issue, so that the rest of the canvas still opens. */
 export async function listCanvasWorkspace(workspace: string): Promise<CanvasWorkspace> {
-  const index = await ensureCanvasIndex(workspace)
+  const index = await openCanvasIndex(workspace)
   const { version, mainDocumentId, boards } = index
   const [documents, tables] = await Promise.all([
     readEach(index.documents, canvasDocumentPath, async (entry) => {
@@ -24,7 +26,7 @@ export async function listCanvasWorkspace(workspace: string): Promise<CanvasWork
       return { ...table, revision }
     }),
   ])
-  await ensureCanvasContract(workspace)
+  if (await isRealFolder(join(workspace, 'canvas'))) await ensureCanvasContract(workspace)
   const media = await inspectCanvasAssets(workspace, await readProjectAssets(workspace))
 
   const revisions = [tables, documents].map(({ items }) => items.map((item) => item.revision))

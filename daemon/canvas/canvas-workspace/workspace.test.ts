@@ -18,16 +18,24 @@ async function put(path: string) {
   await writeFile(path, '{')
 }
 
-test('the first listing makes the canvas, also after a kill in the middle of that', async () => {
+test('the first change writes the canvas, also after a kill in the middle of that', async () => {
   const { store, id, workspace, path } = await startCanvasStore()
   await put(join(workspace, '.brivalto/local/canvas-staging/canvas/boards/half.json'))
 
   const listing = await store.workspace(id)
   expect(listing).toMatchObject({ boards: [{ name: 'Untitled' }], documents: [], tables: [], assets: [] })
+  const boardId = listing.boards[0]!.id
+  await store.saveView(id, boardId, { x: 1, y: 2, zoom: 1 })
+  const shown = await store.board(id, boardId)
+  // An untracked file would keep git from switching to a branch that has a canvas.
+  expect(await readdir(workspace)).not.toContain('canvas')
+
+  await store.changeBoards(id, { type: 'rename', boardId, name: 'Untitled' })
   expect(await readdir(path(''))).toEqual(['AGENTS.md', 'README.md', 'boards', 'index.json', 'schemas'])
-  expect(await readdir(path('boards'))).toEqual([`${listing.boards[0]!.id}.json`])
+  expect(await readdir(path('boards'))).toEqual([`${boardId}.json`])
   expect(await readdir(join(workspace, '.brivalto/local'))).toEqual([])
   expect(await store.workspace(id)).toEqual(listing)
+  expect(await store.board(id, boardId)).toEqual(shown)
 })
 
 test.each([

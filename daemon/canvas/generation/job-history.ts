@@ -2,7 +2,7 @@ import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
-import { ensureCanvasIndex } from '../canvas-workspace/creation.ts'
+import { openCanvasIndex } from '../canvas-workspace/creation.ts'
 
 export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
 const MAX_TITLE_LENGTH = 200
@@ -20,7 +20,7 @@ export class JobHistory {
   }
 
   static async load({ id, workspacePath }: ProjectRecord): Promise<JobHistory> {
-    await ensureCanvasIndex(workspacePath)
+    await openCanvasIndex(workspacePath) // refuses a canvas that can't be opened
     const jobs = await readMediaJobs(workspacePath)
     for (const job of jobs) {
       if (job.context) job.context.projectId = id // a copied folder has the id of its source

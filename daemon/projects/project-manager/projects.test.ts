@@ -212,12 +212,14 @@ describe('loading', () => {
         updatedAt: '2025-01-01T00:00:00.000Z',
       },
       project: { name: 'Old', previewPath: '/a', type: 'web-game' },
+      named: 'Old',
       rewritten: { later: 1, version: 2, id, updatedAt: '2025-01-01T00:00:00.000Z', type: 'web-game' },
     },
     {
       name: 'a former interactive story',
       stored: { version: 2, id, type: 'interactive-story', updatedAt: '2025-01-01T00:00:00.000Z' },
       project: { name: 'Untitled project', type: 'web-game' },
+      named: 'Untitled project',
       rewritten: { version: 2, id, updatedAt: '2025-01-01T00:00:00.000Z', type: 'web-game' },
     },
     {
@@ -231,6 +233,7 @@ describe('loading', () => {
         engagedAt: 'soon',
       },
       project: { type: 'general', origin: 'opened', webPreviewEnabled: false },
+      named: undefined, // a folder without settings gets them with the first change
       rewritten: {
         version: 2,
         id,
@@ -240,7 +243,7 @@ describe('loading', () => {
         engagedAt: 'soon',
       },
     },
-  ])('brings $name forward', async ({ stored, project, rewritten }) => {
+  ])('brings $name forward', async ({ stored, project, named, rewritten }) => {
     const data = await folderWith({
       [`projects/${id}/project.json`]: JSON.stringify(stored),
       [`projects/${id}/workspace/index.html`]: '',
@@ -249,10 +252,8 @@ describe('loading', () => {
     expect(projects.get(id)).toMatchObject(project)
     expect(projects.get(id)?.engagedAt).toBeUndefined()
     expect(await readJson(data, 'projects', id, 'project.json')).toEqual(rewritten)
-    expect(await readJson(data, 'projects', id, 'workspace/.brivalto/settings.json')).toMatchObject({
-      version: 1,
-      name: project.name ?? 'Untitled project',
-    })
+    const settings = await readJson(data, 'projects', id, 'workspace/.brivalto/settings.json').catch(() => {})
+    expect(settings?.name).toBe(named)
   })
 
   test.each([
@@ -500,6 +501,20 @@ describe('changes', () => {
 })
 
 describe('leaving', () => {
+  test('a duplicate never commits to the repository of the original', async () => {
+    const folder = await folderWith({
+      '.git': 'gitdir: /games/fox/.git/worktrees/fox',
+      'engine/.git': 'gitdir: ../modules/engine',
+      'linked/game.js': '',
+    })
+    await symlink('/games/fox/.git', join(folder, 'linked/.git'))
+    const { projects } = await start(await temporaryFolder())
+    const source = await projects.create('Game', 'web-game', folder)
+    const { workspacePath } = await projects.duplicate(source.id)
+    const files = await readdir(workspacePath, { recursive: true })
+    expect(files.filter((file) => basename(file) === '.git')).toEqual(['engine/.git'])
+  })
+
   test('a duplicate has its own files, and no publication', async () => {
     const folder = await folderWith({
       'src/game.js': 'play()',

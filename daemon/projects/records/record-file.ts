@@ -132,7 +132,9 @@ async function readSecondVersion(
   const { folder: folderType, problem } = await upToDateFolder(workspacePath, library)
   const found = local.settings ? checkFolderSettings(local.settings) : await readFolderSettings(workspacePath)
   const settings = typeof found === 'string' ? undefined : found
-  const settingsLocation = local.settings || found === 'missing' ? 'pending' : settings ? 'folder' : 'unknown'
+  // A folder without settings gets them with the first change: a git branch may have none, and an untracked file would
+  // keep git from switching to one that has.
+  const settingsLocation = local.settings ? 'pending' : found === 'unreadable' ? 'unknown' : 'folder'
 
   const known: KnownType = {
     type: local.type ?? settings?.kind ?? 'web-game',
@@ -159,7 +161,10 @@ async function readSecondVersion(
     fallbackUpdatedAt,
   )
   const lacksProjectFile =
-    folderType === 'missing' && settingsLocation === 'folder' && fileTypeOf(metadata) !== undefined
+    folderType === 'missing' &&
+    settings !== undefined &&
+    settingsLocation === 'folder' &&
+    fileTypeOf(metadata) !== undefined
   const needsRewrite =
     (changed && settingsLocation !== 'unknown') ||
     storedType !== metadata.type ||
@@ -195,7 +200,7 @@ export async function writeProject({
     if (outcome === 'written') location = 'folder'
     else location = outcome === 'unreadable' && settingsLocation === 'folder' ? 'unknown' : 'pending'
   }
-  if (location === 'folder') await nameFolderType(workspacePath, metadata)
+  if (writeFolder && location === 'folder') await nameFolderType(workspacePath, metadata)
 
   await writeRecord(storagePath, metadata, current, location === 'pending' ? settings : undefined)
   return location
