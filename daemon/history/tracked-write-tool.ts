@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer'
-import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile } from 'node:fs/promises'
 import { createWriteToolDefinition } from '@earendil-works/pi-coding-agent'
 import type { DiffLine } from '#shared/core/line-diff.ts'
 import { lineDiff } from '#shared/core/line-diff.ts'
 import { ifMissing, isMissing } from '../core/files/if-missing.ts'
+import { overwriteFile } from '../core/files/overwrite-file.ts'
 import { changeText, MAX_CHANGE_BYTES } from './file-line-changes.ts'
 
 type WriteTool = ReturnType<typeof createWriteToolDefinition>
@@ -32,7 +33,7 @@ export function createTrackedWriteTool(workspace: string) {
           writeFile: async (path, content) => {
             await assertNotMisread(path, content)
             const before = await textBefore(path)
-            await writeFile(path, content, 'utf8')
+            await overwriteFile(path, content)
             const after = changeText(Buffer.from(content))
             if (before !== undefined && after !== undefined) patch = toPatch(lineDiff(before, after))
           },

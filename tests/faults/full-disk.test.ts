@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { rm, statfs, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { conversationItems } from '../../daemon/agent/conversations/conversation-items.ts'
 import { ScheduledMessages } from '../../daemon/agent/deferred-messages/scheduled-messages.ts'
+import { overwriteFile } from '../../daemon/core/files/overwrite-file.ts'
 import { startAgentFixture } from '../support/agent/agent-fixture.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
@@ -15,6 +16,24 @@ async function smallDisk() {
   onTestFinished(() => void spawnSync('umount', ['--lazy', folder]))
   return folder
 }
+
+/** Leaves this many free pages. */
+async function fill(disk: string, free: number) {
+  const { bavail, bsize } = await statfs(disk)
+  await writeFile(join(disk, 'filler'), Buffer.alloc(Math.max(0, bavail - free) * bsize, 1)).catch(() => {})
+}
+
+test("a file that an agent can't write over keeps its content", async ({ skip }) => {
+  const disk = await smallDisk()
+  if (!disk) return skip('only root can mount a small disk')
+  const path = join(disk, 'game.js')
+  await writeFile(path, 'old')
+  await fill(disk, 1)
+  await expect(overwriteFile(path, 'new'.repeat(10_000))).rejects.toThrow('ENOSPC')
+  expect(await readFile(path, 'utf8')).toBe('old')
+  await expect(overwriteFile(join(disk, 'level.js'), 'new'.repeat(10_000))).rejects.toThrow('ENOSPC')
+  expect(await readdir(disk)).not.toContain('level.js')
+})
 
 test('a message on a disk that fills up is refused or comes back, and with room the conversation goes on', async ({
   skip,
@@ -44,8 +63,7 @@ test('a message on a disk that fills up is refused or comes back, and with room 
       const view = await conversations.view(project, await stored())
       return JSON.stringify(conversationItems(view.getBranch(), { markInterrupted: true }))
     }
-    const { bavail, bsize } = await statfs(disk)
-    await writeFile(join(disk, 'filler'), Buffer.alloc(Math.max(0, bavail - free) * bsize, 1)).catch(() => {})
+    await fill(disk, free)
 
     const sent = agents.prompt(project, await stored(), { prompt: `First ${'y'.repeat(3000)}` })
     const isKept = await sent.kept!.then(

@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer'
-import { access, constants, readFile, writeFile } from 'node:fs/promises'
+import { access, constants, readFile } from 'node:fs/promises'
 import type { ExtensionFactory, ToolDefinition } from '@earendil-works/pi-coding-agent'
+import { overwriteFile } from '../../core/files/overwrite-file.ts'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 
 interface ShellSettings {
@@ -24,7 +25,7 @@ export async function fileTools(workspacePath: string, settings: ShellSettings):
     operations: {
       access: (path) => access(path, constants.R_OK | constants.W_OK),
       readFile: readUtf8,
-      writeFile,
+      writeFile: overwriteFile,
     },
   })
   return [createTrackedWriteTool(workspacePath), edit, bash] as ToolDefinition[]
