@@ -10,6 +10,7 @@ import type {
   SignInPrompt,
   SignInStep,
 } from '#shared/models/sign-in.ts'
+import { hasEndedSignIn } from './runtime/ended-sign-ins.ts'
 import { literalConfigValue } from './runtime/literal-key.ts'
 
 const MAX_OPERATIONS = 32
@@ -34,6 +35,8 @@ export interface AuthProvider {
   configured: boolean
   source?: string
   credentialType?: SignInMethod
+  /** The provider no longer takes the stored sign-in. */
+  signInEnded?: true
   methods: { type: SignInMethod; label: string }[]
 }
 
@@ -90,6 +93,7 @@ export class ModelAuthManager {
         configured,
         ...(label && { source: label }),
         ...(credentialType && { credentialType }),
+        ...(hasEndedSignIn(runtime, id) && { signInEnded: true as const }),
         methods,
       }
     })

@@ -25,6 +25,13 @@ addTexts({
         '服务商拒绝了密钥或账号。请在设置中检查。',
       ],
     },
+    sign_in_expired: {
+      title: ['Sign in again', '请重新登录'],
+      message: [
+        'Your sign-in with this provider has ended or was withdrawn. Sign in again in Settings.',
+        '你在此服务商的登录已过期或被撤销。请在设置中重新登录。',
+      ],
+    },
     access_denied: {
       title: ['Access denied', '访问被拒绝'],
       message: [

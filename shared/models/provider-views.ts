@@ -32,6 +32,8 @@ export interface ProviderSummary {
   /** Where a credential comes from that wasn't entered here. */
   source?: string
   credentialType?: SignInMethod
+  /** The provider no longer takes the stored sign-in. */
+  signInEnded?: true
   preset?: ProviderPreset
   plugin?: PluginProviderInfo
   /** OpenAI's language and image models can have connections of their own. */

@@ -1,5 +1,16 @@
 export type SignInMethod = 'api_key' | 'oauth'
 
+/**
+ * Whether the agent framework's error says that a provider no longer takes a stored sign-in. Without a connection it
+ * couldn't be renewed either, and is still good.
+ */
+export function isSignInEnded(message: string): boolean {
+  return (
+    message.startsWith('OAuth refresh failed for ') &&
+    !/fetch failed|ENOTFOUND|ECONN|timed? ?out|\b5\d\d\b/i.test(message)
+  )
+}
+
 export type SignInNotification =
   | { type: 'info'; message: string; links?: readonly { url: string; label?: string }[] }
   | { type: 'auth_url'; url: string; instructions?: string }

@@ -50,10 +50,12 @@ export function commandText(value: unknown): string {
   return SHELL_INVOCATION.exec(command)?.[2] ?? command
 }
 
-/** The sentence in an error's message. Codex passes the model service's JSON error body through. */
-export function codexError(message: unknown): string {
+/** The sentence of an error. Codex passes the model service's JSON error body through. */
+export function codexError(error: unknown): string {
+  const { message, codexErrorInfo } = asRecord(error)
   if (typeof message !== 'string') return ''
-  return optionalText(asRecord(asRecord(parseJson(message)).error).message) ?? message
+  const sentence = optionalText(asRecord(asRecord(parseJson(message)).error).message) ?? message
+  return codexErrorInfo === 'unauthorized' ? `Codex is not signed in: ${sentence}` : sentence
 }
 
 /** The error for the session, when this failure says that Codex no longer has the thread. */

@@ -181,7 +181,7 @@ export class CodexTurn {
   #outcomeOf({ status, error }: Params): NativeTurnOutcome {
     if (status === 'interrupted' || this.signal.aborted) return { status: 'aborted', resumable: true }
     if (status !== 'failed' && !this.#imageError) return { status: 'completed' }
-    const reason = this.#imageError || codexError(asRecord(error).message) || this.#error
+    const reason = this.#imageError || codexError(error) || this.#error
     return { status: 'failed', resumable: true, error: reason || 'Codex could not finish the turn' }
   }
 
@@ -193,7 +193,7 @@ export class CodexTurn {
   }
 
   #showError({ error, willRetry }: Params) {
-    const message = codexError(asRecord(error).message) || 'Codex request failed'
+    const message = codexError(error) || 'Codex request failed'
     if (willRetry !== true) {
       this.#error = message
       this.sink.error?.(message)

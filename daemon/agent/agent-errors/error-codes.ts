@@ -1,4 +1,5 @@
 import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
+import { isSignInEnded } from '#shared/models/sign-in.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
 interface Failure {
@@ -35,6 +36,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     ({ codes, message }) =>
       codes.includes('AGENT_RUNTIME_PROBE_FAILED') || message.startsWith('Local CLI check failed: '),
   ],
+  ['sign_in_expired', ({ message }) => isSignInEnded(message)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
   ['disk_full', ({ message }) => /^(?:ENOSPC|EDQUOT): /.test(message)],
   [

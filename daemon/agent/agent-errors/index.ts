@@ -22,6 +22,7 @@ const MAX_CAUSE_FIELD = 100
 const FIXABLE_CODES: ReadonlySet<AgentErrorCode> = new Set([
   'model_not_configured',
   'authentication_failed',
+  'sign_in_expired',
   'access_denied',
   'quota_exceeded',
   'rate_limited',

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { sharedRun } from '../../core/shared-run.ts'
 import { guardCredentialsFile } from './credentials-file.ts'
+import { noteEndedSignIns } from './ended-sign-ins.ts'
 import type { ModelCatalogRefresh } from './model-catalog-refresh.ts'
 import type { ModelEndpointSettingsStore } from './model-endpoint-settings.ts'
 import { prepareModelRequests } from './model-requests.ts'
@@ -58,6 +59,7 @@ export class ModelRuntimeHolder {
     const runtime = await framework.ModelRuntime.create({ authPath, modelsPath })
     guardCredentialsFile(runtime, authPath)
     this.#guardOpenAIKey(runtime)
+    noteEndedSignIns(runtime)
     prepareModelRequests(runtime)
     shareAvailableModels(runtime)
     // Damaged credentials fail requests, not the runtime; each request checks again.

@@ -1,5 +1,6 @@
 import { use, useState } from 'react'
 import type { AgentError, AgentErrorCode } from '#shared/agent/agent-error.ts'
+import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { agentErrorReport, agentErrorText } from '../../i18n/agent-error.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
@@ -20,7 +21,7 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
   const report = agentErrorReport(error)
   const { title, message } = agentErrorText(error)
   const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
-  const section = agentErrorSettingsSection(error.code)
+  const section = agentErrorSettingsSection(error)
   return (
     <div className="agent-error" role="alert">
       <strong className="agent-error-title">
@@ -96,11 +97,13 @@ const PROVIDER_ERROR_CODES: AgentErrorCode[] = [
   'model_not_configured',
   'model_unavailable',
   'authentication_failed',
+  'sign_in_expired',
 ]
 
 /** The settings in which the cause can be mended. */
-function agentErrorSettingsSection(code: AgentErrorCode | undefined): SettingsSection | undefined {
+function agentErrorSettingsSection({ code, diagnostics }: AgentError): SettingsSection | undefined {
   if (code === 'runtime_incompatible' || code === 'runtime_probe_failed') return 'agents'
+  if (code === 'authentication_failed' && isAgentRuntimeId(diagnostics?.provider)) return 'agents'
   if (code && PROVIDER_ERROR_CODES.includes(code)) return 'providers'
   return code && NETWORK_ERROR_CODES.includes(code) ? 'network' : undefined
 }

@@ -33,7 +33,7 @@ addTexts({
     connect: { enterApiKey: ['Enter {{name}} API key', '输入 {{name}} API 密钥'] },
     custom: ['Custom', '自定义'],
     search: ['Search providers', '搜索服务商'],
-    status: { connected: ['Connected', '已连接'] },
+    status: { connected: ['Connected', '已连接'], signInEnded: ['Sign in again', '请重新登录'] },
     api: ['API', '接口协议'],
     apiKeyConfigured: ['API key is configured', '已配置 API 密钥'],
     browserSignIn: ['Browser sign-in', '浏览器登录'],

@@ -72,15 +72,21 @@ test("retries and errors are shown with the model service's own sentence; other 
   turn.notify('error', { willRetry: true, error: { message: 'Reconnecting... 2/5' } })
   fakeTurn(turn.server, turn.threadId, 'another').say('Not ours')
   turn.notify('turn/completed', { turn: { id: 'another' } })
-  turn.notify('error', { error: { message: '{"error":{"message":"Bad model"}}' } })
+  turn.notify('error', {
+    error: { message: '{"error":{"message":"Bad model"}}', codexErrorInfo: 'unauthorized' },
+  })
   turn.end('failed')
   turn.say('Late')
 
-  expect(await outcome).toEqual({ status: 'failed', resumable: true, error: 'Bad model' })
+  expect(await outcome).toEqual({
+    status: 'failed',
+    resumable: true,
+    error: 'Codex is not signed in: Bad model',
+  })
   await heard(turn.server)
   expect(shown).toEqual([
     ['retryStart', { errorMessage: 'Reconnecting... 2/5', attempt: 2, maxAttempts: 5 }],
-    ['error', 'Bad model'],
+    ['error', 'Codex is not signed in: Bad model'],
   ])
 })
 

@@ -55,6 +55,7 @@ export function ProviderRow(props: ProviderRowProps) {
   const action = t(ACTIONS[status])
   const actionLabel = hasCredits ? t('providers.manageHyper3d') : t('providers.rowAction', { action, name })
   const labels = [
+    ...(entry.signInEnded ? [t('providers.status.signInEnded')] : []),
     ...(gateway ? [t('providers.gateway')] : []),
     ...entry.capabilities.map((kind) => t(`capability.${kind}`)),
     ...(entry.custom && !isLocalProviderPreset(entry) ? [t('providers.custom')] : []),

@@ -165,7 +165,13 @@ function CredentialRow({ provider, credential, editor, locked, onEdit }: Credent
   return (
     <ValueRow
       label={t('providers.signIn')}
-      value={name ? t('providers.connection.signedInWith', { name }) : t('providers.connection.signedIn')}
+      value={
+        provider.signInEnded
+          ? t('providers.connection.signInEnded')
+          : name
+            ? t('providers.connection.signedInWith', { name })
+            : t('providers.connection.signedIn')
+      }
     >
       {method && (
         <Button size="sm" disabled={locked} onClick={onEdit}>

@@ -91,6 +91,7 @@ addTexts({
     },
     connection: {
       reconnect: ['Reconnect', '重新连接'],
+      signInEnded: ['The sign-in has ended. Reconnect to use it again.', '登录已失效。请重新连接。'],
       signedIn: ['Signed in with browser', '已通过浏览器登录'],
       signedInWith: ['Signed in with {{name}}', '已使用 {{name}} 登录'],
       title: ['Connection', '连接'],
