@@ -12,7 +12,7 @@ import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
 import type { ProjectRouteServices } from './routes/project-routes.ts'
 
-const CUT_OFF_IN_DATA = ['{,*/}*.tmp', 'projects/*/{,session/,plugin-storage/}*.tmp']
+const CUT_OFF_IN_DATA = ['{,*/}*.tmp', 'projects/*/{,session/,plugin-storage/,removals/}*.tmp']
 /** Other programs write there too, so only the service's own places and names. */
 const CUT_OFF_IN_WORKSPACE = [
   'brivalto.json.*.tmp',

@@ -17,6 +17,7 @@ import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { addCanvasAsset } from '../../media/files/project-media.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
@@ -280,7 +281,8 @@ export class CanvasStore {
     if (documents.length > 0)
       await writeCanvasDocuments(workspacePath, documents, { selectMain: hasMainDocument(project) })
     const written = await writePreparedBoard(workspacePath, prepared, stored)
-    if (!sameJson(content, contentOf(stored.detail))) await this.#projects.touch(project.id)
+    if (!sameJson(content, contentOf(stored.detail)))
+      await this.#projects.touch(project.id).catch(unlessDiskFull)
     return written
   }
 }

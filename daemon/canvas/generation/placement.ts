@@ -12,6 +12,7 @@ import { definedOnly } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { modelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { GenerationNodeType, NodeSettings, Placement } from '../../tools/media-tools/canvas-run.ts'
 import { projectMedia } from '../../tools/runner/media-generation.ts'
@@ -75,7 +76,7 @@ export async function placeGeneration<Type extends GenerationNodeType>(
     const node = placedNode(target, data as CanvasNodeData<GenerationNodeType>, now.existing)
     checkNode(now.board, node)
     const { board } = await writeCanvasBoard(project.workspacePath, withNode(now, node), now.stored)
-    await projects.touch(projectId)
+    await projects.touch(projectId).catch(unlessDiskFull)
     return { boardId, nodeId: node.id, reads: nodeReads(board.nodes, node.id) }
   }
   const placed = await retryIfBoardChanged(() => runs.withHistory(projectId, place))

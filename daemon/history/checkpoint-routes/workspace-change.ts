@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import { migrateProjectLayout } from '../../projects/legacy/layout-migration.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
@@ -119,7 +120,7 @@ async function run<T>(
     if (changed.size > 0 || wasInterrupted) {
       agents.invalidateProjectSessions(project.id)
       await projects.refreshPreviewReadiness(project.id)
-      await projects.touch(project.id)
+      await projects.touch(project.id).catch(unlessDiskFull)
     }
   }
 }

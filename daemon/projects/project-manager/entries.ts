@@ -7,6 +7,7 @@ import { realFolders } from '../../core/files/contained-path.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { readProjectAssets, removeProjectAssets, renameProjectAssets } from '../asset-registry/index.ts'
 import { isAssetName, workspaceEntryName } from '../entry-names.ts'
@@ -75,7 +76,7 @@ export class WorkspaceEntries {
         await moveEntry(target, absolutePath)
         throw error
       })
-      await this.#projects.touch(id)
+      await this.#projects.touch(id).catch(unlessDiskFull)
       return renamed
     })
   }
@@ -126,7 +127,7 @@ export class WorkspaceEntries {
   #change<T>({ id }: ProjectRecord, operation: () => Promise<T>): Promise<T> {
     return this.#queue.run(id, async () => {
       const result = await operation()
-      await this.#projects.touch(id)
+      await this.#projects.touch(id).catch(unlessDiskFull)
       return result
     })
   }

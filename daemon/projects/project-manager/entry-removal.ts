@@ -8,6 +8,7 @@ import { realFolders } from '../../core/files/contained-path.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 
 /**
  * Journal entries of running deletions, in the project's storage folder: a crash must not leave a file under its
@@ -41,14 +42,15 @@ export async function removeEntry<T>(place: Place, path: string, release: () => 
 
   const takeBack = (undo: () => Promise<void>) => async (error: unknown) => {
     await undo()
-    await rm(note)
+    await rm(note, { force: true })
     throw error
   }
 
-  await writeNote(note, removal)
+  // Without room for a note the entry still goes: that is what makes room.
+  await writeNote(note, removal).catch(unlessDiskFull)
   await moveEntry(entry, aside).catch(takeBack(async () => {}))
   const released = await release().catch(takeBack(() => replaceFile(aside, entry)))
-  await writeNote(note, { ...removal, final: true })
+  await writeNote(note, { ...removal, final: true }).catch(unlessDiskFull)
   await rm(aside, { recursive: true, force: true })
   await rm(note, { force: true })
   return released

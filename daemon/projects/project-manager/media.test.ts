@@ -140,6 +140,13 @@ test('entries are made, renamed and deleted, and their records follow', async ()
   expect(await readdir(workspace)).toEqual(['.brivalto', 'brivalto.json'])
 })
 
+test('what was made or renamed is not refused when the disk has no room to note it', async () => {
+  const { projects, id } = await startWithProject()
+  vi.spyOn(projects, 'touch').mockRejectedValue(Object.assign(new Error('Full'), { code: 'ENOSPC' }))
+  expect(await projects.createWorkspaceEntry(id, '', 'a.txt', 'file')).toBe('a.txt')
+  expect(await projects.renameWorkspaceEntry(id, 'a.txt', 'b.txt')).toBe('b.txt')
+})
+
 test.each(['.git', '.GIT/config', '.brivalto', '.brivalto/settings.json', './.brivalto/media'])(
   'the file browser can not change %s',
   async (path) => {

@@ -14,6 +14,7 @@ import {
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pathBeside, replaceFile, writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import {
   projectAssetAt,
@@ -96,7 +97,7 @@ export class ProjectMedia {
       { path, origin: 'generated', purpose: 'asset', prompt, model3d: facts.model3d },
       facts,
     )
-    await this.#projects.touch(id)
+    await this.#projects.touch(id).catch(unlessDiskFull)
     if (!isKept) this.#added(record, definedOnly({ path, origin: 'generated' as const, prompt }))
     return path
   }
@@ -126,7 +127,7 @@ export class ProjectMedia {
         model3d: options.model3d,
       }
       await this.#record(record, facts, options)
-      await this.#projects.touch(id)
+      await this.#projects.touch(id).catch(unlessDiskFull)
       return stored
     })
     if (placement === 'asset') this.#added(record, definedOnly({ path, origin, prompt }))
