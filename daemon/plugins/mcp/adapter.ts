@@ -2,6 +2,7 @@ import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { Threads } from '../../core/threads.ts'
 import type { AdapterServer, McpConfig } from './adapter-config.ts'
+import { boundedClient, boundedResponse, type ClientClass } from './answer-limits.ts'
 import type { CompileWork } from './compile-thread.ts'
 
 // The adapter ships only TypeScript that Node can't strip and that fails our type check, so its types are repeated here.
@@ -49,8 +50,9 @@ interface FetchModule {
 }
 
 /**
- * Compiles and loads the adapter. It has no option that confines a server's requests, so two of its modules are
- * replaced: the one that chooses a connection's `fetch`, and a diagnosis of failed connections that follows redirects.
+ * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so three of its
+ * modules are replaced: the one that chooses a connection's `fetch`, a diagnosis of failed connections that follows
+ * redirects, and the SDK's client.
  */
 export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter> {
   const [{ adapterCompiler }, { initTheme }] = await Promise.all([
@@ -64,12 +66,16 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   initTheme('dark') // the adapter fails at `session_start` without a theme once it has direct tools
   const plain = adapterCompiler(cacheDirectory)
   const entry = plain.esmResolve('pi-mcp-adapter')
-  const original = await plain.import<FetchModule>(new URL('http-ca.ts', entry).href)
+  const [original, sdk] = await Promise.all([
+    plain.import<FetchModule>(new URL('http-ca.ts', entry).href),
+    plain.import<{ Client: ClientClass }>('@modelcontextprotocol/client'),
+  ])
   const virtualModules = {
     './http-ca.ts': {
       validateCaFile: original.validateCaFile,
-      createCaFetch: (server) => withReasons(confinedFetch(server) ?? original.createCaFetch(server)),
+      createCaFetch: (server) => boundedFetch(confinedFetch(server) ?? original.createCaFetch(server)),
     } satisfies FetchModule,
+    '@modelcontextprotocol/client': { ...sdk, Client: boundedClient(sdk.Client) },
     './mcp-probe.ts': { probeMcpEndpoint: () => Promise.reject(new Error('The diagnosis is turned off')) },
   }
   return adapterCompiler(cacheDirectory, virtualModules).import<McpAdapter>(entry)
@@ -90,13 +96,13 @@ function confinedFetch({ confined }: AdapterServer): ConnectionFetch | undefined
   }
 }
 
-/** The adapter repeats only a failure's message, and `fetch` itself just says "fetch failed". */
-function withReasons(connection: ConnectionFetch = { fetch, async close() {} }): ConnectionFetch {
+/** Bounds the answers. The adapter repeats only a failure's message, and `fetch` itself just says "fetch failed". */
+function boundedFetch(connection: ConnectionFetch = { fetch, async close() {} }): ConnectionFetch {
   return {
     ...connection,
     async fetch(input, init) {
       try {
-        return await connection.fetch(input, init)
+        return boundedResponse(await connection.fetch(input, init))
       } catch (error) {
         if (error instanceof TypeError) error.message = errorMessageWithCause(error)
         throw error

@@ -9,6 +9,7 @@ import {
 } from '../../agent/tool-hooks.ts'
 import type { ToolDefinition } from '../../tools/tool-definition.ts'
 import type { McpAdapter, McpApprovalRequest, McpDetails } from './adapter.ts'
+import { boundedContent } from './answer-limits.ts'
 
 export const PROXY_TOOL = 'mcp'
 
@@ -57,7 +58,8 @@ export function gatedExtension(
       ...(tool.name === PROXY_TOOL && withoutMissingFeatures(tool)),
       async execute(...call) {
         const execution: Execution = {}
-        const result = await executions.run(execution, () => tool.execute(...call))
+        const answer = await executions.run(execution, () => tool.execute(...call))
+        const result = { ...answer, content: boundedContent(answer.content) }
         const { allowed, refusal } = execution
         // The adapter words every refusal as the person's, and as a success.
         if (refusal !== undefined) throw new Error(refusal)

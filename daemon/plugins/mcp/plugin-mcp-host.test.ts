@@ -1,12 +1,15 @@
 import { existsSync } from 'node:fs'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { EVERYTHING_SERVER, startHttpMcpServer } from '../../../tests/plugins/mcp-servers.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { ToolHooks } from '../../agent/tool-hooks.ts'
+import { closeServer, listen } from '../../core/http/loopback.ts'
 import type { McpServer } from './adapter-config.ts'
 import type { McpGates } from './gated-extension.ts'
 import { PluginMcpHost } from './plugin-mcp-host.ts'
@@ -126,6 +129,33 @@ test.each([{}, { allowedOrigins: ['http://localhost:9'] }])(
     expect(message).toContain('fetch failed (bad port)')
   },
 )
+
+test('a server that lists too much, or never ends a message, is given up', async () => {
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (request.method !== 'POST') return response.writeHead(405).end()
+    const { id, method, params } = (await json(request)) as { id?: number; method: string; params: object }
+    const tools = Array.from({ length: 2001 }, (_, at) => ({
+      name: `${at}`,
+      inputSchema: { type: 'object' },
+    }))
+    const result = { ...params, capabilities: { tools: {} }, serverInfo: { name: '', version: '' }, tools }
+    response.writeHead(id === undefined ? 202 : 200, { 'content-type': 'application/json' })
+    if (method !== 'tools/list' || request.url !== '/endless')
+      return response.end(id === undefined ? undefined : JSON.stringify({ jsonrpc: '2.0', id, result }))
+    const fill = () => {
+      while (response.write('x'.repeat(100_000)));
+    }
+    fill()
+    response.on('drain', fill)
+  }
+  const server = createServer((...call) => void answer(...call))
+  const url = await listen(server, 0)
+  onTestFinished(() => closeServer(server))
+  const { probe } = await startHost()
+  const message = async (path: string) => (await probe({ url: url + path })).message
+  expect(await message('/many')).toContain('The MCP server lists more than 2000 tools')
+  expect(await message('/endless')).toContain('The MCP server sent a message of over 10 MiB')
+})
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
   const { probe } = await startHost()
