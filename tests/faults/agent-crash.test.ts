@@ -1,10 +1,15 @@
 import { fork } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { UploadedAttachment } from '#shared/agent/api.ts'
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import { conversationItems } from '../../daemon/agent/conversations/conversation-items.ts'
 import { ScheduledMessages } from '../../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { startAgentFixture } from '../support/agent/agent-fixture.ts'
+import { solidImage } from '../support/media/sample-media.ts'
+import { startScriptedModelServer } from '../support/scripted-model-server.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, testEnvironment } from '../support/test-service.ts'
 
@@ -58,4 +63,48 @@ test('the first message of a conversation outlives a run that could not start, a
     conversation: { title: 'A long description' },
     scheduledMessages: [{ prompt: 'A long description', missed: true }],
   })
+})
+
+test('a picture that waited behind a turn is there after a kill, and can be sent', async () => {
+  const begun = Promise.withResolvers<void>()
+  const seen = Promise.withResolvers<string>()
+  const model = await startScriptedModelServer({
+    steps: [
+      () => {
+        begun.resolve()
+        return { text: 'Working', until: new Promise(() => {}) }
+      },
+      ({ body }) => {
+        seen.resolve(JSON.stringify(body.messages.at(-1)))
+        return { text: 'A fine sky.' }
+      },
+    ],
+    supportsImages: true,
+    aside: 'Leap',
+  })
+  onTestFinished(() => model.close())
+  const before = await startTestService()
+  await before.ask('/settings/models/providers/custom', model.provider)
+  const { id: projectId } = await before.ask<{ id: string }>('/projects', { name: 'Leap' })
+  const { id } = await before.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
+  const path = `/projects/${projectId}/conversations/${id}`
+  await before.ask(`${path}/turns`, { prompt: 'Go' })
+  await begun.promise
+  const upload = `/projects/${projectId}/attachments?batchId=${randomUUID()}&name=sky.png`
+  const body = await solidImage(8, 8).png().toBuffer()
+  const uploaded = await before.request(upload, {
+    body,
+    headers: { 'content-type': 'application/octet-stream' },
+  })
+  const { id: fileId, batchId } = (await uploaded.json()) as UploadedAttachment
+  await before.ask(`${path}/turns`, { prompt: '', attachments: [{ id: fileId, batchId }] })
+  await before.kill()
+
+  const after = await startTestService({ dataDirectory: before.dataDirectory })
+  const { scheduledMessages } = await after.ask<ConversationView>(path)
+  expect(scheduledMessages).toMatchObject([
+    { prompt: '', missed: true, attachments: [{ id: fileId, batchId, relativePath: 'sky.png' }] },
+  ])
+  await after.ask(`${path}/turns`, { prompt: 'This one', attachments: [{ id: fileId, batchId }] })
+  expect(await seen.promise).toContain('image_url')
 })

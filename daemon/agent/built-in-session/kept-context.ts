@@ -22,7 +22,7 @@ const STAND_IN = '[This message was too long for the model and is left out.]'
  * After a run that failed because the context is too long: a message that makes up most of it can't be compacted away,
  * and every later message would fail with it. It leaves the model's context, and stays in the conversation.
  */
-export async function leaveOutTooLongMessage({ agent, sessionManager }: AgentSession) {
+export async function leaveOutTooLongMessage({ agent, model, sessionManager }: AgentSession) {
   const answer = sessionManager.getBranch().findLast((entry) => entry.type === 'message')?.message
   if (answer?.role !== 'assistant' || answer.stopReason !== 'error') return
   const [{ isContextOverflow }, { estimateTokens }] = await Promise.all([
@@ -33,11 +33,13 @@ export async function leaveOutTooLongMessage({ agent, sessionManager }: AgentSes
 
   const { entries, messages } = sessionManager.buildSessionProjection()
   const total = messages.reduce((sum, message) => sum + estimateTokens(message), 0)
-  const tooLong = entries.find(({ messages: [message] }) => {
-    return message?.role === 'user' && estimateTokens(message) > total / 2
+  const most = Math.min(total, model?.contextWindow ?? total) / 2
+  const tooLong = entries.filter(({ messages: [message] }) => {
+    return message?.role === 'user' && estimateTokens(message) > most
   })
-  if (!tooLong) return
-  sessionManager.appendContextEdit(tooLong.sourceEntry.id, { content: STAND_IN })
+  if (tooLong.length === 0) return
+  for (const { sourceEntry } of tooLong)
+    sessionManager.appendContextEdit(sourceEntry.id, { content: STAND_IN })
   agent.state.messages = sessionManager.buildSessionProjection().messages
   throw Object.assign(
     new Error('A message was too long for the model, and is left out from now on.'),
