@@ -183,8 +183,7 @@ export class ModelAuthManager {
       await this.#options.onCredentialsChanged(runtime, providerId)
       finish(operation, { type: 'completed' })
     } catch (error) {
-      const message = errorMessage(error)
-      finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : { type: 'error', error: message })
+      finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : signInFailure(errorMessage(error)))
     }
   }
 
@@ -208,6 +207,16 @@ export class ModelAuthManager {
     for (const { id, isFinished } of this.#operations.values()) if (isFinished) this.#operations.delete(id)
     if (this.#operations.size >= MAX_OPERATIONS)
       throw new ModelAuthError('Too many authentication operations', 429)
+  }
+}
+
+/** Some providers' modules answer with the request's details and a stack trace. */
+function signInFailure(error: string): SignInEnd {
+  if (!/; (?:details|stack)=/.test(error)) return { type: 'error', error }
+  return {
+    type: 'error',
+    error: 'The provider did not accept this sign-in. Try again; if it asks for a code, paste all of it.',
+    code: 'sign_in_refused',
   }
 }
 

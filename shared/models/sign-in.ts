@@ -1,3 +1,5 @@
+import type { KnownErrorCode } from '#shared/core/known-errors.ts'
+
 export type SignInMethod = 'api_key' | 'oauth'
 
 /**
@@ -29,7 +31,10 @@ export type SignInStep =
   | { type: 'notification'; notification: SignInNotification }
   | { type: 'prompt'; promptId: string; prompt: SignInPrompt }
   | SignInEnd
-export type SignInEnd = { type: 'completed' } | { type: 'cancelled' } | { type: 'error'; error: string }
+export type SignInEnd =
+  | { type: 'completed' }
+  | { type: 'cancelled' }
+  | { type: 'error'; error: string; code?: KnownErrorCode }
 
 /** What the interface sees of a sign-in, numbered from 1 in each operation. */
 export type ModelAuthEvent = SignInStep & { id: number; operationId: string }

@@ -25,10 +25,19 @@ interface ProviderCredentialEntryProps {
 
 /** Connects a provider: asks what the service wants to know, and sends the person to the browser and back. */
 export function ProviderCredentialEntry(props: ProviderCredentialEntryProps) {
-  return <SignIn key={`${props.provider.id} ${props.method}`} {...props} />
+  const [attempt, setAttempt] = useState(0)
+  const key = `${props.provider.id} ${props.method} ${attempt}`
+  return <SignIn key={key} {...props} onRetry={() => setAttempt(attempt + 1)} />
 }
 
-function SignIn({ provider, method, onBack, onCompleted, onFailed }: ProviderCredentialEntryProps) {
+function SignIn({
+  provider,
+  method,
+  onBack,
+  onCompleted,
+  onFailed,
+  onRetry,
+}: ProviderCredentialEntryProps & { onRetry: () => void }) {
   const signIn = useProviderSignIn({
     providerId: provider.id,
     method,
@@ -57,6 +66,21 @@ function SignIn({ provider, method, onBack, onCompleted, onFailed }: ProviderCre
   const error = submitting.error ?? signIn.error ?? endpoint.error
   const hasFallback = prompt?.value.type === 'manual_code' && external !== undefined
   const change = (value: string) => prompt && setTyped({ promptId: prompt.id, text: value })
+  if (signIn.hasFailed) {
+    return (
+      <div className="provider-credential-entry">
+        <p className="provider-credential-error" role="alert">
+          {error}
+        </p>
+        <footer>
+          {cancelButton}
+          <Button variant="primary" onClick={onRetry}>
+            {t('common.tryAgain')}
+          </Button>
+        </footer>
+      </div>
+    )
+  }
   return (
     <div className="provider-credential-entry">
       {prompt && !hasFallback ? (

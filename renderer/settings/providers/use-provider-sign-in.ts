@@ -6,6 +6,7 @@ import type {
   SignInPrompt,
 } from '#shared/models/sign-in.ts'
 import { followProviderLogin } from '../../client/event-followers.ts'
+import { knownErrorText } from '../../client/known-errors.ts'
 import { notifyModelsChanged } from '../../client/models-changed.ts'
 import {
   cancelProviderLogin,
@@ -31,12 +32,14 @@ export function useProviderSignIn({ providerId, method, onCompleted, onCancelled
   const [prompt, setPrompt] = useState<{ id: string; value: SignInPrompt }>()
   const [notification, setNotification] = useState<SignInNotification>()
   const [error, setError] = useState<string>()
+  const [hasFailed, setFailed] = useState(false)
   const [responding, setResponding] = useState(false)
   const { open: openBrowser, failedUrl } = useOpenExternalLink()
   const opened = useRef<string>(undefined)
 
   const fail = useEffectEvent((message: string) => {
     setError(message)
+    setFailed(true)
     onFailed?.(message)
   })
   const accept = useEffectEvent((event: ModelAuthEvent) => {
@@ -50,7 +53,7 @@ export function useProviderSignIn({ providerId, method, onCompleted, onCancelled
       return void openBrowser(url)
     }
     operation.current = undefined
-    if (event.type === 'error') return fail(event.error)
+    if (event.type === 'error') return fail(knownErrorText(event, event.error))
     if (event.type === 'cancelled') return onCancelled()
     notifyModelsChanged()
     onCompleted()
@@ -97,7 +100,18 @@ export function useProviderSignIn({ providerId, method, onCompleted, onCancelled
     onCancelled()
   }
   const external = notification && externalSignInUrl(notification)
-  return { prompt, notification, external, error, responding, respond, cancel, openBrowser, failedUrl }
+  return {
+    prompt,
+    notification,
+    external,
+    error,
+    hasFailed,
+    responding,
+    respond,
+    cancel,
+    openBrowser,
+    failedUrl,
+  }
 }
 
 /** The operation may have ended by itself. */

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -281,7 +281,7 @@ test(
   },
 )
 
-test('the address picks the filter, a local server starts from its preset, and leaving cancels a sign-in', async () => {
+test('the address picks the filter, a local server starts from its preset, and a sign-in fails or is cancelled', async () => {
   const service = await startTestService()
   const { page, errors } = await openSettings(app, 'providers?kind=video', { service })
   const selected = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor()
@@ -301,7 +301,12 @@ test('the address picks the filter, a local server starts from its preset, and l
   )
   await page.keyboard.press('Escape')
 
+  const keys = join(service.dataDirectory, 'agent/auth.json')
+  await writeFile(keys, 'damaged')
   await button(page, 'Connect DeepSeek').click()
+  await page.getByText('Keys and sign-ins cannot be read.').waitFor()
+  await rm(keys)
+  await button(page, 'Try again').click()
   await page.getByLabel('Enter DeepSeek API key').waitFor()
   const cancelled = page.waitForResponse(
     (response) => response.request().method() === 'DELETE' && response.url().includes('/model-auth/'),
