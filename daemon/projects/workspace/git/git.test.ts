@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { chmod, cp, mkdir, readdir, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
@@ -97,8 +97,12 @@ test('changes since the last commit are listed and shown side by side', async ()
 test('a folder from elsewhere shows its changes without running its programs', async () => {
   const { folder, git, write } = await repository()
   await write('a.txt', 'a\n')
+  await write('same', 'same\n')
   git('add', '.')
   git('commit', '-qm', 'First')
+  await write('.git/hooks/post-index-change', `#!/bin/sh\ntouch '${folder}/hooked'`)
+  await chmod(join(folder, '.git/hooks/post-index-change'), 0o755)
+  await utimes(join(folder, 'same'), 1, 1) // git notes the new time in its index
   await write('.gitattributes', '*.txt filter=a=b')
   git('config', 'filter.a=b.clean', `touch '${folder}/ran'; cat`)
   git('config', 'filter.a=b.required', 'true')
@@ -110,4 +114,11 @@ test('a folder from elsewhere shows its changes without running its programs', a
   expect(await readdir(folder)).not.toContain('ran')
   expect(await shown({ origin: 'opened', engagedAt: '2026-01-01' })).toContain('a.txt')
   expect(await readdir(folder)).toContain('ran')
+  expect(await readdir(folder)).not.toContain('hooked')
+
+  // A download can hold a repository's files openly, where no `.git` folder would get through.
+  const open = await temporaryFolder()
+  await cp(join(folder, '.git'), open, { recursive: true })
+  execFileSync('git', ['config', '--file', join(open, 'config'), 'core.worktree', '.'])
+  expect(await listWorkspaceGitChanges({ workspacePath: open })).toEqual({ available: false, changes: [] })
 })

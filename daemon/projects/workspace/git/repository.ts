@@ -11,11 +11,13 @@ export interface Repository {
   git: (args: string[], options?: { maxOutput?: number }) => Promise<Buffer>
 }
 
+const NO_REPOSITORY = /not a git repository|cannot use bare repository/
+
 /** `undefined` without git, and for a plain folder inside another repository, whose changes aren't this project's. */
 export async function findRepository(workspace: string, isTrusted: boolean): Promise<Repository | undefined> {
   const root = await realpath(workspace)
   const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
-    if (error.code === 'ENOENT' || error.stderr.includes('not a git repository')) return undefined
+    if (error.code === 'ENOENT' || NO_REPOSITORY.test(error.stderr)) return undefined
     throw error
   })
   if (!top || (await realpath(top.toString().replace(/\n$/, ''))) !== root) return undefined
@@ -32,13 +34,16 @@ export async function findRepository(workspace: string, isTrusted: boolean): Pro
 
 /**
  * A foreign repository's config can name programs that git runs to compare files (filters) or fetch missing ones; these
- * are disabled. Filters from the person's own global config keep working.
+ * are disabled. Filters from the person's own global config keep working, but Git LFS would run the extensions that the
+ * repository names.
  */
 async function withoutOwnPrograms(root: string): Promise<Record<string, string>> {
-  const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.']
+  const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
   const found = (await runGit(root, query).catch(unlessStatus1))?.toString().split('\0') ?? []
   const names = found.filter((_, index) => ['local', 'worktree'].includes(found[index - 1] ?? ''))
-  const filters = new Set(names.map((name) => name.slice(0, name.lastIndexOf('.'))))
+  const filters = new Set(
+    names.map((name) => (name.startsWith('lfs.') ? 'filter.lfs' : name.slice(0, name.lastIndexOf('.')))),
+  )
   const settings = [...filters].flatMap((filter) => [
     [`${filter}.clean`, ''],
     [`${filter}.process`, ''],

@@ -22,7 +22,13 @@ export class GitError extends Error {
   }
 }
 
-/** Runs git read-only: no optional locks, no file-system monitor, and literal pathspecs. */
+const READ_ONLY = [
+  'core.fsmonitor=false',
+  'core.hooksPath=/dev/null', // even `git diff` writes the index, and then calls a hook
+  'safe.bareRepository=explicit', // a folder whose own files look like a repository isn't one
+].flatMap((setting) => ['-c', setting])
+
+/** Runs git read-only: no optional locks, no hooks, no file-system monitor, and literal pathspecs. */
 export function runGit(
   folder: string,
   args: string[],
@@ -32,7 +38,7 @@ export function runGit(
   return new Promise((resolve, reject) => {
     const git = execFile(
       'git',
-      ['--no-optional-locks', '-c', 'core.fsmonitor=false', '-C', folder, ...args],
+      ['--no-optional-locks', ...READ_ONLY, '-C', folder, ...args],
       {
         env: {
           ...Object.fromEntries(inherited),
