@@ -38,7 +38,8 @@ export async function findRepository(workspace: string, isTrusted: boolean): Pro
  * repository names.
  */
 async function withoutOwnPrograms(root: string): Promise<Record<string, string>> {
-  const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
+  const programs = '^(filter|lfs\\.extension)\\.'
+  const query = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', programs]
   const found = (await runGit(root, query).catch(unlessStatus1))?.toString().split('\0') ?? []
   const names = found.filter((_, index) => ['local', 'worktree'].includes(found[index - 1] ?? ''))
   const filters = new Set(
