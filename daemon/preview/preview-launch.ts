@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
+import { readProjectText } from '../core/files/bounded-read.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
 import { LOOPBACK } from '../core/http/loopback.ts'
@@ -39,7 +39,7 @@ export async function previewDependencyDirectory(root: string, startup: string):
 }
 
 async function ownsDependencies(folder: string) {
-  const text = await readFile(join(folder, 'package.json'), 'utf8').catch(ifMissing('{}'))
+  const text = await readProjectText(join(folder, 'package.json')).catch(ifMissing('{}'))
   const manifest: unknown = JSON.parse(text)
   return isRecord(manifest) && (manifest.workspaces !== undefined || manifest.packageManager !== undefined)
 }

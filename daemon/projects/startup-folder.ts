@@ -1,9 +1,10 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { readProjectText } from '../core/files/bounded-read.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { ProjectWorkspaceError } from './errors.ts'
 import { isNonServerDevCommand } from './non-server-command.ts'
@@ -94,7 +95,7 @@ export async function previewWorkspaceStatus(
 
   let text: string
   try {
-    text = await readFile(join(folder, 'package.json'), 'utf8')
+    text = await readProjectText(join(folder, 'package.json'))
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     if (code !== 'ENOENT') return cannot(`This folder's package.json can't be read: ${message}`)

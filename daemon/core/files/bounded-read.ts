@@ -5,6 +5,13 @@ export class FileTooLargeError extends Error {}
 /** The path names a folder, a pipe or a device. */
 export class NotAFileError extends Error {}
 
+const MAX_TEXT_BYTES = 64 * 1024 * 1024
+
+/** The text of a file in a project's folder, where anything may lie: a link to a device would have no end. */
+export async function readProjectText(path: string): Promise<string> {
+  return (await readFileBounded(path, MAX_TEXT_BYTES)).toString()
+}
+
 /** Reads a regular file of at most `maxBytes`; the size is bounded while reading too, since a file can grow meanwhile. */
 export async function readFileBounded(
   path: string,

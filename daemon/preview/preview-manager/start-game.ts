@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { get } from 'node:http'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,6 +7,7 @@ import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { readProjectText } from '../../core/files/bounded-read.ts'
 import { LOOPBACK } from '../../core/http/loopback.ts'
 import {
   packageManagerRunArguments,
@@ -133,7 +134,7 @@ async function prepareScript(start: GameStart, services: StartServices) {
   const root = await step(realpath(project.workspacePath))
   const folder = await step(previewDependencyDirectory(root, workspace.absolutePath))
   const { manager, source } = await step(resolvePackageManager(folder, project.packageManager))
-  const manifest = await step(readFile(join(workspace.absolutePath, 'package.json'), 'utf8'))
+  const manifest = await step(readProjectText(join(workspace.absolutePath, 'package.json')))
   const script = project.startupScript ?? 'dev'
   const scriptCommand = scriptText(JSON.parse(manifest), script)
   update({ manager, managerSource: source })

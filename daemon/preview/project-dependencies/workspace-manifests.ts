@@ -1,6 +1,7 @@
-import { glob, readFile, realpath } from 'node:fs/promises'
+import { glob, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, matchesGlob, relative } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
+import { readProjectText } from '../../core/files/bounded-read.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { ifMissing, isMissing } from '../../core/files/if-missing.ts'
 
@@ -14,7 +15,7 @@ const UNUSED_FOLDER = /^\.|^(?:node_modules|dist|build)$/
 
 /** The package.json of a folder and of every package that its workspaces name, in the order of their paths. */
 export async function readManifests(folder: string): Promise<Manifest[]> {
-  const pnpm = await readFile(join(folder, 'pnpm-workspace.yaml'), 'utf8').catch(ifMissing(undefined))
+  const pnpm = await readProjectText(join(folder, 'pnpm-workspace.yaml')).catch(ifMissing(undefined))
   const own: Record<string, unknown> = await readManifest(join(folder, 'package.json')).catch((error) => {
     if (isMissing(error) && pnpm !== undefined) return {}
     throw error
@@ -65,7 +66,7 @@ function isUnused(path: string) {
 }
 
 async function readManifest(path: string): Promise<Record<string, unknown>> {
-  const manifest: unknown = JSON.parse(await readFile(path, 'utf8'))
+  const manifest: unknown = JSON.parse(await readProjectText(path))
   if (!isRecord(manifest)) throw new Error(`${path} is not a JSON object`)
   return manifest
 }

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { Compile, type Validator } from 'typebox/compile'
 import { isRecord } from '#shared/core/record.ts'
@@ -11,6 +10,7 @@ import {
 } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE, PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { readProjectText } from '../../core/files/bounded-read.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
@@ -125,7 +125,7 @@ function fitName(name: string) {
 
 async function load(workspace: string): Promise<ProjectAssets> {
   const file = join(workspace, ASSET_METADATA_FILE)
-  const text = await readFile(file, 'utf8').catch((error) => {
+  const text = await readProjectText(file).catch((error) => {
     if (isMissing(error)) return undefined
     throw new RegistryProblem(`${file} can't be read: ${error.message}`)
   })

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { definedOnly, isRecord, ownEntry } from '#shared/core/record.ts'
 import { ASSET_PREVIEWS_DIRECTORY } from '#shared/projects/project-layout.ts'
+import { readProjectText } from '../../core/files/bounded-read.ts'
 import { updateProjectAssets } from '../asset-registry/index.ts'
 import { parseOldRecords, recordsByPath, type OldRecords } from '../asset-registry/old-records.ts'
 
@@ -40,7 +41,7 @@ export async function migrateLegacyAssetMetadata(workspace: string) {
 
 async function readOldRecords(file: string): Promise<OldRecords | undefined> {
   try {
-    const value: unknown = JSON.parse(await readFile(file, 'utf8'))
+    const value: unknown = JSON.parse(await readProjectText(file))
     if (!isRecord(value) || !isRecord(value.previews)) return parseOldRecords(value)
     const previews = Object.entries(value.previews).map(([path, preview]) => [path, movedPreview(preview)])
     return parseOldRecords({ ...value, previews: Object.fromEntries(previews) })

@@ -1,7 +1,8 @@
 import { hash } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { readProjectText } from '../../core/files/bounded-read.ts'
 import { STORY_GUIDES } from './story-guide-texts.ts'
 
 const EDITOR_GUIDE = '# Playable Nodes Project'
@@ -20,7 +21,7 @@ export async function refreshStoryGuides(folder: string, written = WRITTEN) {
   if (!(await isWebStory(folder))) return
   for (const name of ['AGENTS.md', 'README.md'] as const) {
     const path = join(folder, name)
-    const text = await readFile(path, 'utf8').catch(() => undefined)
+    const text = await readProjectText(path).catch(() => undefined)
     if (text === undefined) continue
 
     if (written[name].has(digest(text))) await writeFileAtomic(path, STORY_GUIDES[name], { mode: 0o666 })
