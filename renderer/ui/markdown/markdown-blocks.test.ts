@@ -33,6 +33,14 @@ test.each([
   expect(new MarkdownBlocks().parse(`${text}x`)).toMatchObject([[{ type: 'html', text: `${text}x` }]])
 })
 
+test('a table of which most cells are missing stays as written', () => {
+  const table = (columns: number, rows: string) =>
+    new MarkdownBlocks().parse(`${'|a'.repeat(columns)}|\n${'|-'.repeat(columns)}|\n${rows}`)
+  expect(table(500, '|\n'.repeat(1000))).toMatchObject([[{ type: 'html' }]])
+  expect(table(10, '| a |\n'.repeat(20))).toMatchObject([[{ type: 'table' }]])
+  expect(table(20, `${'|'.repeat(21)}\n`.repeat(500))).toMatchObject([[{ type: 'table' }]])
+})
+
 test('only the end of a long text is made anew', () => {
   const parser = new MarkdownBlocks()
   const text = 'A paragraph.\n\n'.repeat(500)

@@ -1,9 +1,10 @@
-import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked'
+import { Lexer, Tokenizer, type MarkedToken, type Token, type Tokens } from 'marked'
 
 export type Blocks = readonly Token[]
 
 const SECTION_LENGTH = 32
 const MAX_DEPTH = 100
+const SPARE_CELLS = 200
 
 /**
  * Splits a text into top-level blocks, grouped in sections. When the text has only grown, everything but its end keeps
@@ -27,7 +28,7 @@ export class MarkdownBlocks {
   }
 
   #parseAll(text: string) {
-    const lexer = new Lexer({ gfm: true })
+    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
     this.#closed = []
     this.#closedLength = 0
     this.#open = lexBlocks(lexer, text)
@@ -43,7 +44,7 @@ export class MarkdownBlocks {
     const last = settled.at(-1) ?? this.#closed.at(-1)?.at(-1)
     if (last && !text.startsWith(last.raw, from - last.raw.length)) return false
 
-    const lexer = new Lexer({ gfm: true })
+    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
     Object.assign(lexer.tokens.links, this.#links)
     const end = lexBlocks(lexer, text.slice(from))
     if (end.some(({ type }) => type === 'def')) return false
@@ -75,6 +76,15 @@ function lexBlocks(lexer: Lexer, text: string): Token[] {
   } catch (error) {
     if (error instanceof RangeError) return [asWritten(text)]
     throw error
+  }
+}
+
+/** Rows may leave out cells, which the lexer then adds: in a few kilobytes, half a million. Such a table stays as written. */
+class WrittenTables extends Tokenizer {
+  override table(source: string) {
+    const [raw = '', header = '', , rows = ''] = this.rules.block.table.exec(source) ?? []
+    const cells = header.split('|').length * rows.split('\n').length
+    return cells > raw.length + SPARE_CELLS ? (asWritten(raw) as Token as Tokens.Table) : super.table(source)
   }
 }
 
