@@ -51,16 +51,21 @@ export async function loadModelViewer(): Promise<void> {
   })
 }
 
-function importViewer() {
+async function importViewer() {
+  const decoders = [folder(dracoUrl), folder(basisUrl)]
   // The viewer would fetch the decoders of compressed models from the network.
   Object.assign(globalThis, {
     ModelViewerElement: {
-      dracoDecoderLocation: folder(dracoUrl),
-      ktx2TranscoderLocation: folder(basisUrl),
+      dracoDecoderLocation: decoders[0],
+      ktx2TranscoderLocation: decoders[1],
       meshoptDecoderLocation: meshoptUrl,
     },
   })
-  return import('@google/model-viewer')
+  const { ModelViewerElement } = await import('@google/model-viewer')
+  // A model can name textures and buffers elsewhere: a misled agent could send text away in their addresses.
+  ModelViewerElement.mapURLs((url) =>
+    ['blob:', 'data:', ...decoders].some((start) => url.startsWith(start)) ? url : 'data:,',
+  )
 }
 
 function folder(url: string) {
