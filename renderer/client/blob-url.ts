@@ -1,3 +1,5 @@
+import { countSvgRepeats } from '#shared/media/svg-repeats.ts'
+
 /** Types that a browser never runs script in, even when it opens them as a page. */
 const PASSIVE_TYPE = /^(?:image\/(?:png|jpeg|webp|gif|avif|bmp)|(?:audio|video)\/[\w.-]+)(?:;|$)/
 
@@ -9,13 +11,37 @@ const PASSIVE_TYPE = /^(?:image\/(?:png|jpeg|webp|gif|avif|bmp)|(?:audio|video)\
  * The address is revoked when `until` aborts; without one, call `URL.revokeObjectURL`.
  */
 export async function blobUrl(blob: Blob, until?: AbortSignal): Promise<string> {
-  if (blob.type.startsWith('image/svg+xml')) {
-    return `data:image/svg+xml;base64,${(await blob.bytes()).toBase64()}`
-  }
+  if (blob.type.startsWith('image/svg+xml')) return svgUrl(await blob.bytes())
   until?.throwIfAborted()
   const url = opaqueBlobUrl(blob)
   until?.addEventListener('abort', () => URL.revokeObjectURL(url))
   return url
+}
+
+const MAX_SVG_REPEATS = 10_000
+
+/** An SVG that would block the window gets an address that shows no picture. */
+function svgUrl(bytes: Uint8Array<ArrayBuffer>) {
+  const text = decodeXml(bytes)
+  const { documentElement } = new DOMParser().parseFromString(text, 'image/svg+xml')
+  if (countSvgRepeats(documentElement) > MAX_SVG_REPEATS) return 'data:,'
+  // The browser must read the very text that was checked.
+  return `data:image/svg+xml;charset=utf-8;base64,${new TextEncoder().encode(text).toBase64()}`
+}
+
+function decodeXml(bytes: Uint8Array<ArrayBuffer>) {
+  const start = new TextDecoder('latin1').decode(bytes.subarray(0, 200))
+  const declared = /^<\?xml[^>]*\sencoding=["']([\w-]+)/.exec(start)?.[1]
+  const encoding = start.startsWith('\xFF\xFE')
+    ? 'utf-16le'
+    : start.startsWith('\xFE\xFF')
+      ? 'utf-16be'
+      : declared
+  try {
+    return new TextDecoder(encoding).decode(bytes)
+  } catch {
+    return new TextDecoder().decode(bytes) // an encoding that the browser doesn't know
+  }
 }
 
 /** For downloads and for bytes of a known kind. An SVG doesn't show through this address. */

@@ -1,6 +1,10 @@
-import { expect, test } from 'vitest'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
 import { sharedInterface } from '../support/browser.ts'
-import { openProjectWindow } from '../support/project-window.ts'
+import { makeGlb, withGlbJson } from '../support/media/glb.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
 
 const app = sharedInterface()
 
@@ -42,4 +46,30 @@ test('code that takes too long to colour stays plain, and the next block is colo
     `\`\`\`js\n${'a'.repeat(300_000)}\n\`\`\`\n\n\`\`\`js\nconst lives = 3\n\`\`\``,
   )
   await page.locator('.code-keyword', { hasText: 'const' }).waitFor()
+})
+
+test('a 3D model asks no other server for its textures, and an SVG without end leaves the window alone', async () => {
+  const requests: (string | undefined)[] = []
+  const elsewhere = createServer(({ url }) => void requests.push(url)).listen(0, '127.0.0.1')
+  await once(elsewhere, 'listening')
+  onTestFinished(() => elsewhere.close().closeAllConnections())
+  const { port } = elsewhere.address() as AddressInfo
+  const model = withGlbJson(await makeGlb(), (json) => {
+    json.images = [{ uri: `http://127.0.0.1:${port}/?secret` }]
+    json.textures = [{ source: 0 }]
+    json.materials = [{ pbrMetallicRoughness: { baseColorTexture: { index: 0 } } }]
+    json.meshes![0]!.primitives[0]!.material = 0
+  })
+  const tenTimes = (level: number) => `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(10)}</g>`
+  const shapes = `<path id="g0"/>${Array.from({ length: 8 }, (_, at) => tenTimes(at + 1)).join('')}`
+  const { page } = await openProjectWindow(app, {
+    files: {
+      'assets/endless.svg': `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`,
+      'assets/model.glb': model,
+    },
+  })
+  await showPanel(page, 'Assets')
+  await page.getByRole('button', { name: 'endless.svg' }).first().waitFor()
+  await page.locator('.model-thumbnail > img').waitFor()
+  expect(requests).toEqual([])
 })

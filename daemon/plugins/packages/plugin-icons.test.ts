@@ -18,6 +18,11 @@ const picture = (format: 'png' | 'webp' | 'jpeg', width = 64) =>
     .toBuffer()
 const svg = (content = '', attributes = 'viewBox="0 0 24 24"') =>
   `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${content}</svg>`
+/** A kilobyte that draws a hundred million shapes. */
+const NESTED_USE = Array.from(
+  { length: 9 },
+  (_, level) => `<g id="g${level}">${level ? `<use href="#g${level - 1}"/>`.repeat(10) : '<path/>'}</g>`,
+).join('')
 const readIcon = (root: string, path: string) => readPluginIconAsset(root, { type: 'asset', path })
 
 test.for([
@@ -49,6 +54,7 @@ test.for<[string, string | Buffer]>([
     '<g/>'.repeat(2048),
     '<g>'.repeat(100_000) + '</g>'.repeat(100_000),
   ].map((content): [string, string] => [NOT_STATIC, svg(content)]),
+  ['This SVG icon repeats its shapes too often', svg(NESTED_USE)],
   [NOT_STATIC, `<!DOCTYPE svg>${svg()}`],
   [NOT_STATIC, `<?xml-stylesheet href="a.css"?>${svg()}`],
   [NOT_STATIC, `${svg()}text`],
