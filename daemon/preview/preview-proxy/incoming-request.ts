@@ -56,12 +56,11 @@ export function readIncoming(
     destination,
     page: known ?? pages.newest,
   }
-  // An editor shows the game in a frame. Anywhere else its address is a copy, such as a link for another player.
-  const source = isPreviewSource(view) ? view : pages.get(known ?? 0)?.source
-  if (destination === 'document' && source === 'editor')
+  const isFromGame = headers['sec-fetch-site'] === 'same-origin'
+  // An editor shows its game in a frame. Whoever opens a tab at the same address is another player, who got a copy of it.
+  if (!isFromGame && destination === 'document' && pages.get(known ?? 0)?.source === 'editor')
     return { ...incoming, client: undefined, view: undefined, previous: undefined }
 
-  const isFromGame = headers['sec-fetch-site'] === 'same-origin'
   return {
     ...incoming,
     client: isPreviewClient(client) ? client : undefined,
