@@ -142,7 +142,7 @@ test('the shell’s view of the game gives way to what opens over it', async () 
   await expect.poll(last).toBe(false)
   await page.evaluate('cancelClose()')
   await expect.poll(last).toBe(true)
-  await page.getByRole('button', { name: 'Pick an element' }).hover()
+  await page.getByRole('button', { name: 'Point at something in the game' }).hover()
   await page.getByRole('tooltip').waitFor()
   expect(await last()).toBe(true) // the tooltip lies above the button instead
 })
