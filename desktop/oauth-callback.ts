@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { closeServer, createPageServer, listen } from '../daemon/core/http/loopback.ts'
 
 const CALLBACK_PREFIX = '/auth/callback/'
-const COMPLETE_PAGE =
-  '<!doctype html><meta charset="utf-8"><title>Brivalto</title><p>Sign-in complete. You can close this window and return to Brivalto.</p>'
+const page = (text: string) => `<!doctype html><meta charset="utf-8"><title>Brivalto</title><p>${text}</p>`
+const COMPLETE_PAGE = page('Sign-in complete. You can close this window and return to Brivalto.')
+const DECLINED_PAGE = page('You are not signed in. You can close this window and return to Brivalto.')
 
 interface CallbackServer {
   url: string
@@ -67,7 +68,7 @@ export async function startOAuthCallbackServer(
     response.once('close', () => onCallback(callback.href))
     response
       .writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
-      .end(COMPLETE_PAGE)
+      .end(callback.searchParams.has('code') ? COMPLETE_PAGE : DECLINED_PAGE)
   })
   const origin = await listen(server, 0).catch((cause: unknown) => {
     throw new Error('Could not start the OAuth callback server', { cause })

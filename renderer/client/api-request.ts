@@ -1,5 +1,6 @@
 import { routePath } from '#shared/api.ts'
 import { t } from '../i18n/translate.ts'
+import { withRenewedToken } from './account-token.ts'
 import { ServiceUnavailableError, readApiError } from './api-error.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
@@ -38,7 +39,9 @@ export async function apiRequest<Answer = void>(
 /** A `fetch` from the service that says in a sentence when no answer came. */
 export async function sendRequest(path: string, options: RequestInit): Promise<Response> {
   try {
-    return await fetch(serviceUrl(path), options)
+    const response = await fetch(serviceUrl(path), options)
+    const renewed = response.status === 401 ? await withRenewedToken(options) : undefined
+    return renewed ? await fetch(serviceUrl(path), renewed) : response
   } catch (error) {
     // `fetch` throws a `TypeError` when no response came. An abort is passed on unchanged.
     if (error instanceof TypeError) throw new ServiceUnavailableError({ cause: error })

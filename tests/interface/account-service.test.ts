@@ -43,11 +43,11 @@ test('a code from an e-mail opens a session that lasts until the person signs ou
   }
   expect(await client.verifyEmailCode('ada@example.com', '123456')).toEqual(session)
   expect(await client.session()).toEqual(session)
-  await client.signOut()
-  expect(await client.session()).toBeUndefined()
-  expect(changes).toEqual([undefined, 'a1', undefined])
   expect(requests[0]).toMatch(/^POST \/auth\/v1\/otp.* public-key$/)
   close()
+  await client.signOut() // also when the service can't be told
+  expect(await client.session()).toBeUndefined()
+  expect(changes).toEqual([undefined, 'a1', undefined])
   await expect(client.sendEmailCode('ada@example.com')).rejects.toThrow(AccountNetworkError)
 })
 

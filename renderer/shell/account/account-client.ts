@@ -13,6 +13,8 @@ export interface AccountSession {
 /** The maker's account service. It keeps the session between starts and refreshes it. */
 export interface AccountClient {
   session(): Promise<AccountSession | undefined>
+  /** Another session in the place of one that is no longer accepted. Rejects when the person must sign in again. */
+  renew(): Promise<AccountSession | undefined>
   onSessionChange(listener: (session: AccountSession | undefined) => void): () => void
   /** Navigates to the provider's page, which redirects back to `returnTo`. */
   openProvider(provider: SignInProvider, returnTo: string): Promise<void>
@@ -23,6 +25,7 @@ export interface AccountClient {
   /** Creates the account if it doesn't exist. */
   sendEmailCode(email: string): Promise<void>
   verifyEmailCode(email: string, code: string): Promise<AccountSession | undefined>
+  /** Signs out here alone, also when the account service can't be told. */
   signOut(): Promise<void>
 }
 

@@ -9,9 +9,11 @@ export function createAccountBackendClient(address: string, key: string): Accoun
     headers: { apikey, authorization: `Bearer ${apikey}` },
     storageKey: 'brivalto:account',
     flowType: 'pkce',
+    fetch: sendRequest,
   })
   return {
     session: async () => accountSession(answer(await auth.getSession()).session),
+    renew: async () => accountSession(answer(await auth.refreshSession()).session),
     onSessionChange(listener) {
       const { data } = auth.onAuthStateChange((_, session) => listener(accountSession(session)))
       return () => data.subscription.unsubscribe()
@@ -34,10 +36,18 @@ export function createAccountBackendClient(address: string, key: string): Accoun
     verifyEmailCode: async (email, token) =>
       accountSession(answer(await auth.verifyOtp({ email, token, type: 'email' })).session),
     async signOut() {
-      const { error } = await auth.signOut()
+      const { error } = await auth.signOut({ scope: 'local' })
       if (error) throw error
     },
   }
+}
+
+/** The client keeps the session when the service can't be told of a sign-out, except after a 401. */
+async function sendRequest(...request: Parameters<typeof fetch>): Promise<Response> {
+  const { pathname } = new URL(new Request(...request).url)
+  if (!pathname.endsWith('/logout')) return fetch(...request)
+  const answered = await fetch(...request).catch(() => undefined)
+  return answered?.ok ? answered : Response.json({}, { status: 401 })
 }
 
 function answer<Result extends { data: unknown; error: AuthError | null }>({

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { deleteCommunityComment, listMyCommunityGames } from '../../client/requests/community.ts'
 import type { AccountClient, AccountSession } from './account-client.ts'
 import { AccountStore, oauthCode } from './account-store.ts'
 
@@ -25,6 +26,7 @@ function openAccount(first?: AccountSession) {
   }
   const client: AccountClient = {
     session: async () => current,
+    renew: () => enter(session('renewed')),
     onSessionChange(listener) {
       changed = listener
       return () => {}
@@ -84,3 +86,17 @@ test.each(['https://127.0.0.1/auth/callback/x?code=1', 'http://example.com/auth/
   '%s is no way back',
   (url) => expect(() => oauthCode(url)).toThrow('Invalid OAuth callback'),
 )
+
+test('a refused token is renewed once, and the request is sent again', async () => {
+  const { store } = openAccount(session('late'))
+  await vi.waitFor(() => expect(store.getSnapshot().auth.status).toBe('signed-in'))
+  const sent: unknown[] = []
+  vi.stubGlobal('fetch', async (path: string, { headers, body }: RequestInit) => {
+    if (!path.includes('/community/')) return Response.json({})
+    sent.push(new Headers(headers).get('x-publish-access-token') ?? JSON.parse(body as string).accessToken)
+    return sent.at(-1) === 'late' ? Response.json({}, { status: 401 }) : Response.json([])
+  })
+  await listMyCommunityGames('late')
+  await deleteCommunityComment('c', 'late')
+  expect(sent).toEqual(['late', 'renewed', 'late', 'renewed'])
+})

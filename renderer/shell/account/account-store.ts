@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 import type { CommunityAuthor } from '#shared/publish/community.ts'
+import { onRefusedToken } from '../../client/account-token.ts'
 import { errorText } from '../../client/api-error.ts'
 import { getAccountProfile, updateAccountProfile } from '../../client/requests/community.ts'
 import { t } from '../../i18n/translate.ts'
@@ -77,6 +78,7 @@ export class AccountStore {
     let stopped = false
     void read(accept, () => accept(undefined))
     const unsubscribe = client.onSessionChange(accept)
+    onRefusedToken((refused) => this.#renewToken(refused))
     // It also hands over a refreshed token.
     const heartbeat = setInterval(() => void read((session) => this.#sessions.push(session)), HEARTBEAT)
     return () => {
@@ -183,6 +185,21 @@ export class AccountStore {
     this.#settle(undefined)
     this.#sessions.push(undefined)
     await this.#client?.signOut()
+    this.#update({ auth: { status: 'signed-out' } })
+  }
+
+  /** Another token for one that the cloud has refused. Signs out when the account service gives none. */
+  async #renewToken(refused: string): Promise<string | undefined> {
+    const client = this.#client
+    if (!client) return undefined
+    try {
+      const session = await client.session()
+      if (session && session.accessToken !== refused) return session.accessToken
+      return (await client.renew())?.accessToken
+    } catch (error) {
+      if (!(error instanceof AccountNetworkError)) await this.signOut()
+      return undefined
+    }
   }
 
   /** Returns whether it succeeded; otherwise the dialog shows the error. */

@@ -14,6 +14,7 @@ export function createLocalDebugAccount(accessToken = LOCAL_DEBUG_ACCESS_TOKEN):
   }
   return {
     session: async () => session,
+    renew: async () => session,
     onSessionChange(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
