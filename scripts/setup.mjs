@@ -23,13 +23,15 @@ async function prepare() {
   if (/[#?]/.test(ROOT))
     fail(`Rename or move ${ROOT}: Brivalto can’t be built where a path has a "#" or "?".`)
   const withTools = purpose !== undefined
-  if (purpose === '--for-tests') await installForTests()
+  const advice = purpose === '--for-tests' ? await installForTests() : undefined
+  if (advice && script.length > 0) fail(advice) // now, not after the many minutes that the other tests take
+  if (advice) console.error(advice)
   if (hasPackages(withTools)) return
   const unlock = await lockPackages()
   // Another start may have installed them while this one waited.
   if (!hasPackages(withTools)) {
     refuseWhileUsed()
-    await installForWindow()
+    if (purpose !== '--for-tests') await installForWindow()
     await installPackages(withTools)
   }
   unlock()

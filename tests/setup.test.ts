@@ -79,7 +79,10 @@ test('of two starts one installs, an open application keeps its packages, and lo
 test.each([
   { says: 'npm error code ENOSPC', advice: 'The disk is full' },
   { says: "npm error EACCES: permission denied, mkdir '/root/.npm'", advice: 'Your account may not write' },
-  { says: 'npm error reason: getaddrinfo EAI_AGAIN registry', advice: 'Check the network connection' },
+  {
+    says: 'npm error request to https://registry/tool failed, reason: getaddrinfo EAI_AGAIN',
+    advice: 'Check the network connection',
+  },
   { says: 'npm error code EUSAGE', advice: 'Brivalto could not be set up' },
 ])('"$says" is told with "$advice"', async ({ says, advice }) => {
   const start = (await createCheckout()).start('', { NPM_SAYS: says })

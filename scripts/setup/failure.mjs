@@ -1,4 +1,5 @@
-const NETWORK = /ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ECONN|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET_TIMEOUT|\bnetwork\b/
+/** npm has the first words for whatever keeps it from an answer. */
+const NETWORK = /request to \S+ failed|trying to fetch|\bnetwork\b|ETIMEDOUT|ECONNRESET/
 
 const ADVICE = [
   [/ENOSPC|EDQUOT/, 'The disk is full: 1.5 GB must be free. Make room and try again.'],

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statfsSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -64,7 +65,7 @@ async function runNpm(folder, withTools) {
   // npm takes minutes to notice either, and goes on without optional packages that it can't fetch or write.
   const { bavail, bsize } = statfsSync(folder)
   if (bavail * bsize < NEEDED_SPACE) failBecause('There is no space left (ENOSPC).')
-  const ping = await npm(folder, 'ping', '--fetch-retries=1', '--fetch-retry-mintimeout=1000')
+  const ping = await npm(folder, 'ping')
   if (isNetworkFailure(ping.output)) failBecause(ping.output)
 
   const { code, output } = await npm(
@@ -84,7 +85,8 @@ async function npm(folder, ...parameters) {
   // Under `npm start` it is that very npm, on its own Node. Other package managers name their own script here.
   const { npm_execpath: program, npm_node_execpath: node = process.execPath } = process.env
   const options = { cwd: folder, stdio: ['ignore', 'ignore', 'pipe'] }
-  const all = [...parameters, '--loglevel=error', '--fetch-timeout=20000']
+  const limits = ['--fetch-timeout=20000', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=4000']
+  const all = [...parameters, '--loglevel=error', ...limits]
   const child =
     program && basename(program) === 'npm-cli.js'
       ? spawn(node, [program, ...all], options)
@@ -133,10 +135,11 @@ function removeLeftovers() {
   for (const name of readdirSync(RUNTIME)) if (/^packages-\d+$/.test(name)) remove(join(RUNTIME, name))
 }
 
-function remove(folder) {
+/** Leaves only what Windows keeps, because a program has it open. */
+function remove(path) {
   try {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    rmSync(path, { recursive: true, force: true, maxRetries: 3 })
   } catch {
-    // The next installation tries again.
+    if (statSync(path).isDirectory()) for (const name of readdirSync(path)) remove(join(path, name))
   }
 }

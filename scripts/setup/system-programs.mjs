@@ -2,7 +2,6 @@ import { spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { exitOf } from './child.mjs'
-import { fail } from './failure.mjs'
 
 /** The packages that the window makes use of, each with a check whether the system has it, or what stands in for it. */
 const FOR_WINDOW = {
@@ -32,7 +31,7 @@ const FOR_TESTS = {
   unzip: () => isOnPath('unzip'),
 }
 
-/** Tests of pages run faster with it. Not every system has such a package. */
+/** Tests of pages run faster with it. Not every system has this package. */
 const FOR_FAST_TESTS = { 'chromium-headless-shell': () => isOnPath('chromium-headless-shell') }
 
 export async function installForWindow() {
@@ -41,11 +40,11 @@ export async function installForWindow() {
     console.error(`Brivalto makes use of programs and fonts that this system lacks. ${howToInstall(missing)}`)
 }
 
-/** Without these the tests would fail only after many minutes. */
+/** Resolves to what the person must still do before the tests can run. */
 export async function installForTests() {
-  const missing = await install({ ...FOR_WINDOW, ...FOR_FAST_TESTS, ...FOR_TESTS })
+  const missing = await install({ ...FOR_WINDOW, ...FOR_TESTS, ...FOR_FAST_TESTS })
   const needed = missing.filter((name) => name in FOR_TESTS)
-  if (needed.length > 0) fail(`The tests need programs that this system lacks. ${howToInstall(missing)}`)
+  if (needed.length > 0) return `The tests need programs that this system lacks. ${howToInstall(needed)}`
 }
 
 /** Installs what is missing, as far as this account may. Resolves to the packages that are still missing. */

@@ -18,6 +18,8 @@ export type Display = Awaited<ReturnType<typeof startDisplay>>
 
 /** A screen with a window manager. Dispose of it. */
 export async function startDisplay() {
+  if (process.platform !== 'linux')
+    throw new Error('Tests of real windows need an X11 display, so they run on Linux only.')
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-noreset'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })

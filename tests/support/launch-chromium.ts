@@ -1,8 +1,5 @@
-import { existsSync } from 'node:fs'
 import { chromium, type Browser } from 'playwright-core'
-
-/** Chromium without its own interface, which takes a third less CPU. */
-const HEADLESS_SHELL = '/usr/bin/chromium-headless-shell'
+import { findBrowser, findOnPath } from '../../desktop/platform/chromium/find-program.ts'
 
 const DISABLED_FEATURES = [
   // Every context would load the address bar's popups, which costs three seconds of CPU.
@@ -30,9 +27,10 @@ export function launchChromium({
   args = [],
   disabledFeatures = [],
 }: { args?: string[]; disabledFeatures?: string[] } = {}): Promise<Browser> {
+  // Chromium without its own interface takes a third less CPU.
+  const headlessShell = findOnPath('chromium-headless-shell', process.env)
   return chromium.launch({
-    executablePath:
-      process.env.CHROMIUM_PATH ?? (existsSync(HEADLESS_SHELL) ? HEADLESS_SHELL : '/usr/bin/chromium'),
+    executablePath: process.env.CHROMIUM_PATH || headlessShell || findBrowser(process.env),
     args: [
       '--no-sandbox',
       '--site-per-process', // as the full browser does by itself: a frozen plugin page leaves the window alone
