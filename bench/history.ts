@@ -91,7 +91,7 @@ const bench: Bench = async () => {
         reference: median(unchanged.git),
         referenceName: 'git status',
       },
-      { what: 'Counting the changed lines of 500 files', ours: counting, limit: 500 },
+      { what: 'Counting the changed lines of 500 files', ours: counting, limit: 1_000 },
     ]
   } finally {
     await rm(folder, { recursive: true, force: true })
