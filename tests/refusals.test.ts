@@ -22,6 +22,7 @@ test('ordinary refusals are worded in Chinese', async () => {
   }
   expect({
     taken: await said(`${one}/files`, art),
+    long: await said(one, { name: 'x'.repeat(201) }, 'PATCH'),
     folder: await said('/projects', { workspacePath: `${await temporaryFolder()}/gone` }),
     archive: await said('/projects/import', 'no archive', 'POST', {
       'content-type': PROJECT_ARCHIVE_CONTENT_TYPE,
@@ -37,6 +38,7 @@ test('ordinary refusals are worded in Chinese', async () => {
     refused: await said('/settings/models/providers/discover', { ...discovery, baseUrl: service.url }),
   }).toEqual({
     taken: '已有同名的文件或文件夹。',
+    long: '最多可输入 200 个字符。',
     folder: '找不到所选的文件夹。',
     archive: '此文件不是有效的 ZIP 文件。',
     game: '这里还没有可以运行的游戏。让 Agent 做一个吧。',

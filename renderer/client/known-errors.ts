@@ -11,19 +11,20 @@ import './texts.ts'
 export function knownErrorText({ code, values }: Partial<KnownError> = {}, message: string): string {
   if (isDiskFull(code)) return t('api.diskFull')
   const system = code === undefined ? undefined : ownEntry(SYSTEM_ERRORS, code)
-  if (system) return t(`api.${system}`)
+  if (system) return t(`api.${system}`, values)
   const chinese = code === undefined ? undefined : ownEntry<string>(CHINESE, code)
   if (!chinese || currentLanguage !== 'zh-CN') return message
   return message.replace(/^.*/, () => fillText(chinese, values))
 }
 
-/** Node's codes, whose own sentences are no help to a person. */
+/** Codes of Node and of the check of a request's body, whose own sentences are no help to a person. */
 const SYSTEM_ERRORS: Record<string, string> = {
   EACCES: 'noPermission',
   EMFILE: 'tooManyFiles',
   ENFILE: 'tooManyFiles',
   EPERM: 'noPermission',
   EROFS: 'noPermission',
+  text_too_long: 'textTooLong',
 }
 
 const CHINESE: Record<KnownErrorCode, string> = {

@@ -23,6 +23,7 @@ addTexts({
       'Brivalto’s background service did not answer in time. Restart Brivalto and try again.',
       'Brivalto 的后台服务未能及时响应。请重启 Brivalto 后再试。',
     ],
+    textTooLong: ['Use at most {{limit}} characters.', '最多可输入 {{limit}} 个字符。'],
     tooManyFiles: [
       'Too many files are open on this computer. Close some programs and try again.',
       '这台电脑上打开的文件过多。请关闭一些程序后重试。',

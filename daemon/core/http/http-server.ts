@@ -81,7 +81,7 @@ interface KnownFailure extends Error {
   statusCode?: number
   code?: string
   details?: Record<string, unknown>
-  validation?: unknown
+  validation?: { keyword: string; params: Record<string, unknown> }[]
   /** See `NormalStateError`. */
   isNormal?: boolean
 }
@@ -89,6 +89,11 @@ interface KnownFailure extends Error {
 /** Answers an error that carries a status with its sentence in `error`. Bugs and Fastify's own errors keep the default body. */
 function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyReply) {
   const { statusCode, code, message, details } = error
+  const tooLong = error.validation?.find(({ keyword }) => keyword === 'maxLength')
+  if (tooLong) {
+    const { limit } = tooLong.params
+    return reply.code(400).send({ error: message, code: 'text_too_long', values: { limit } })
+  }
   if (!statusCode || error.validation || code?.startsWith('FST_')) throw error
   return reply.code(statusCode).send({ error: message, ...knownError(error), ...details })
 }

@@ -89,7 +89,14 @@ function ProjectName({ name, onRename }: ProjectNameProps) {
   useEffect(() => () => save(), [])
   return (
     <Field label={t('common.name')}>
-      {(control) => <TextInput {...control} value={text} onChange={({ target }) => setText(target.value)} />}
+      {(control) => (
+        <TextInput
+          {...control}
+          maxLength={200}
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+        />
+      )}
     </Field>
   )
 }

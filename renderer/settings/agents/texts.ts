@@ -33,7 +33,7 @@ addTexts({
         '内置 Agent，使用你连接的模型。',
       ],
       models: ['Models', '模型'],
-      modelsHint: ['New conversations start on the last model used.', '新对话会沿用上次使用的模型。'],
+      modelsHint: ['New conversations start on this model.', '新对话使用此模型。'],
       chatModel: ['Chat model', '对话模型'],
       chatModelHint: [
         'Also writes Canvas text, ideas, project names and plugin answers.',

@@ -13,6 +13,9 @@ interface RenameDialogProps {
   onConfirm: (name: string) => void
 }
 
+/** The service's limit for projects, files and folders. */
+const MAX_NAME_LENGTH = 200
+
 export function RenameDialog({ name, title = t('projects.rename'), onClose, onConfirm }: RenameDialogProps) {
   const formId = useId()
   const [text, setText] = useState(name)
@@ -48,6 +51,7 @@ export function RenameDialog({ name, title = t('projects.rename'), onClose, onCo
         <TextInput
           aria-label={t('common.name')}
           value={text}
+          maxLength={MAX_NAME_LENGTH}
           className="rename-input"
           onFocus={({ currentTarget }) => currentTarget.select()}
           onChange={({ currentTarget }) => setText(currentTarget.value)}

@@ -40,6 +40,7 @@ addTexts({
       '这看起来不是对话模型。请在服务商页面设置它的用途。',
     ],
     noApiKey: ['No API key', '无需 API 密钥'],
+    chooseOne: ['Choose at least one model for your games.', '请至少选择一个用来制作游戏的模型。'],
     noSearchMatch: ['No models match your search.', '没有匹配的模型。'],
     nothingListed: [
       'The service didn’t list any models. Enter the IDs to use.',

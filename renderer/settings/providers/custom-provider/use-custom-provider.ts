@@ -5,6 +5,7 @@ import {
   getCustomProvider,
   saveCustomProvider,
 } from '../../../client/requests/providers.ts'
+import { t } from '../../../i18n/translate.ts'
 import type { ProviderConnection } from '../provider-groups.ts'
 import {
   addModelRow,
@@ -23,6 +24,8 @@ export interface CustomProviderOptions {
   settings?: CustomProviderSettings
   /** Begin with this connection. */
   initialProvider?: ProviderConnection
+  /** Refuses a new provider without a model that is turned on. */
+  needsModel?: boolean
   onSaved: (provider: CustomProviderSettings) => void
   onSavingChange?: (saving: boolean) => void
 }
@@ -38,6 +41,7 @@ const NEW_CONNECTION: ProviderConnection = {
 export function useCustomProvider({
   settings,
   initialProvider,
+  needsModel,
   onSaved,
   onSavingChange,
 }: CustomProviderOptions) {
@@ -136,7 +140,10 @@ export function useCustomProvider({
     if (isSaving.current) return true
     const next = addTyped()
     if (!next) return false
-    const problem = next.map(({ model, enabled }) => validateCustomModel(model, enabled)).find(Boolean)
+    const problem =
+      needsModel && next.every(({ enabled }) => !enabled)
+        ? t('customProvider.chooseOne')
+        : next.map(({ model, enabled }) => validateCustomModel(model, enabled)).find(Boolean)
     if (problem) setFormError(problem)
     else await save(next)
     return true

@@ -36,7 +36,7 @@ export function ModelList<Model>({ label, models, hidden, keyOf, row, empty, bus
   const isLong = listed.length > MAX_UNSCROLLED_ROWS
   return (
     <>
-      {models.length === 0 && empty && <p className="model-list-empty">{empty}</p>}
+      {models.length === 0 && !hidden?.models.length && empty && <p className="model-list-empty">{empty}</p>}
       {isLong ? (
         <ScrollingRows
           {...{ label, keyOf, row, busy }}
