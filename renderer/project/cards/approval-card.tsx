@@ -1,12 +1,15 @@
 import { useState, type ReactNode } from 'react'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
 import { t } from '../../i18n/translate.ts'
-import { TerminalIcon } from '../../ui/icons/icon-set.tsx'
+import { preferredScrollBehavior } from '../../ui/behavior/scroll-behavior.ts'
+import { ArrowDownIcon, TerminalIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
+import { useInView } from '../../widgets/media/use-near-viewport.ts'
 import { approvalTitle } from './approval-texts.ts'
 import './cards.css'
 import './texts.ts'
+import { visibleRequest } from './visible-request.ts'
 
 interface ApprovalCardProps {
   approval: { requestId: string; request: ApprovalRequest }
@@ -18,12 +21,9 @@ interface ApprovalCardProps {
 }
 
 /** The agent asks for a permission and waits for the answer. */
-export function ApprovalCard({
-  approval: { requestId, request },
-  agentName,
-  waiting,
-  decide,
-}: ApprovalCardProps) {
+export function ApprovalCard({ approval, agentName, waiting, decide }: ApprovalCardProps) {
+  const { requestId } = approval
+  const request = visibleRequest(approval.request)
   const [decided, setDecided] = useState<string>()
   const busy = decided === requestId
   const send = async (decision: ApprovalDecision) => {
@@ -44,7 +44,7 @@ export function ApprovalCard({
         {waiting > 0 && <small>{t('approval.waiting', { count: waiting })}</small>}
       </header>
       <ApprovalBody request={request} />
-      <footer>
+      <ApprovalFooter key={requestId}>
         {approvalChoices(request).map(({ decision, label }, at) => (
           <Button
             key={decision}
@@ -56,8 +56,32 @@ export function ApprovalCard({
             {t(label)}
           </Button>
         ))}
-      </footer>
+      </ApprovalFooter>
     </section>
+  )
+}
+
+/** Says that a long request goes on, until its end has been in sight. */
+function ApprovalFooter({ children }: { children: ReactNode }) {
+  const [end, setEnd] = useState<HTMLElement | null>(null)
+  const isRead = useInView(end, '0px')
+  const scroll = () => {
+    const card = end!.parentElement!
+    card.scrollBy({ top: card.clientHeight / 2, behavior: preferredScrollBehavior() })
+  }
+  return (
+    <>
+      <footer>
+        {children}
+        {end && !isRead && (
+          <Button size="sm" variant="ghost" className="approval-more" onClick={scroll}>
+            <ArrowDownIcon size="sm" />
+            {t('approval.moreBelow')}
+          </Button>
+        )}
+      </footer>
+      <span ref={setEnd} className="approval-end" />
+    </>
   )
 }
 

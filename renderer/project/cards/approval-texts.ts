@@ -2,6 +2,7 @@ import type { ApprovalRequest } from '#shared/agent/requests.ts'
 import type { ApprovalRequestItem } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
 import './texts.ts'
+import { visibleRequest } from './visible-request.ts'
 
 export function approvalTitle(request: ApprovalRequest, agentName = t('approval.theAgent')): string {
   const { pluginAccess, libraryAdd, kind, title, tool } = request
@@ -15,7 +16,7 @@ export function approvalTitle(request: ApprovalRequest, agentName = t('approval.
 
 /** What became of a request, in one line. */
 export function approvalOutcomeText({ status, decision, request }: ApprovalRequestItem): string {
-  const subject = approvalSubject(request)
+  const subject = approvalSubject(visibleRequest(request))
   if (status !== 'completed') return t('approval.notAnswered', { subject })
   const answer: string | undefined = decision
   if (answer === 'allow') return t('approval.allowed', { subject })
