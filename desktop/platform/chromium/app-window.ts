@@ -22,6 +22,15 @@ const WATCH_SCRIPT = `if (window === top) {
   for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => ${BINDING}('placed'))
 }`
 /**
+ * Plugins' pages have no network of their own, but Chromium ignores the policy that closes WebRTC. They are the only
+ * pages inside a frame of the interface's own origin, so this finds them, and every frame that they make.
+ */
+const NO_PEERS_SCRIPT = `{
+  const origins = location.ancestorOrigins
+  if (origins.length > 1 && origins[origins.length - 2] === origins[origins.length - 1])
+    for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) delete globalThis[name]
+}`
+/**
  * The browser reports a close only as a "beforeunload" dialog, and raises one dialog for all frames. A game's would take
  * the place of ours and let the window close unsaved, so frames get a copy of the event, which raises none.
  */
@@ -66,6 +75,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       title && this.#showTitle(title),
       this.#bridge?.install(),
       bridge ? this.#holdClose() : this.#acceptUnload(),
+      bridge && this.#closePeers(),
     ])
   }
 
@@ -151,6 +161,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     })
     await this.page.forEachSession((session) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD_CLOSE_SCRIPT, worldName: WORLD }),
+    )
+  }
+
+  #closePeers() {
+    return this.page.forEachSession((session) =>
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: NO_PEERS_SCRIPT }),
     )
   }
 

@@ -41,6 +41,17 @@ test(
     await ask(`/projects/${id}/plugins/acme/kit`, { on: true }, 'PUT')
 
     const notes = await connectedPage(page, 'Notes')
+    // Its policy doesn't close WebRTC, which would be a network of its own. A frame in it is a new chance.
+    await notes.evaluate(`const frame = document.createElement('iframe')
+      frame.srcdoc = '<p>Inner</p>'
+      document.body.append(frame)`)
+    await expect.poll(() => notes.childFrames()[0]?.url()).toBe('about:srcdoc')
+    for (const frame of [notes, notes.childFrames()[0]!])
+      expect(await frame.evaluate('[typeof RTCPeerConnection, typeof webkitRTCPeerConnection]')).toEqual([
+        'undefined',
+        'undefined',
+      ])
+    expect(await page.evaluate('typeof RTCPeerConnection')).toBe('function')
     await notes.evaluate('host.files.write("notes.txt", "More lava")')
     const { workspacePath } = await ask<ProjectRecord>(`/projects/${id}`)
     expect(await readFile(join(workspacePath, 'notes.txt'), 'utf8')).toBe('More lava')
