@@ -20,7 +20,7 @@ import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
-import { NativeAccessWarning, PluginCapabilityList } from '../../widgets/plugins/capabilities.tsx'
+import { FullAccessWarning, PluginCapabilityList } from '../../widgets/plugins/capabilities.tsx'
 import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
@@ -239,7 +239,7 @@ function ConsentRequest({ plugin: { displayName, capabilities }, disabled, onAll
         <>
           <strong>{t('projectPlugins.allowHereLets')}</strong>
           <PluginCapabilityList capabilities={capabilities} />
-          <NativeAccessWarning asks={capabilities} />
+          <FullAccessWarning asks={capabilities} />
         </>
       )}
       <Button size="sm" disabled={disabled} onClick={onAllow}>

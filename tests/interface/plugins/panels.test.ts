@@ -265,6 +265,14 @@ test('a frozen page brings its dialog', async () => {
   await page.evaluate('beat(1)')
   await press('Reload')
   await freeze()
+  // Now from its first line, so that it never loads.
+  const loops = { contentType: 'text/javascript', body: 'console.log("frozen"); while (true);' }
+  await page.route('**/notes/page.js', (route) => route.fulfill(loops))
+  const frozen = page.waitForEvent('console', (message) => message.text() === 'frozen')
+  await press('Reload')
+  await frozen
+  await page.evaluate('beat(4)')
+  await dialog.waitFor()
   await press('Turn plugin off')
   await expect.poll(() => page.locator('.plugin-frame').count()).toBe(0)
 })

@@ -6,13 +6,14 @@ function connect(onRequest: (request: PluginUiRequest) => unknown = () => undefi
   const { port1, port2 } = new MessageChannel()
   const errors: string[] = []
   const onError = (message: string) => errors.push(message)
-  const channel = new PluginPageChannel(port1, { onRequest, onError, onReady() {}, onPong() {} })
+  const onFlood = vi.fn()
+  const channel = new PluginPageChannel(port1, { onRequest, onError, onFlood, onReady() {}, onPong() {} })
   onTestFinished(() => channel.close())
   const heard: unknown[] = []
   port2.addEventListener('message', ({ data }) => heard.push(data))
   port2.start()
   const post = (...messages: unknown[]) => messages.forEach((message) => port2.postMessage(message))
-  return { channel, heard, errors, post }
+  return { channel, heard, errors, post, onFlood }
 }
 
 test('a message is answered only when it has a usable id', async () => {
@@ -79,4 +80,23 @@ test('a flood waits its turn, but a cancel does not', async () => {
   expect(onRequest).toHaveBeenCalledTimes(33)
   service.resolve()
   await expect.poll(() => heard).toHaveLength(101)
+})
+
+test('a page that takes all of the window’s time waits between its requests', async () => {
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => timers.mockRestore())
+  const { heard, post } = connect(() => {
+    const start = performance.now()
+    while (performance.now() - start < 10);
+  })
+  for (let id = 0; id < 10; id++) post({ id, method: 'theme.get' })
+  await expect.poll(() => heard).toHaveLength(10)
+  expect(timers.mock.calls.filter(([, delay]) => delay === 100).length).toBeGreaterThanOrEqual(2)
+})
+
+test('a page that never stops sending loses its channel', async () => {
+  const { channel, post, onFlood } = connect(() => new Promise(() => {}))
+  for (let id = 0; id < 10_100; id++) post({ id, method: 'theme.get' })
+  await expect.poll(() => onFlood).toHaveBeenCalledOnce()
+  expect(channel.closed.aborted).toBe(true)
 })

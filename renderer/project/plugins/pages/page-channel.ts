@@ -13,12 +13,19 @@ import { errorText } from '../../../client/api-error.ts'
 const MAX_ERROR_LENGTH = 4000
 /** Further requests wait their turn: a flood would use up the connections that the interface itself needs. */
 const MAX_REQUESTS_IN_FLIGHT = 32
+/** A page that leaves more messages than this unanswered loses its channel. */
+const MAX_WAITING = 10_000
+/** In each period, a page's messages may take this much of the window's time. The rest is the person's. */
+const PERIOD = 100
+const PERIOD_SHARE = 25
 
 interface ChannelListener {
   onRequest: (request: PluginUiRequest) => unknown
   onReady: () => void
   onPong: () => void
   onError: (message: string) => void
+  /** The page sent messages without end, and the channel is closed. */
+  onFlood: () => void
 }
 
 interface PendingToolCall {
@@ -34,7 +41,12 @@ export class PluginPageChannel {
   #listener: ChannelListener
   #closed = new AbortController()
   #inFlight = 0
+  /** Their data is read when their turn comes, since that takes time too. */
+  #inbox: MessageEvent[] = []
   #waiting: PluginUiRequest[] = []
+  #periodStart = 0
+  #spent = 0
+  #isPausing = false
   #nextToolCall = 0
   #toolCalls = new Map<number, PendingToolCall>()
   /** Model, assistant and media calls in flight, by the name that the page gave them. */
@@ -43,7 +55,7 @@ export class PluginPageChannel {
   constructor(port: MessagePort, listener: ChannelListener) {
     this.#port = port
     this.#listener = listener
-    port.addEventListener('message', ({ data }) => this.#receive(data))
+    port.addEventListener('message', (message) => this.#accept(message))
     port.start()
   }
 
@@ -58,6 +70,7 @@ export class PluginPageChannel {
   close() {
     this.#port.close()
     this.#closed.abort()
+    this.#inbox = []
     this.#waiting = []
     for (const call of this.#toolCalls.values()) {
       call.reject(new Error("The panel's page closed or reloaded before it answered"))
@@ -101,6 +114,45 @@ export class PluginPageChannel {
     this.#calls.get(name)?.abort()
   }
 
+  #accept(message: MessageEvent) {
+    if (this.closed.aborted) return
+    this.#inbox.push(message)
+    if (this.#inbox.length + this.#waiting.length > MAX_WAITING) {
+      this.close()
+      this.#listener.onFlood()
+    } else this.#work()
+  }
+
+  /** Serves what waits, until the page has used up its share of the window's time. */
+  #work() {
+    while (!this.#isPausing) {
+      const start = performance.now()
+      if (start - this.#periodStart >= PERIOD) {
+        this.#periodStart = start
+        this.#spent = 0
+      }
+      if (this.#spent >= PERIOD_SHARE) return this.#pause()
+      if (!this.#serveNext()) return
+      this.#spent += performance.now() - start
+    }
+  }
+
+  #pause() {
+    this.#isPausing = true
+    setTimeout(() => {
+      this.#isPausing = false
+      this.#work()
+    }, PERIOD)
+  }
+
+  #serveNext(): boolean {
+    const request = this.#inFlight < MAX_REQUESTS_IN_FLIGHT ? this.#waiting.shift() : undefined
+    const message = request ? undefined : this.#inbox.shift()
+    if (request) void this.#answer(request)
+    else if (message) this.#receive(message.data)
+    return request !== undefined || message !== undefined
+  }
+
   #receive(message: unknown) {
     const toolMessage = readPluginUiToolMessage(message)
     if (toolMessage) return this.#hearTool(toolMessage)
@@ -139,7 +191,6 @@ export class PluginPageChannel {
       this.send({ id, error: errorText(error) })
     }
     this.#inFlight--
-    const next = this.#inFlight < MAX_REQUESTS_IN_FLIGHT && this.#waiting.shift()
-    if (next) void this.#answer(next)
+    this.#work()
   }
 }

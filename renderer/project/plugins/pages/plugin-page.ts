@@ -170,6 +170,8 @@ export class PluginPage {
       },
       onError: (message) =>
         this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
+      // It answers no ping from now on, and so brings the dialog.
+      onFlood: () => reportPageError(this.projectWindow, this.panel, 'The page sends messages without end'),
     })
     const { plugin, version, id } = this.panel
     const opened = this.#takeOpening()
@@ -183,6 +185,8 @@ export class PluginPage {
     }
     post(handshake, port2)
     this.channel = channel
+    this.#owesPong = false
+    this.resetLiveness()
   }
 
   #follow({ commandProgress, workspaceRevision }: WindowState, before: WindowState) {
@@ -206,7 +210,9 @@ export class PluginPage {
   }
 
   #ping() {
-    if (!this.#saidReady || !this.shown) {
+    // A page that is still loading after so many pings loops, or another of its process does.
+    const isWatched = this.#saidReady || !this.channel
+    if (!isWatched || !this.shown) {
       this.#missedPings = 0
       return
     }
