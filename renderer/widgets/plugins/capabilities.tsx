@@ -48,6 +48,9 @@ const CAPABILITY_TABLE: Capability[] = [
   ['secrets', KeyIcon, 'secrets'],
 ]
 
+/** A plugin chooses what it tells a program to do, such as `node` to run a script of the package. */
+const FULL_ACCESS = ['process:', 'native']
+
 export interface CapabilityRow {
   key: string
   icon: Icon
@@ -57,7 +60,7 @@ export interface CapabilityRow {
   items?: string[]
 }
 
-/** Native access comes first. A grant that this version doesn't know is shown as it is written. */
+/** Full access comes first, native code before programs. A grant that this version doesn't know is shown as it is written. */
 export function capabilityRows(asks: readonly string[]): CapabilityRow[] {
   const unique = [...new Set(asks)]
   const row = ([key, icon, text]: Capability, grants: string[]): CapabilityRow => ({
@@ -82,7 +85,7 @@ export function capabilityRows(asks: readonly string[]): CapabilityRow[] {
   const unknown = unique
     .filter((grant) => !covered.has(grant))
     .map((grant) => ({ key: grant, icon: KeyIcon, label: plainText(grant), grants: [grant] }))
-  return [...known, ...unknown].sort((a, b) => Number(b.key === 'native') - Number(a.key === 'native'))
+  return [...known, ...unknown].sort((a, b) => FULL_ACCESS.indexOf(b.key) - FULL_ACCESS.indexOf(a.key))
 }
 
 interface PluginCapabilityListProps {
@@ -95,7 +98,7 @@ export function PluginCapabilityList({ capabilities, newAsks = [] }: PluginCapab
   return (
     <ul className="plugin-capabilities">
       {capabilityRows(capabilities).map(({ key, icon: RowIcon, label, grants, items }) => (
-        <li key={key} className={classes(key === 'native' && 'is-danger')}>
+        <li key={key} className={classes(FULL_ACCESS.includes(key) && 'is-danger')}>
           <RowIcon size={15} />
           <div>
             {label} {!items && newAsks.includes(key) && <Badge tone="outline">{t('pluginAdd.newAsk')}</Badge>}
@@ -125,8 +128,8 @@ export function PluginCapabilityList({ capabilities, newAsks = [] }: PluginCapab
   )
 }
 
-export function NativeAccessWarning({ asks }: { asks: readonly string[] }) {
-  if (!asks.includes('native')) return null
+export function FullAccessWarning({ asks }: { asks: readonly string[] }) {
+  if (!asks.some((ask) => FULL_ACCESS.some((key) => ask.startsWith(key)))) return null
   return (
     <Alert tone="danger" title={t('projectPlugins.nativeWarning')}>
       {t('projectPlugins.nativeWarningHint')}

@@ -6,10 +6,16 @@ addTexts({
       'Run its own code, which can do all that you can on this computer',
       '运行自己的代码，能在这台电脑上做你能做的一切',
     ],
-    processes: ['Start these programs on your computer', '在你的电脑上启动这些程序'],
+    processes: [
+      'Start these programs on your computer, through which it can do all that you can',
+      '在你的电脑上启动这些程序，并能通过它们做你能做的一切',
+    ],
     network: ['Send data to and get data from these sites', '与这些网站收发数据'],
     modules: ['Run code from these project folders in its panels', '在它的面板中运行这些项目文件夹里的代码'],
-    filesWrite: ['Read, change and delete the project’s files', '读取、修改和删除项目的文件'],
+    filesWrite: [
+      'Read, change and delete the project’s files, also those that decide what runs on your computer when the game starts',
+      '读取、修改和删除项目的文件，包括决定启动游戏时在你的电脑上运行什么的文件',
+    ],
     filesRead: ['Read the project’s files', '读取项目的文件'],
     selection: ['See what you have selected in the project', '查看你在项目中选中的内容'],
     composer: [
@@ -38,8 +44,8 @@ addTexts({
   projectPlugins: {
     nativeWarning: ['This plugin can do all that you can', '此插件能做你能做的一切'],
     nativeWarningHint: [
-      'Its code can read and change your files, start programs and reach any site, whatever else is listed here. Allow it only if you trust its author.',
-      '无论这里还列出了什么，它的代码都能读取和修改你的文件、启动程序、访问任何网站。请只在信任作者时允许。',
+      'It can read and change your files, start programs and reach any site, whatever else is listed here. Allow it only if you trust its author.',
+      '无论这里还列出了什么，它都能读取和修改你的文件、启动程序、访问任何网站。请只在信任作者时允许。',
     ],
   },
   pluginAdd: { newAsk: ['New', '新增'] },

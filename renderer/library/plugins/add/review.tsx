@@ -2,7 +2,7 @@ import type { ListedPlugin } from '#shared/plugins/market/listing.ts'
 import type { PluginSourcePreview } from '#shared/plugins/market/sources.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Alert } from '../../../ui/kit/messages.tsx'
-import { NativeAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { PluginAddsList, pluginAddsRows } from '../catalog/adds.tsx'
 import { PluginFact, PluginSection, RepositoryLink } from '../catalog/page-parts.tsx'
@@ -46,7 +46,7 @@ export function AddPluginReview({ review, listed }: { review: Review; listed?: L
           )}
         </PluginSection>
       )}
-      <NativeAccessWarning asks={asks} />
+      <FullAccessWarning asks={asks} />
       {adds.length > 0 && (
         <PluginSection title={t('pluginStore.adds')}>
           <PluginAddsList rows={adds} />

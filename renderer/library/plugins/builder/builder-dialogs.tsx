@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/translate.ts'
 import { PluginLogDialog } from '../../../project/plugins/plugin-log-dialog.tsx'
-import { NativeAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { PluginExportDialog } from '../installed/export-dialog.tsx'
 import { PublishToGitHubDialog } from '../installed/publish-dialog.tsx'
 import { Confirmation, DeleteWorkspaceDialog } from './confirmation.tsx'
@@ -50,7 +50,7 @@ export function BuilderDialog({ name, builder, onClose }: BuilderDialogProps) {
             onConfirm={builder.install}
           >
             <PluginCapabilityList capabilities={update.asks.added} newAsks={update.asks.added} />
-            <NativeAccessWarning asks={update.asks.added} />
+            <FullAccessWarning asks={update.asks.added} />
           </Confirmation>
         )
       )

@@ -8,7 +8,7 @@ import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
-import { NativeAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { PluginIcon } from '../../../widgets/plugins/plugin-icon.tsx'
 import { PluginAddsList, pluginAddsRows } from '../catalog/adds.tsx'
 import { PluginPageHeader, PluginSection } from '../catalog/page-parts.tsx'
@@ -73,7 +73,7 @@ export function DraftOverview({ builder, draft, onEditIcon, onTryPlugin }: Draft
       {asks.length > 0 && (
         <PluginSection title={t('pluginStore.asksFor')}>
           <PluginCapabilityList capabilities={asks} newAsks={installed && update?.asks.added} />
-          <NativeAccessWarning asks={asks} />
+          <FullAccessWarning asks={asks} />
         </PluginSection>
       )}
       {installed && update && <DraftUpdateSummary update={update} onOpenFile={builder.openFile} />}

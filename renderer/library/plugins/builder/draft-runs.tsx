@@ -7,7 +7,7 @@ import { CommandIcon, HistoryIcon, ToolboxIcon, ZapIcon } from '../../../ui/icon
 import { Button } from '../../../ui/kit/button.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { Sheet } from '../../../ui/overlays/dialog.tsx'
-import { NativeAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { PluginSection } from '../catalog/page-parts.tsx'
 import { DraftRunDialog } from './draft-run-dialog.tsx'
 import '../../../project/plugins/commands/texts.ts'
@@ -41,7 +41,7 @@ export function DraftCodeRuns({ builder, draft, plugin: { asks, native } }: Draf
       <PluginSection title={t('pluginBuilder.tryCode')}>
         <p className="plugin-note">{t('pluginBuilder.allowRunHint')}</p>
         <PluginCapabilityList capabilities={asks} />
-        <NativeAccessWarning asks={asks} />
+        <FullAccessWarning asks={asks} />
         <Button
           size="sm"
           className="draft-section-action"
