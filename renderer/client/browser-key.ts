@@ -9,11 +9,12 @@ const PREFIX = '#key='
 /** For a browser that keeps no storage. */
 let accepted: string | undefined
 
+/** The stored one first: after a restart, a newer tab brings the new key for all. */
 export function browserKey(): string | undefined {
-  return accepted ?? readStored(STORAGE_KEY)
+  return readStored(STORAGE_KEY) ?? accepted
 }
 
-/** Takes the key out of the address at once, and trades it for the lasting one. A wrong key leaves the stored one. */
+/** Takes the key out of the address at once, and trades it for the one that lasts until the application ends. A wrong key leaves the stored one. */
 export async function acceptBrowserKey(): Promise<void> {
   // Pasting the printed address into an open tab changes only the fragment.
   window.addEventListener('hashchange', (event) => {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdir, stat, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, get, type IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -104,14 +104,12 @@ test('a page that reloads while its files are being sent ends nothing', async ()
   expect(await text(await ask('/'))).toBe('The interface')
 })
 
-test('key and port outlive a restart, and a taken port is given up only while it is taken', async () => {
+test('the port outlives a restart, and its key does not; a taken port is given up only while it is taken', async () => {
   const { host, state, authorization } = await startHost()
   const beside = await startHost(state)
   expect(beside.host.origin).not.toBe(host.origin)
-  expect([beside.authorization, (await stat(join(state, 'browser-key'))).mode & 0o777]).toEqual([
-    authorization,
-    0o600,
-  ])
   host.close()
-  expect((await startHost(state)).host.url).toBe(host.url)
+  const next = await startHost(state)
+  expect(next.host.origin).toBe(host.origin)
+  expect((await next.ask('/api/projects', { authorization })).statusCode).toBe(403)
 })

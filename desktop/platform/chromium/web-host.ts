@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
@@ -10,6 +11,7 @@ import { writeFileAtomic } from '../../../daemon/core/files/atomic-file.ts'
 import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
 import { isSentByAnotherSite, matchesBearerToken } from '../../../daemon/core/http/access.ts'
 import { createPageServer, listen } from '../../../daemon/core/http/loopback.ts'
+import { peerUser } from './peer-user.ts'
 
 const FIRST_PORT = 43_120
 const CONTENT_TYPES: Record<string, string> = {
@@ -28,8 +30,6 @@ interface WebHostOptions {
   /** The built interface. */
   folder: string
   port?: number
-  /** Lets browsers in. A key that outlives a restart lets open tabs go on. */
-  key: string
   /** The service as it is now: its address changes when it restarts. */
   runtime: () => ServiceRuntime
 }
@@ -38,17 +38,26 @@ export interface WebHost {
   origin: string
   /** Opens the interface in a browser; the key in it lets that browser in. */
   url: string
-  /** A single-use URL for the browser's command line, which every local user can read. */
+  /** A single-use URL for the browser's command line. Every local user can read that, so only the own one is let in. */
   singleUseUrl(): string
   close(): void
 }
 
 /**
  * Serves the interface, and for a plain tab the service below "/api". Whoever reaches the service can run commands as
- * the person, so a tab sends a key as its bearer token. It gets the key in the fragment of the printed address.
+ * the person, so a tab sends a key as its bearer token. It gets the key in the fragment of the printed address. Each
+ * start has a new one: after the end, open tabs send theirs to whoever takes the port.
  */
-async function startWebHost({ folder, runtime, key, port = 0 }: WebHostOptions): Promise<WebHost> {
+async function startWebHost({ folder, runtime, port = 0 }: WebHostOptions): Promise<WebHost> {
+  const key = newKey()
   const singleUseKeys = new Set<string>()
+  async function tradeKey({ socket, headers }: IncomingMessage, response: ServerResponse) {
+    const given = headers.authorization?.slice('Bearer '.length) ?? ''
+    const isLetIn =
+      matchesBearerToken(headers.authorization, key) ||
+      (singleUseKeys.has(given) && (await isOwnUser(socket)) && singleUseKeys.delete(given))
+    return isLetIn ? response.writeHead(200, { 'cache-control': 'no-store' }).end(key) : refuse(response)
+  }
   const server = createPageServer((request, response) => {
     const { host, authorization } = request.headers
     const url = URL.parse(request.url ?? '/', `http://${host}`)
@@ -57,13 +66,11 @@ async function startWebHost({ folder, runtime, key, port = 0 }: WebHostOptions):
     const opensInterface = url.pathname === '/' && request.headers['sec-fetch-dest'] === 'document'
     if (!opensInterface && isSentByAnotherSite(request.headers, url.origin)) return refuse(response)
 
-    const hasKey = matchesBearerToken(authorization, key)
-    if (url.pathname === '/browser-key') {
-      const isLetIn = hasKey || singleUseKeys.delete(authorization?.slice('Bearer '.length) ?? '')
-      return isLetIn ? response.writeHead(200, { 'cache-control': 'no-store' }).end(key) : refuse(response)
-    }
-    if (url.pathname.startsWith('/api/'))
+    if (url.pathname === '/browser-key') return void tradeKey(request, response)
+    if (url.pathname.startsWith('/api/')) {
+      const hasKey = matchesBearerToken(authorization, key)
       return hasKey ? forward(request, url, response, runtime) : refuse(response)
+    }
     serveFile(folder, url.pathname, response).catch(() => response.writeHead(400).end())
   })
   const origin = await listen(server, port)
@@ -91,14 +98,13 @@ export async function startLastingWebHost(
   options: Pick<WebHostOptions, 'folder' | 'runtime'>,
   stateFolder: string,
 ): Promise<WebHost> {
-  const key = await keptKey(stateFolder)
   const portFile = join(stateFolder, 'interface-port')
   const kept = Number(await readFile(portFile, 'utf8').catch(ifMissing('')))
   const isKept = Number.isInteger(kept) && kept > 0 && kept < 65_536
-  const host = await startWebHost({ ...options, key, port: isKept ? kept : FIRST_PORT }).catch(
+  const host = await startWebHost({ ...options, port: isKept ? kept : FIRST_PORT }).catch(
     (error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE' && error.code !== 'EACCES') throw error // Windows reserves ranges of ports
-      return startWebHost({ ...options, key })
+      return startWebHost(options)
     },
   )
   if (!isKept) await writeFileAtomic(portFile, new URL(host.origin).port)
@@ -114,14 +120,9 @@ function newKey() {
   return randomBytes(24).toString('base64url')
 }
 
-/** Only its owner can read the file: the key opens nothing that the data folder itself doesn't hold. */
-async function keptKey(stateFolder: string) {
-  const path = join(stateFolder, 'browser-key')
-  const kept = await readFile(path, 'utf8').catch(ifMissing(''))
-  if (/^[\w-]{32}$/.test(kept)) return kept
-  const key = newKey()
-  await writeFileAtomic(path, key)
-  return key
+async function isOwnUser(socket: Socket) {
+  const user = await peerUser(socket)
+  return user === undefined || user === 0 || user === process.getuid?.()
 }
 
 function forward(
