@@ -40,7 +40,11 @@ export class PageJournal {
       if (frameId === topFrame && !/samedocument/i.test(navigationType)) this.#departures++
     })
     await page.forEachSession((session) =>
-      Promise.all([session.send('Runtime.enable'), this.#followRequests(session, topFrame)]),
+      Promise.all([
+        session.send('Runtime.enable'),
+        session.send('Log.enable'),
+        this.#followRequests(session, topFrame),
+      ]),
     )
   }
 

@@ -6,6 +6,7 @@ import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { Frame, KeyPress, Page, PageEvents, PopupRequest, ProcessExit } from '../window.ts'
 import type { Browser } from './browser.ts'
 import type { Connection, Session } from './connection.ts'
+import { followConsole } from './page-console.ts'
 import { reserveShortcut, watchPresses } from './page-input.ts'
 
 interface FrameRecord {
@@ -189,7 +190,7 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
       'Page.frameAttached',
       ({ frameId, parentFrameId }) => (this.#frame(frameId).parentId = parentFrameId),
     )
-    this.#followConsole(session)
+    followConsole(session, (message) => this.emit('console', message))
     session.on(
       'Page.frameDetached',
       ({ frameId, reason }) => reason === 'remove' && this.#frames.delete(frameId),
@@ -250,23 +251,5 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     const frame = this.#frames.get(id) ?? { url: '' }
     this.#frames.set(id, frame)
     return frame
-  }
-
-  /** A frame in another process reports only once somebody has enabled its runtime. */
-  #followConsole(session: Session) {
-    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
-      const message = args.map(({ value, description }) => description ?? String(value)).join(' ')
-      const source = stackTrace?.callFrames[0]
-      this.emit('console', {
-        level: type,
-        message,
-        sourceId: source?.url,
-        lineNumber: source && source.lineNumber + 1,
-      })
-    })
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url, lineNumber } }) => {
-      const message = `${text} ${exception?.description ?? ''}`.trim()
-      this.emit('console', { level: 'error', message, sourceId: url, lineNumber: lineNumber + 1 })
-    })
   }
 }
