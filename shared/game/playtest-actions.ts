@@ -49,6 +49,13 @@ export const waitAction = closed({
 })
 export const resizeAction = closed({ type: Type.Literal('resize'), viewport: viewportSchema })
 
+const bridgeAction = closed({
+  type: Type.Literal('bridge'),
+  method: Type.Enum(['reset', 'setSeed', 'step']),
+  value: Type.Optional(Type.Number({ description: 'For setSeed and step' })),
+})
+
+/** One shape for each type: only then does a wrong action's error speak of the type that was meant. */
 export const webAction = Type.Union([
   clickAction,
   typeAction,
@@ -56,8 +63,7 @@ export const webAction = Type.Union([
   touchAction,
   waitAction,
   resizeAction,
-  closed({ type: Type.Literal('bridge'), method: Type.Literal('reset') }),
-  closed({ type: Type.Literal('bridge'), method: Type.Enum(['setSeed', 'step']), value: Type.Number() }),
+  bridgeAction,
 ])
 export type PlaytestAction = Static<typeof webAction>
 

@@ -31,6 +31,8 @@ export async function convertedActions(
 
 export function supportedActions({ capabilities }: Driver, actions: PlaytestAction[]): PlaytestAction[] {
   for (const action of actions) {
+    if (action.type === 'bridge' && (action.method === 'reset') !== (action.value === undefined))
+      throw new Error('The bridge methods setSeed and step need a value, and reset takes none')
     const { input, observation } = actionCapabilities(action)
     if (input && !capabilities.input.includes(input)) {
       throw new Error(`Game runtime does not support ${input} input for ${action.type}`)
