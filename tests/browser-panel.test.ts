@@ -209,7 +209,7 @@ test('the person and the agent fill in one page, whose cookie outlives a restart
     )
     await window.getByText('This page can’t be shown').waitFor()
     expect(await agent({ operation: 'open', url: `${site.url}/never` })).toContain('so far')
-    await browseTo(window, `${site.url}/alerts`)
+    expect(await agent({ operation: 'open', url: `${site.url}/alerts` })).toContain('alert() "Again"')
     await window.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
     await window.getByRole('tab', { selected: true, name: /127/ }).press('Delete')
     await browseTo(window, `${site.url}/endless`)

@@ -14,10 +14,7 @@ import { ChromiumPartitions } from '../../desktop/platform/chromium/partitions.t
 import { temporaryFolder } from './temporary-folder.ts'
 
 /** The shell's playtest driver on a real headless browser, and a site with these pages. Both end with the test. */
-export async function startPlaytests(
-  pages: Record<string, string | RequestListener>,
-  idleTimeoutMs?: number,
-) {
+export async function startPlaytests(pages: Record<string, string | RequestListener>, hangCheckMs?: number) {
   const server = createServer((request, response) => {
     const page = pages[request.url!.split('?')[0]!]
     if (typeof page === 'function') return page(request, response)
@@ -34,7 +31,7 @@ export async function startPlaytests(
   const partitions = new ChromiumPartitions(setup, await temporaryFolder())
   onTestFinished(() => closeServer(server))
   onTestFinished(() => partitions.close())
-  const driver = new DesktopPlaytestDriver({ partitions, idleTimeoutMs })
+  const driver = new DesktopPlaytestDriver({ partitions, hangCheckMs })
   const ask = <Operation extends GameUseRequest['operation']>(
     request: GameUseRequest & { operation: Operation },
     signal?: AbortSignal,

@@ -1,4 +1,5 @@
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
+import type { PageDialog } from '#shared/desktop/browser-screen.ts'
 import type { BrowserAction, BrowserUseRequest, BrowserUseResult } from '#shared/game/browser-use.ts'
 import { loadSharp } from '../../../daemon/core/image-library.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
@@ -9,8 +10,11 @@ import type { BrowserViews } from './browser-views.ts'
 
 /** Below the 30 seconds that the service waits for an answer. */
 const REQUEST_TIMEOUT = 25_000
+const TOO_LONG =
+  "The browser didn't finish this within 25 seconds. If the page hangs, navigate to it again; otherwise send fewer actions."
 const POLL_INTERVAL = 50
 const MAX_POLLS = 100
+const MAX_DIALOG_TEXT = 500
 const PAUSE_AFTER_ACTION = 50
 const MAX_ACTIONS = 20
 const JPEG_QUALITY = 80
@@ -38,12 +42,12 @@ export class DesktopBrowserDriver {
     if (this.#running.has(input.projectId))
       throw new Error("Another agent is using this project's browser; wait for it to finish")
     const closing = new AbortController()
+    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT)
     this.#running.set(input.projectId, closing)
     try {
-      return await this.#run(
-        input,
-        AbortSignal.any([cancel, closing.signal, AbortSignal.timeout(REQUEST_TIMEOUT)]),
-      )
+      return await this.#run(input, AbortSignal.any([cancel, closing.signal, timeout]))
+    } catch (error) {
+      throw timeout.aborted && !cancel.aborted ? new Error(TOO_LONG) : error
     } finally {
       this.#running.delete(input.projectId)
     }
@@ -71,22 +75,24 @@ export class DesktopBrowserDriver {
     views.select(projectId, tabId)
     if (operation === 'navigate') views.navigate(projectId, tabId, url)
 
-    const work = await this.#begin(projectId, tabId, signal)
-    await this.#waitForLoad(projectId, tabId, work)
-    if (operation === 'act') {
-      await act(work, actions)
-      await this.#waitForLoad(projectId, tabId, work) // a click may have followed a link
-    }
-    const page = await runScript(work.page, readPage, [], signal)
-    work.check()
-    const screenshot = operation === 'capture' ? await capture(work, page.viewport.width) : undefined
-    return { state: views.state(projectId), page, screenshot }
+    const page = await untilAborted(views.page(projectId, tabId), signal)
+    return await untilDialog(page, signal, async (pageSignal) => {
+      const work = await this.#begin(projectId, tabId, { page, signal: pageSignal })
+      await this.#waitForLoad(projectId, tabId, work)
+      if (operation === 'act') {
+        await act(work, actions)
+        await this.#waitForLoad(projectId, tabId, work) // a click may have followed a link
+      }
+      const facts = await runScript(page, readPage, [], pageSignal)
+      work.check()
+      const screenshot = operation === 'capture' ? await capture(work, facts.viewport.width) : undefined
+      return { state: views.state(projectId), page: facts, screenshot }
+    })
   }
 
-  async #begin(projectId: string, tabId: string, signal: AbortSignal): Promise<Work> {
+  async #begin(projectId: string, tabId: string, { page, signal }: Omit<Work, 'check'>): Promise<Work> {
     const views = this.#views
     const revision = views.selectionRevision(projectId)
-    const page = await untilAborted(views.page(projectId, tabId), signal)
     const isSelected = () => views.selectionRevision(projectId) === revision
     const isVisible = () => views.pageVisible(projectId, tabId)
     const failure = () => this.#tab(projectId, tabId)?.error
@@ -99,6 +105,8 @@ export class DesktopBrowserDriver {
       if (isSelected() && failure()) throw new Error(failure())
       if (page.isClosed || !isSelected() || !isVisible())
         throw new Error('The user closed or switched the browser tab; inspect tabs before continuing')
+      const dialog = views.dialog(projectId, tabId)
+      if (dialog) throw dialogWaits(dialog)
     }
     return { page, signal, check }
   }
@@ -112,6 +120,32 @@ export class DesktopBrowserDriver {
   #tab(projectId: string, tabId: string) {
     return this.#views.state(projectId).tabs.find(({ id }) => id === tabId)
   }
+}
+
+/** Ends the work when the page opens a dialog: it then answers nothing until the person has. */
+async function untilDialog<Result>(
+  page: Page,
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const opened = new AbortController()
+  const stopListening = page.devtools.on('Page.javascriptDialogOpening', (dialog) =>
+    opened.abort(dialogWaits(dialog)),
+  )
+  try {
+    return await work(AbortSignal.any([signal, opened.signal]))
+  } catch (error) {
+    throw opened.signal.reason ?? error
+  } finally {
+    stopListening()
+  }
+}
+
+function dialogWaits({ type, message }: Pick<PageDialog, 'type' | 'message'>) {
+  const text = message.slice(0, MAX_DIALOG_TEXT)
+  return new Error(
+    `The page opened a dialog and does nothing until the person answers it: ${type}() "${text}". Ask them to answer it in the Browser panel, then read the page again.`,
+  )
 }
 
 /** Whether the condition came true within about five seconds. */
@@ -149,7 +183,7 @@ async function perform({ page, signal, check }: Work, action: BrowserAction) {
       check()
       return await untilAborted(devtools.send('Input.insertText', { text: action.text }), signal)
     case 'press':
-      return await pressKey(devtools, action.key, action.duration ?? 0, signal)
+      return await pressKey(page, action.key, action.duration ?? 0, signal)
     case 'scroll':
       return await untilAborted(
         devtools.send('Input.dispatchMouseEvent', { deltaX: 0, ...action, type: 'mouseWheel' }),

@@ -7,7 +7,7 @@ import type {
   NativeViewLayout,
   SavedBrowserTabs,
 } from '#shared/desktop/bridge.ts'
-import type { ScreenInput, ScreenMessage } from '#shared/desktop/browser-screen.ts'
+import type { PageDialog, ScreenInput, ScreenMessage } from '#shared/desktop/browser-screen.ts'
 import { BROWSER_MAX_TABS } from '#shared/game/browser.ts'
 import type { WebTab, WebTabRules, WebTabs } from '../../platform/web-tab.ts'
 import type { Page, Window } from '../../platform/window.ts'
@@ -44,6 +44,8 @@ interface Tab {
   isFullscreen?: boolean
   favicon?: string
   error?: string
+  /** Only on a platform whose pages the interface draws. */
+  dialog?: PageDialog
 }
 
 interface Project {
@@ -72,6 +74,11 @@ export class BrowserViews {
   pageVisible(projectId: string, tabId: string): boolean {
     const active = this.#projects.get(projectId)?.active
     return active?.id === tabId && active.isShown === true
+  }
+
+  /** The dialog that waits for the person, and blocks the page until then. */
+  dialog(projectId: string, tabId: string): PageDialog | undefined {
+    return this.#projects.get(projectId)?.tabs.find(({ id }) => id === tabId)?.dialog
   }
 
   /** Rises whenever another tab becomes the selected one. */
@@ -261,7 +268,10 @@ export class BrowserViews {
       update({ error: 'The page stopped. Reload it to try again.', isFullscreen: false }),
     )
     view.on('fullscreen-changed', (isFullscreen) => update({ isFullscreen }))
-    view.on('screen', (message) => this.#needs.onScreen(tab.id, message))
+    view.on('screen', (message) => {
+      if (message.type === 'status') tab.dialog = message.dialog
+      this.#needs.onScreen(tab.id, message)
+    })
     view.on('context-menu', (click) =>
       view.showMenu(
         pageMenu(view, click, { labels: project.attachment.labels, openLink: (url) => rules.openLink(url) }),

@@ -3,7 +3,8 @@ import type { Point } from '#shared/game/playtest-actions.ts'
 import { abortError } from '#shared/game/playtest.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { DevToolsSession } from '../../platform/devtools.ts'
-import type { Frame } from '../../platform/window.ts'
+import { leaveLocks } from '../../platform/escape-key.ts'
+import type { Frame, Page } from '../../platform/window.ts'
 import { keyboardEvent } from './keyboard.ts'
 import { targetHelpers, type TargetHelpers } from './scripts.ts'
 
@@ -44,9 +45,11 @@ export async function pressButton(devtools: DevToolsSession, { x, y }: Point, si
   }
 }
 
-export async function pressKey(devtools: DevToolsSession, key: string, holdMs: number, signal: AbortSignal) {
+export async function pressKey(page: Page, key: string, holdMs: number, signal: AbortSignal) {
+  const { devtools } = page
   const event = keyboardEvent(key)
   signal.throwIfAborted()
+  if (event.key === 'Escape' && (await untilAborted(leaveLocks(page), signal))) return
   try {
     await untilAborted(devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event }), signal)
     await abortableDelay(holdMs, signal)

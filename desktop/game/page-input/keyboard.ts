@@ -1,4 +1,5 @@
 const MAX_KEY_LENGTH = 40
+const INVALID_KEY = 'Invalid playtest key'
 const SHIFT = 8
 const [LEFT, RIGHT, NUMPAD] = [1, 2, 3]
 
@@ -31,6 +32,9 @@ const NAMED = {
   Tab: 9,
   Pause: 19,
   CapsLock: 20,
+  NumLock: 144,
+  ScrollLock: 145,
+  PrintScreen: 44,
   Escape: 27,
   PageUp: 33,
   PageDown: 34,
@@ -72,7 +76,7 @@ const ALIASES: Record<string, string> = {
  * `key`, `code` or `keyCode`, and the browser acts on Enter and Backspace only when their key code is there.
  */
 export function keyboardEvent(key: string): KeyEvent {
-  if (!key || key.length > MAX_KEY_LENGTH) throw new Error('Invalid playtest key')
+  if (!key || key.length > MAX_KEY_LENGTH) throw new Error(INVALID_KEY)
   const lowerCase = key.toLowerCase()
   const name = Object.hasOwn(ALIASES, lowerCase) ? ALIASES[lowerCase] : lowerCase
   const known =
@@ -80,9 +84,8 @@ export function keyboardEvent(key: string): KeyEvent {
     KEYS.find((event) => [event.code, event.key].some((word) => word.toLowerCase() === name))
   if (known) return known
   if (/^.$/u.test(key)) return { key, code: '', windowsVirtualKeyCode: 0, text: key }
-  // A combination such as "Shift+W" would reach the page as a key that nothing reads.
-  if (!/^[A-Z][A-Za-z\d]+$/.test(key)) throw new Error('Invalid playtest key')
-  return { key, code: key, windowsVirtualKeyCode: 0 }
+  // An unknown name or a combination such as "Shift+W" would reach the page as a key that nothing reads.
+  throw new Error(`${INVALID_KEY} "${key}": name one key, such as "w", "Space", "Enter" or "ArrowLeft"`)
 }
 
 const numbers = (count: number) => [...Array(count).keys()]

@@ -55,7 +55,7 @@ async function perform(page: HiddenPage, action: PlaytestAction, signal: AbortSi
     case 'press': {
       const { key, duration = 0 } = action
       if (!isWhole(duration, 0, MAX_PAUSE)) throw new Error('Playtest key holds must be between 0 and 5000ms')
-      return await pressKey(devtools, key, duration, signal)
+      return await pressKey(page, key, duration, signal)
     }
     case 'touch': {
       const touchPoints = [checkedPoint(action)]
@@ -77,7 +77,7 @@ async function perform(page: HiddenPage, action: PlaytestAction, signal: AbortSi
       const problem = await runScript(
         page,
         callGameBridge,
-        [action.method, 'value' in action ? [action.value] : []],
+        [action.method, action.value === undefined ? [] : [action.value]],
         signal,
       )
       if (problem !== null) throw new Error(problem)

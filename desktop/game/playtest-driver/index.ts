@@ -20,6 +20,10 @@ import { PlaytestSession } from './session.ts'
 
 const MAX_SESSIONS = 4
 const IDLE_TIMEOUT_MS = 600_000
+/** Below the 30 seconds after which the service gives up on a request. */
+const HANG_CHECK_MS = 20_000
+const HANGS =
+  "The game doesn't answer: its script is probably in an endless loop. Mend it, close this session and open a new one."
 const MAX_RECORDING_TITLE = 120
 const WATCH_TITLE = 'Agent Playtest - View only'
 
@@ -27,6 +31,7 @@ interface PlaytestOptions {
   partitions: Partitions
   onWatchStateChange?: (state: AgentPlaytestView) => void
   idleTimeoutMs?: number
+  hangCheckMs?: number
   /** Without it recording is refused. */
   recorder?: Pick<GameRecorder, 'start' | 'stop'>
 }
@@ -57,11 +62,18 @@ export class DesktopPlaytestDriver implements GameUseDriver {
   }
 
   async request(request: GameUseRequest, signal = new AbortController().signal): Promise<GameUseResult> {
+    const hang = new AbortController()
+    const check = async () => {
+      if (await this.#hangs(request)) hang.abort(new Error(HANGS))
+    }
+    const timer = setInterval(() => void check(), this.#options.hangCheckMs ?? HANG_CHECK_MS)
     try {
       signal.throwIfAborted()
-      return await this.#dispatch(request, signal)
+      return await this.#dispatch(request, AbortSignal.any([signal, hang.signal]))
     } catch (error) {
-      throw signal.aborted ? abortError() : error
+      throw signal.aborted ? abortError() : (hang.signal.reason ?? error)
+    } finally {
+      clearInterval(timer)
     }
   }
 
@@ -167,6 +179,12 @@ export class DesktopPlaytestDriver implements GameUseDriver {
     return { operation: 'recordStop', sessionId, recording: await untilAborted(outcome, signal) }
   }
 
+  async #hangs(request: GameUseRequest) {
+    const sessions = [...this.#sessions.values()].map(({ session }) => session)
+    const answers = await Promise.all(involved(request, sessions).map((session) => session.answers()))
+    return answers.includes(false)
+  }
+
   #use(id: string): PlaytestSession {
     const held = this.#sessions.get(id)
     if (!held) throw new Error(`Game session not found: ${id}`)
@@ -192,6 +210,13 @@ export class DesktopPlaytestDriver implements GameUseDriver {
   #publish() {
     this.#options.onWatchStateChange?.(this.watchState())
   }
+}
+
+function involved(request: GameUseRequest, sessions: PlaytestSession[]) {
+  if (request.operation === 'reload') return [] // it has a limit of its own
+  if (request.operation === 'open') return sessions.filter((session) => !session.isReady)
+  const players = 'players' in request ? request.players : 'sessionId' in request ? [request] : []
+  return sessions.filter(({ id }) => players.some(({ sessionId }) => sessionId === id))
 }
 
 /** A person's recordings go by their project's id, so the two never meet. */

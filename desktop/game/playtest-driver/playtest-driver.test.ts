@@ -58,7 +58,8 @@ test('keys arrive as from a US keyboard, typing replaces a value, and Enter subm
     [{ type: 'click', target: { selector: '[[' } }, 'Playtest target was not found or is not visible'],
     [{ type: 'click', target: { x: -1, y: 0 } }, 'Playtest coordinates must be between 0 and 8192'],
     [{ type: 'bridge', method: 'setSeed', value: 1 }, 'The game playtest bridge does not support setSeed'],
-    [press('Shift+W'), 'Invalid playtest key'],
+    [press('Shift+W'), 'Invalid playtest key "Shift+W"'],
+    [press('Foo'), 'Invalid playtest key "Foo"'],
     [press('w', 5001), 'Playtest key holds must be between 0 and 5000ms'],
   ]
   for (const [action, message] of refusals) await expect(act(game, action)).rejects.toThrow(message)
@@ -160,6 +161,9 @@ test('a page that hangs gives up its place when the request is cancelled, and bl
     '/reached': () => server.emit('reached'),
     '/': 'Fine',
   })
+  const busy = await startPlaytests({ '/': '<script>for (;;);</script>' }, 500)
+  await expect(busy.open()).rejects.toThrow("The game doesn't answer")
+
   for (const path of ['/loop', '/loading', '/snapshot']) {
     const cancel = new AbortController()
     const opening = open(path, {}, cancel.signal)
@@ -212,6 +216,30 @@ test('refuses what it must, and leaves no session behind', async () => {
   await expect(ask({ operation: 'recordStop', sessionId })).rejects.toThrow('is not recording')
   driver.close()
   await expect(inspect(game)).rejects.toThrow(`Game session not found: ${sessionId}`)
+})
+
+test('tells what the browser says of the scripts and what objects hold, and Escape frees the pointer', async () => {
+  const { open, act } = await startPlaytests({
+    '/': `<script>console.log({ x: 1, name: 'Ann' }, [2, 'b'], new Map([['a', 1]]), null)</script>
+      <script type="module" src="/module"></script><button onclick="requestPointerLock()">Play</button>
+      ${withState('[keys, Boolean(document.pointerLockElement)]', 'var keys = 0; onkeydown = () => keys++')}`,
+    '/module': (_, response) => response.setHeader('content-type', 'text/plain').end(''),
+  })
+  const game = await open()
+  const locked = await act(
+    game,
+    { type: 'click', target: { text: 'Play' } },
+    { type: 'wait', milliseconds: 50 },
+  )
+  expect(locked.logs).toMatchObject([
+    { level: 'info', message: '{x: 1, name: "Ann"} [2, "b"] Map(1) {"a" => 1} null' },
+    { level: 'error', message: expect.stringContaining('Failed to load module script') },
+  ])
+  const state = async (...actions: PlaytestAction[]) => (await act(game, ...actions)).gameState
+  await expect.poll(() => state({ type: 'wait', milliseconds: 0 })).toEqual([0, true])
+  await state(press('Escape'))
+  await expect.poll(() => state({ type: 'wait', milliseconds: 0 })).toEqual([0, false])
+  expect(await state(press('Escape'))).toEqual([1, false])
 })
 
 test('a crash and a dead browser fail their sessions with a sentence, and the next open works', async () => {

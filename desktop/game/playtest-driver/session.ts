@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { SavedGameRecording } from '#shared/game/game-recording.ts'
 import type { Viewport } from '#shared/game/playtest-actions.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
@@ -9,6 +10,7 @@ import { SwitchableProxy } from '../playtest-network.ts'
 import { PageJournal } from './page-journal.ts'
 
 const RELOAD_TIMEOUT = 30_000
+const ANSWER_TIMEOUT = 3000
 const PERMISSIONS = ['pointerLock', 'keyboardLock']
 
 interface Opening {
@@ -27,7 +29,7 @@ export class PlaytestSession {
   #page: HiddenPage | undefined
   #partition: Partition | undefined
   #proxy: SwitchableProxy | undefined
-  #isReady = false
+  isReady = false
   #isClosed = false
 
   /** `onGone`: its page has ended although nobody closed it. */
@@ -56,7 +58,7 @@ export class PlaytestSession {
       this.#page = await this.#partition.openPage(viewport)
       await this.#guard(this.page, url.origin)
       await this.page.load(url.href)
-      this.#isReady = true
+      this.isReady = true
     } finally {
       if (this.#isClosed) this.close() // what was made after the close
     }
@@ -82,9 +84,19 @@ export class PlaytestSession {
     }
   }
 
+  /** Whether its page runs scripts. A page that is gone, or that the server hasn't sent yet, counts as well. */
+  async answers(): Promise<boolean> {
+    if (!this.#page?.url || this.#page.url === 'about:blank') return true
+    const answer = this.#page.run('1').then(
+      () => true,
+      () => true,
+    )
+    return await Promise.race([answer, delay(ANSWER_TIMEOUT, false)])
+  }
+
   /** A session that is still loading is shown once it has loaded. */
   show(title: string, onClose: () => void) {
-    if (this.#isReady) this.#page?.show(title, onClose)
+    if (this.isReady) this.#page?.show(title, onClose)
   }
 
   hide() {
@@ -99,7 +111,7 @@ export class PlaytestSession {
 
   close() {
     this.#isClosed = true
-    this.#isReady = false
+    this.isReady = false
     this.#proxy?.close()
     this.#partition?.close().catch(ignoreClosedTarget)
   }

@@ -9,6 +9,7 @@ import {
   type ScreenMessage,
 } from '#shared/desktop/browser-screen.ts'
 import { evaluate, ignoreClosedTarget, type DevToolsSession } from '../../devtools.ts'
+import { leaveLocks } from '../../escape-key.ts'
 import type { Size } from '../../window.ts'
 import type { ChromiumPage } from '../page.ts'
 import { announceClipboardWrites, fillClipboard, WATCHERS, type PageReport } from './page-scripts/index.ts'
@@ -110,6 +111,9 @@ export class CastPage extends EventEmitter<CastPageEvents> {
       case 'mouse':
         return await devtools.send('Input.dispatchMouseEvent', input.event)
       case 'key':
+        // Asked for the release too, so that it can't overtake its press.
+        if (input.event.key === 'Escape' && (await leaveLocks(this.page)) && input.event.type === 'keyDown')
+          return
         return await devtools.send('Input.dispatchKeyEvent', {
           ...input.event,
           commands: macCommands(input.event),
