@@ -21,6 +21,7 @@ const PROJECT_FOLDERS = {
 const MENTIONABLE_NAME = /^[a-zA-Z0-9](?:[a-zA-Z0-9._-]*[a-zA-Z0-9_-])?$/
 const MAX_SKILL_BYTES = 1024 * 1024
 const OPENCODE_MAX_DEPTH = 6
+const OPENCODE_MAX_FOLDERS = 1000
 const OPENCODE_IGNORED = /^(?:\.|(?:node_modules|venv|__pycache__)$)/
 
 /** Where the agent is told to look for Skills, inside its session's private folder. */
@@ -109,12 +110,15 @@ async function openCodeSkills(root: string) {
   return [...skills.values()]
 }
 
-/** Searches level by level and descends into each real folder once, so folders linked in a circle cost nothing. */
+/**
+ * Searches level by level and descends into each real folder once, so folders linked in a circle cost nothing. A level
+ * with too many folders is left out: a link may lead to the root of the disk.
+ */
 async function openCodeSkillFiles(root: string) {
   const files: string[] = []
   const searched = new Set<string>()
   let folders = [root]
-  for (let depth = 0; depth <= OPENCODE_MAX_DEPTH; depth++) {
+  for (let depth = 0; depth <= OPENCODE_MAX_DEPTH && folders.length <= OPENCODE_MAX_FOLDERS; depth++) {
     const listings = await Promise.all(folders.map(followedListing))
     folders = []
     for (const listing of listings) {
