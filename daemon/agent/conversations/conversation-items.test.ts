@@ -226,9 +226,12 @@ test('an attached image keeps the name of its file, so that it is shown once', (
   ]
   const wire = `Draw\n\n<local-attachments>\n${JSON.stringify({ files })}\n</local-attachments>`
   const image = { type: 'image', mimeType: 'image/png', data: 'eA==' }
-  const [message] = conversationItems(branch(user([text(wire), image, image])))
+  const sent = branch(user([text(wire), image, image]))
+  const [message] = conversationItems(sent)
   const shown = { mediaType: 'image/png', data: 'eA==' }
-  expect((message as UserMessageItem).images).toEqual([shown, { ...shown, name: 'fox.png' }])
+  const images = [shown, { ...shown, name: 'fox.png' }]
+  expect((message as UserMessageItem).images).toEqual(images)
+  expect(lastUserPrompt(sent)!.images).toEqual(images) // it is shown again with an edited text
 })
 
 test('what a person wrote comes from its own entry, when that is for this very message', () => {

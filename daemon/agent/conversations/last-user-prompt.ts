@@ -1,6 +1,6 @@
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { PromptImage } from '#shared/agent/turns.ts'
-import { imageContent } from '../messages/message-content.ts'
+import { imageContent, withFileNames } from '../messages/message-content.ts'
 import { storedPromptBefore } from '../messages/prompt-details.ts'
 import { parseUserPrompt, sentText, type ParsedUserPrompt } from '../messages/wire-prompt.ts'
 
@@ -18,6 +18,6 @@ export function lastUserPrompt(branch: readonly SessionEntry[]): LastUserPrompt 
   const wirePrompt = sentText(entry.message.content)
   const { mentions, references, attachments, attachmentContext } =
     storedPromptBefore(branch, index, wirePrompt) ?? parseUserPrompt(wirePrompt)
-  const images = imageContent(entry.message.content)
+  const images = withFileNames(imageContent(entry.message.content), attachments)
   return { id: entry.id, mentions, references, images, attachments, attachmentContext }
 }
