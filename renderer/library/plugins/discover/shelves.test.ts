@@ -53,6 +53,17 @@ test.each([
   expect(lines.join(' | ')).toBe(shown)
 })
 
+test('a plugin of the name that is searched stands before a section that has a word of it', () => {
+  const plugins = [
+    plugin('atlas', { categories: ['art'] }),
+    plugin('Sprite Kit', { categories: ['art'] }),
+    plugin('Sprite Kit Tests', { categories: ['testing'] }),
+  ]
+  const order = discoverOrder(plugins, 'sprite kit', 'all')
+  expect(order).toEqual(['acme/Sprite Kit', 'acme/atlas', 'acme/Sprite Kit Tests'])
+  expect(discoverOrder(plugins, 'sprite kit tests', 'all').at(0)).toBe('acme/Sprite Kit Tests')
+})
+
 test('a preview prefers plugins that no earlier shelf showed; stepping goes through all, each once', () => {
   const plugins = 'abcdefghij'.split('').map((name) => plugin(name, { categories: ['art', 'testing'] }))
   const previews = visibleSections(shelvesFor(plugins, ''), 'all', '')

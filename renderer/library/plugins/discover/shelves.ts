@@ -38,15 +38,29 @@ export function shelvesFor(plugins: readonly ListedPlugin[], query: string): Fil
 
 /** What Discover shows for the current choice: "all", a shelf or a section. */
 export function visibleSections(shelves: FilledShelf[], current: string, query: string): FilledSection[] {
-  if (current !== 'all') return shelfSections(shelves, current)
-  return query ? dedupeSections(shelves) : previewShelves(shelves)
+  if (query) return searchOrder(shelves, current, query)
+  return current === 'all' ? previewShelves(shelves) : shelfSections(shelves, current)
 }
 
 /** The ids that the detail dialog steps through: whole shelves, not only their previews. */
 export function discoverOrder(plugins: readonly ListedPlugin[], query: string, current: string): string[] {
   const shelves = shelvesFor(plugins, query)
+  return searchOrder(shelves, current, query).flatMap((section) => section.plugins.map(({ id }) => id))
+}
+
+/** What the query names comes first: it may also be one of the words that find a whole shelf. */
+function searchOrder(shelves: FilledShelf[], current: string, query: string): FilledSection[] {
   const sections = current === 'all' ? dedupeSections(shelves) : shelfSections(shelves, current)
-  return sections.flatMap((section) => section.plugins.map(({ id }) => id))
+  if (!query) return sections
+  const rank = (plugin: ListedPlugin) =>
+    [plugin.displayName.toLowerCase(), searchTextOf(plugin), query].findIndex((text) => text.includes(query))
+  return sections
+    .map(({ id, plugins }) => {
+      const byRank = Map.groupBy(plugins, rank)
+      const ranks = [0, 1, 2].filter((each) => byRank.has(each))
+      return { id, first: ranks[0] ?? 3, plugins: ranks.flatMap((each) => byRank.get(each)!) }
+    })
+    .sort((a, b) => a.first - b.first)
 }
 
 export function findShelf(id: string) {

@@ -18,11 +18,17 @@ const listing: SkillMarketListing = {
   status: 'ok',
   categories: [],
   collections: [levels],
-  skills: [skill('light', 'levels'), skill('ui-hud', undefined, ['code']), skill('levels', 'levels')],
+  skills: [
+    skill('light', 'levels'),
+    skill('ui-hud', undefined, ['code']),
+    skill('levels', 'levels'),
+    skill('sketch'),
+  ],
 }
 
 test.each([
-  { query: '', category: undefined, cards: ['levels', 'ui-hud'] },
+  { query: '', category: undefined, cards: ['levels', 'ui-hud', 'sketch'] },
+  { query: 'sketch', category: undefined, cards: ['sketch', 'levels'] },
   { query: 'light', category: undefined, cards: ['levels'] },
   { query: 'ui hud', category: undefined, cards: ['ui-hud'] },
   { query: 'worlds', category: undefined, cards: ['levels'] },

@@ -1,4 +1,5 @@
 import type { MarketSkill, MarketSkillCollection, SkillMarketListing } from '#shared/skills/api.ts'
+import { humanizeId } from '../../../widgets/composer/mentions/humanize-id.ts'
 import { leadFirst, matchesSkill } from '../installed/inventory.ts'
 
 /** What is open in Discover: a collection, or one Skill. */
@@ -18,7 +19,7 @@ export function categoryNames({ categories }: MarketSkill, listing: SkillMarketL
   return categories.map((id) => listing.categories.find((known) => known.id === id)?.name ?? id).join(' · ')
 }
 
-/** The collections, then the Skills that belong to none of them. `query` is trimmed and in lower case. */
+/** The collections, then the Skills that belong to none of them; those with the query in their title first. `query` is trimmed and in lower case. */
 export function marketCards(
   listing: SkillMarketListing,
   query: string,
@@ -29,7 +30,7 @@ export function marketCards(
   const isNamed = ({ title, description }: MarketSkillCollection) =>
     category === undefined && query !== '' && `${title} ${description}`.toLowerCase().includes(query)
   const collections = new Set(listing.collections.map(({ id }) => id))
-  return [
+  const cards = [
     ...listing.collections
       .filter((collection) => collectionSkills(collection, listing).some(isShown) || isNamed(collection))
       .map((collection) => ({ collection })),
@@ -37,6 +38,11 @@ export function marketCards(
       .filter((skill) => !collections.has(skill.collection ?? '') && isShown(skill))
       .map((skill) => ({ skill })),
   ]
+  const isTitled = (card: MarketCardItem) => {
+    const title = 'collection' in card ? card.collection.title : humanizeId(card.skill.name)
+    return title.toLowerCase().includes(query)
+  }
+  return [...cards.filter(isTitled), ...cards.filter((card) => !isTitled(card))]
 }
 
 export function marketItemOf(card: MarketCardItem): MarketItem {
