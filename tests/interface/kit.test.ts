@@ -13,7 +13,7 @@ test.each([
   expect(await accessibilityProblems(page)).toEqual([])
   expect(await overflowingElements(page)).toEqual([])
 
-  for (const name of ['Menu', 'Popover', 'Dialog', 'Sheet', 'Commands', 'Confirm']) {
+  for (const name of ['Menu', 'Long menu', 'Popover', 'Dialog', 'Sheet', 'Commands', 'Confirm']) {
     await page.getByRole('button', { name, exact: true }).click()
     await page.getByRole('dialog').waitFor()
     expect(await accessibilityProblems(page, '[role=dialog]'), name).toEqual([])
@@ -41,6 +41,15 @@ test('the keyboard alone works a select, a menu and a search in a popover', asyn
   expect(await focused()).toBe('Delete')
   await page.keyboard.press('Enter')
   expect(await focused()).toBe('Menu')
+
+  await page.getByRole('button', { name: 'Long menu' }).focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('tram 4')
+  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Night tram 4', 'Night tram 40'])
+  await page.keyboard.press('ArrowDown')
+  expect(await focused()).toBe('Night tram 4')
+  await page.keyboard.press('Enter')
+  expect(await focused()).toBe('Long menu')
 
   await page.getByRole('button', { name: 'Popover' }).focus()
   for (const key of ['Enter', 'Tab', 'a', 'Escape']) await page.keyboard.press(key)

@@ -34,6 +34,11 @@ export function OverlaySamples() {
     <Section title="What floats">
       <div className="kit-row">
         <PopoverMenu trigger={(props) => <Button {...props}>Menu</Button>} items={MENU} />
+        <PopoverMenu
+          trigger={(props) => <Button {...props}>Long menu</Button>}
+          items={Array.from({ length: 40 }, (_, at) => ({ label: `Night tram ${at + 1}` }))}
+          search="Search projects"
+        />
         <PopoverSample />
         <Tooltip content="With more than a line of text, where a title is not enough.">
           <Button>Tooltip</Button>

@@ -12,6 +12,7 @@ import { t } from '../../i18n/translate.ts'
 import { moveFocusByKey } from '../behavior/arrow-keys.ts'
 import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
+import { SearchInput } from '../kit/fields.tsx'
 import '../kit/texts.ts'
 import type { ElementRef, Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
@@ -227,10 +228,12 @@ interface PopoverMenuProps {
   items: readonly MenuItem[]
   /** The menu's name, where the trigger's own text says too little. */
   label?: string
+  /** Names the search field of a menu that lists as many things as the person has. */
+  search?: string
   placement?: Placement
 }
 
-export function PopoverMenu({ trigger, items, label, placement }: PopoverMenuProps) {
+export function PopoverMenu({ trigger, items, label, search, placement }: PopoverMenuProps) {
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const [name, setName] = useState('')
@@ -257,9 +260,45 @@ export function PopoverMenu({ trigger, items, label, placement }: PopoverMenuPro
         className="ui-popover-menu"
         label={label ?? name}
       >
-        <MenuList items={items} onClose={closeAfterChoice} />
+        {search ? (
+          <SearchedMenu items={items} search={search} onClose={closeAfterChoice} />
+        ) : (
+          <MenuList items={items} onClose={closeAfterChoice} />
+        )}
       </Popover>
     </>
+  )
+}
+
+function SearchedMenu({ items, search, onClose }: { search: string } & MenuListProps) {
+  const [query, setQuery] = useState('')
+  const menu = useRef<HTMLDivElement>(null)
+  useEffect(() => menu.current!.querySelector('input')!.focus({ preventScroll: true }), [])
+
+  const wanted = query.trim().toLowerCase()
+  const found = items.filter(
+    (item) => typeof item === 'object' && 'label' in item && item.label.toLowerCase().includes(wanted),
+  )
+  const handleKey = (event: KeyboardEvent) => {
+    const entries = enabledItems(menu.current!)
+    if (event.key === 'Enter' && wanted && !event.nativeEvent.isComposing) {
+      event.preventDefault() // the key would also press the trigger, which gets the focus
+      entries[0]?.click()
+    } else moveFocusByKey(event, entries, { wrap: true })
+  }
+  return (
+    <div ref={menu}>
+      <div role="presentation" className="ui-menu-search" onKeyDown={handleKey}>
+        <SearchInput size="sm" value={query} onChange={setQuery} label={search} placeholder={search} />
+      </div>
+      {found.length > 0 ? (
+        <MenuList items={wanted ? found : items} takesFocus={false} onClose={onClose} />
+      ) : (
+        <div className="ui-listbox-empty" role="status">
+          {t('ui.noMatchingOptions')}
+        </div>
+      )}
+    </div>
   )
 }
 

@@ -9,6 +9,7 @@ import { Button } from '../../../ui/kit/button.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../../ui/overlays/menu.tsx'
 import { useConfirm } from '../../../ui/overlays/use-confirm.tsx'
+import '../../../widgets/project-list/texts.ts'
 import '../../../widgets/skills/texts.ts'
 import '../texts.ts'
 
@@ -23,6 +24,9 @@ interface MarketInstallMenuProps {
   projects: readonly ProjectRecord[]
   onInstalled: (target: SkillTarget) => void
 }
+
+/** The entries that are seen at a glance. */
+const MENU_WITHOUT_SEARCH = 8
 
 /** Asks for a place, and installs Skills of the market there. */
 export function MarketInstallMenu(props: MarketInstallMenuProps) {
@@ -64,6 +68,7 @@ export function MarketInstallMenu(props: MarketInstallMenuProps) {
     <div className="skill-install">
       <PopoverMenu
         placement="bottom-end"
+        search={places.length > MENU_WITHOUT_SEARCH ? t('projects.search') : undefined}
         items={[
           { label: t('skills.everyProject'), onSelect: () => void install({ scope: 'global' }) },
           ...places,
