@@ -74,6 +74,8 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const manual = isManual(answers, question)
   const chosen = manual && !multiSelect ? [] : (answers.choices[id] ?? [])
   const isLast = answers.index === questions.length - 1
+  const goOn = isLast ? () => void finish(submitAll) : () => show(answers.index + 1)
+  const canGoOn = !submitting && (isLast ? questions : [question]).every((each) => isAnswered(answers, each))
   return (
     // Any interaction stops the countdown, in the capture phase before the control reacts.
     <section
@@ -160,6 +162,9 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
             aria-label={options.length > 0 ? t('questionnaire.answerManually') : prompt}
             disabled={submitting}
             onChange={(event) => change({ ...answers, text: { ...answers.text, [id]: event.target.value } })}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter' && !event.nativeEvent.isComposing && canGoOn) goOn()
+            }}
           />
         </div>
       )}
@@ -172,25 +177,9 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
         <Button size="sm" variant="ghost" disabled={submitting} onClick={() => finish(skip)}>
           {t('common.skip')}
         </Button>
-        {isLast ? (
-          <Button
-            size="sm"
-            variant="primary"
-            disabled={submitting || !questions.every((each) => isAnswered(answers, each))}
-            onClick={() => finish(submitAll)}
-          >
-            {t('questionnaire.submitAll')}
-          </Button>
-        ) : (
-          <Button
-            size="sm"
-            variant="primary"
-            disabled={submitting || !isAnswered(answers, question)}
-            onClick={() => show(answers.index + 1)}
-          >
-            {t('questionnaire.next')}
-          </Button>
-        )}
+        <Button size="sm" variant="primary" disabled={!canGoOn} onClick={goOn}>
+          {t(isLast ? 'questionnaire.submitAll' : 'questionnaire.next')}
+        </Button>
       </footer>
     </section>
   )

@@ -142,6 +142,11 @@ test('the chat stays at its end while long answers and questions come in', async
       page.locator('.agent-body').evaluate((chat) => chat.scrollHeight - chat.scrollTop - chat.clientHeight),
     )
     .toBeLessThan(2)
+
+  model.reply({ text: 'A stone one.' })
+  await page.getByRole('textbox', { name: 'How shall it look?' }).fill('Like stone')
+  await page.keyboard.press('Enter')
+  await lastTurn(page).getByText('A stone one.').waitFor()
 })
 
 test('a failed turn says why, and can be tried again', async () => {
