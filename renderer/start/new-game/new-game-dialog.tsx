@@ -6,6 +6,7 @@ import { BlankIcon, FolderOpenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { composerDrafts, homeDraftKey } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
 import {
   HOME_PROJECT_TYPES,
@@ -19,6 +20,7 @@ import { NewGameArt, NewGameGlyph } from './new-game-card.tsx'
 import { NewProjectRights } from './new-project-rights.tsx'
 import './new-game.css'
 import './texts.ts'
+import '../../widgets/composer/texts.ts'
 
 const HomeComposerBox = lazy(async () => ({
   default: (await import('../../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
@@ -95,7 +97,7 @@ export function NewGameDialog({
           </button>
         ))}
       </div>
-      <Suspense fallback={<div className="new-game-composer-space" />}>
+      <Suspense fallback={<EarlyPrompt />}>
         <HomeComposerBox
           draftKey="home"
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in
@@ -124,6 +126,21 @@ export function NewGameDialog({
       {pending && loadedTypes && <Alert tone="warning">{t('newGame.unavailableType')}</Alert>}
       {error && <Alert tone="danger">{error}</Alert>}
     </Dialog>
+  )
+}
+
+/** Keeps what is typed before the prompt box has loaded. */
+function EarlyPrompt() {
+  const draft = composerDrafts.get(homeDraftKey('home'))
+  return (
+    <textarea
+      className="new-game-early-prompt"
+      aria-label={t('composer.prompt')}
+      data-modal-initial-focus
+      defaultValue={draft.getSnapshot().prompt}
+      onFocus={({ currentTarget }) => currentTarget.setSelectionRange(Infinity, Infinity)}
+      onChange={({ currentTarget }) => draft.update({ prompt: currentTarget.value })}
+    />
   )
 }
 
