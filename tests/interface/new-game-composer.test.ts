@@ -87,6 +87,21 @@ test('Escape closes the suggestions first, and a command leaves no trace', async
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
+test('what is typed before the prompt box has loaded stays', async () => {
+  const { page, prompt, press } = await openNewGame()
+  const loading = Promise.withResolvers<void>()
+  await page.route('**/home-composer-box*.js', (route) => loading.promise.then(() => route.continue()))
+  await press('Escape')
+  await page.reload()
+  await page.getByRole('button', { name: 'Web game' }).first().click()
+  await page.locator('textarea:focus').waitFor()
+  await page.keyboard.type('A fox ')
+  loading.resolve()
+  await page.locator('.prompt-editor:focus').waitFor()
+  await page.keyboard.type('jumps')
+  await expect.poll(() => prompt.textContent()).toBe('A fox jumps')
+})
+
 test('an input method composes undisturbed', async () => {
   const { page, draft } = await openNewGame()
   const keyboard = await page.context().newCDPSession(page)

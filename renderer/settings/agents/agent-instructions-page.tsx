@@ -17,6 +17,7 @@ import {
   SettingsError,
   SettingsGroup,
   SettingsLoading,
+  SettingsReadError,
 } from '../parts/settings-layout.tsx'
 import './agent-instructions-page.css'
 import './texts.ts'
@@ -33,7 +34,7 @@ export function AgentInstructionsPage({ onBack }: { onBack: () => void }) {
       />
       {data && <OwnInstructions saved={data} onSaved={set} />}
       {data && <BuiltInInstructions entries={data.builtIn} />}
-      {!data && (error ? <SettingsError error={error} /> : <SettingsLoading />)}
+      {!data && (error ? <SettingsReadError error={error} /> : <SettingsLoading />)}
     </>
   )
 }

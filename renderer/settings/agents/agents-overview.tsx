@@ -11,7 +11,7 @@ import { Badge } from '../../ui/kit/marks.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import type { ModelCatalogSnapshot } from '../../widgets/models/model-catalog-store.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
-import { SettingsError, SettingsGroup, SettingsRow } from '../parts/settings-layout.tsx'
+import { SettingsError, SettingsGroup, SettingsReadError, SettingsRow } from '../parts/settings-layout.tsx'
 import { CodingAgentList } from './coding-agents/coding-agent-list.tsx'
 import './texts.ts'
 
@@ -102,7 +102,8 @@ function QuestionnaireDelayRow() {
           onChange={choose}
         />
       </SettingsRow>
-      <SettingsError error={saving.error ?? error ?? data?.problem} />
+      <SettingsError error={saving.error ?? data?.problem} />
+      <SettingsReadError error={error} />
     </SettingsGroup>
   )
 }

@@ -5,10 +5,10 @@ import { t } from '../../i18n/translate.ts'
 import { PlusCircleIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import {
-  SettingsError,
   SettingsGroup,
   SettingsLoading,
   SettingsNote,
+  SettingsReadError,
   SettingsRow,
 } from '../parts/settings-layout.tsx'
 import { AddConnectionDialog } from './add-connection-dialog.tsx'
@@ -21,7 +21,7 @@ export function ConnectionsSection() {
   const [expanded, setExpanded] = useState<string>()
   const [isAdding, setAdding] = useState(false)
   if (!connections)
-    return error ? <SettingsError error={error} /> : <SettingsLoading label={t('connections.loading')} />
+    return error ? <SettingsReadError error={error} /> : <SettingsLoading label={t('connections.loading')} />
 
   const addButton = (
     <Button size="sm" icon={<PlusCircleIcon size="sm" />} onClick={() => setAdding(true)}>
@@ -48,7 +48,7 @@ export function ConnectionsSection() {
           />
         ))}
       </SettingsGroup>
-      <SettingsError error={error} />
+      <SettingsReadError error={error} />
       {connections.length > 0 && <SettingsNote>{t('pluginControls.changesApply')}</SettingsNote>}
       {isAdding && (
         <AddConnectionDialog

@@ -7,7 +7,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
-import { SettingsNote, SettingsRow } from '../parts/settings-layout.tsx'
+import { SettingsError, SettingsReadError, SettingsRow } from '../parts/settings-layout.tsx'
 import { periodLabel, periodOptions, PERIODS } from './history-words.ts'
 import './texts.ts'
 
@@ -19,7 +19,6 @@ export function FileHistoryAutoClear() {
   const saving = useAction()
   const [toConfirm, setToConfirm] = useState<Days>()
   const current = settings.data?.autoClearDays ?? 0
-  const note = saving.error ?? settings.error ?? settings.data?.problem
 
   const save = async (days: Days) => {
     await saving.run(async () => settings.set(await setFileHistoryAutoClear(days)))
@@ -48,7 +47,8 @@ export function FileHistoryAutoClear() {
           onChange={choose}
         />
       </SettingsRow>
-      {note && <SettingsNote tone="danger">{note}</SettingsNote>}
+      <SettingsError error={saving.error ?? settings.data?.problem} />
+      <SettingsReadError error={settings.error} />
       {toConfirm !== undefined && (
         <Dialog
           open

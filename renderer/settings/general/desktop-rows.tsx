@@ -10,7 +10,7 @@ import {
   useNotificationPermission,
 } from '../../shell/notifications/desktop-notifications.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { SettingsError, SettingsNote, SettingsRow } from '../parts/settings-layout.tsx'
+import { SettingsError, SettingsNote, SettingsReadError, SettingsRow } from '../parts/settings-layout.tsx'
 import { SwitchRow } from '../parts/switch-row.tsx'
 import './texts.ts'
 
@@ -68,7 +68,8 @@ export function BackgroundRunningRow({ setting }: { setting: Bridge['backgroundR
         disabled={data === undefined || saving.busy}
         onChange={(on) => void saving.run(async () => set(await setting.set(on)))}
       />
-      <SettingsError error={saving.error ?? error} />
+      <SettingsError error={saving.error} />
+      <SettingsReadError error={error} />
     </>
   )
 }
@@ -103,7 +104,8 @@ export function HardwareAccelerationRow({ fallback }: { fallback: Bridge['gpuFal
             t('settings.general.hardwareRestartNow'),
             async () => desktopBridge()?.restartApp?.(),
           )}
-      <SettingsError error={action.error ?? error} />
+      <SettingsError error={action.error} />
+      <SettingsReadError error={error} />
     </>
   )
 }

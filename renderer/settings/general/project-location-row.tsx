@@ -4,7 +4,7 @@ import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { SettingsError, SettingsRow } from '../parts/settings-layout.tsx'
+import { SettingsError, SettingsReadError, SettingsRow } from '../parts/settings-layout.tsx'
 import './project-location-row.css'
 import '../texts.ts'
 import './texts.ts'
@@ -41,7 +41,8 @@ export function ProjectLocationRow() {
           </Button>
         )}
       </SettingsRow>
-      <SettingsError error={saving.error ?? error} />
+      <SettingsError error={saving.error} />
+      <SettingsReadError error={error} />
     </>
   )
 }

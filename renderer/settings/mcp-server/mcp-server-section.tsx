@@ -5,7 +5,13 @@ import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading, SettingsNote } from '../parts/settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsNote,
+  SettingsReadError,
+} from '../parts/settings-layout.tsx'
 import { SwitchRow } from '../parts/switch-row.tsx'
 import { addCommandLine } from './command-lines.ts'
 import { RecentMcpClients } from './recent-clients.tsx'
@@ -16,7 +22,11 @@ export function McpServerSection() {
   const { data: settings, error, set } = useRead(['external-agents'], getExternalAgentSettings)
   const saving = useAction()
   if (!settings)
-    return error ? <SettingsError error={error} /> : <SettingsLoading label={t('externalAgents.loading')} />
+    return error ? (
+      <SettingsReadError error={error} />
+    ) : (
+      <SettingsLoading label={t('externalAgents.loading')} />
+    )
 
   const { enabled, launcher, skillDirectory, recent } = settings
   return (
@@ -30,7 +40,8 @@ export function McpServerSection() {
           onChange={(next) => saving.run(async () => set(await saveExternalAgentSettings(next)))}
         />
       </SettingsGroup>
-      <SettingsError error={saving.error ?? error} />
+      <SettingsError error={saving.error} />
+      <SettingsReadError error={error} />
       {enabled && !launcher && <SettingsNote>{t('externalAgents.desktopOnly')}</SettingsNote>}
       {enabled && launcher && <McpServerLaunchers launcher={launcher} skillDirectory={skillDirectory} />}
       {enabled && recent.length > 0 && <RecentMcpClients clients={recent} />}

@@ -25,6 +25,7 @@ import {
   SettingsGroup,
   SettingsLoading,
   SettingsNote,
+  SettingsReadError,
   SettingsRow,
 } from '../parts/settings-layout.tsx'
 import '../../widgets/providers/texts.ts'
@@ -34,7 +35,7 @@ import './texts.ts'
 export function NetworkSection() {
   const { data, error, set } = useRead(['network-settings'], getNetworkSettings)
   if (data) return <NetworkEditor state={data} readError={error} onState={set} />
-  return error ? <SettingsError error={error} /> : <SettingsLoading label={t('network.loading')} />
+  return error ? <SettingsReadError error={error} /> : <SettingsLoading label={t('network.loading')} />
 }
 
 interface NetworkEditorProps {

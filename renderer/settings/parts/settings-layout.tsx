@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
+import { reloadReads } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArrowLeftIcon } from '../../ui/icons/icon-set.tsx'
-import { IconButton } from '../../ui/kit/button.tsx'
+import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { useContextMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
@@ -178,6 +179,18 @@ export function SettingsNote({
 /** A danger note, or nothing without an error. */
 export function SettingsError({ error }: { error: string | undefined }) {
   return error ? <SettingsNote tone="danger">{error}</SettingsNote> : null
+}
+
+/** For what couldn't be read, which may be due to a service that was restarting. */
+export function SettingsReadError({ error }: { error: string | undefined }) {
+  return error ? (
+    <SettingsNote tone="danger">
+      <span>{error}</span>
+      <Button size="sm" onClick={() => void reloadReads([])}>
+        {t('common.retry')}
+      </Button>
+    </SettingsNote>
+  ) : null
 }
 
 /** Stands in for content until its first read has answered. Appears late, so that a quick answer doesn't flash it. */

@@ -19,7 +19,7 @@ import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { Stat } from '../../ui/kit/marks.tsx'
 import { ProviderMark } from '../../widgets/providers/provider-mark.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../parts/settings-layout.tsx'
+import { SettingsGroup, SettingsLoading, SettingsReadError } from '../parts/settings-layout.tsx'
 import { UsageShareCard } from './card/usage-share-card.tsx'
 import './texts.ts'
 import { readUsageColor, USAGE_COLORS, writeUsageColor, type UsageColor } from './usage-colors.tsx'
@@ -86,7 +86,7 @@ export function UsageStats() {
             <UsageHeatmapGrid {...period} />
           </>
         ) : error ? (
-          <SettingsError error={t('usage.error', { message: error })} />
+          <SettingsReadError error={t('usage.error', { message: error })} />
         ) : (
           <SettingsLoading label={t('usage.loading')} />
         )}

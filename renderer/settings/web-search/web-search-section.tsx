@@ -9,7 +9,12 @@ import { Checkbox, RadioGroup } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
 import { FormFooter } from '../parts/form-footer.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../parts/settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsReadError,
+} from '../parts/settings-layout.tsx'
 import { SwitchRow } from '../parts/switch-row.tsx'
 import './texts.ts'
 import { webSearchForm, webSearchRequest, type WebSearchForm } from './web-search-form.ts'
@@ -18,7 +23,7 @@ import './web-search-section.css'
 export function WebSearchSection() {
   const { data, error, set } = useRead(['web-search-settings'], getWebSearchSettings)
   if (data) return <WebSearchEditor saved={data} readError={error} onSaved={set} />
-  return error ? <SettingsError error={error} /> : <SettingsLoading label={t('webSearch.loading')} />
+  return error ? <SettingsReadError error={error} /> : <SettingsLoading label={t('webSearch.loading')} />
 }
 
 interface WebSearchEditorProps {

@@ -178,7 +178,7 @@ test('a damaged file is named in its section and stays as it is', async () => {
     expect(await readFile(join(dataDirectory, name), 'utf8')).toBe('{ damaged')
 })
 
-test('a service that dies during a save leaves the text, and no "Saved"', async () => {
+test('a service that dies during a save leaves the text, and other sections a way to try again', async () => {
   const service = await startTestService()
   const { page } = await openSettings(app, 'agents/instructions', { service })
   await page.getByRole('textbox').fill('Keep me.')
@@ -187,4 +187,6 @@ test('a service that dies during a save leaves the text, and no "Saved"', async 
   await page.getByRole('main').getByRole('alert').waitFor()
   expect(await page.getByRole('textbox').inputValue()).toBe('Keep me.')
   expect(await page.getByText('Saved', { exact: true }).count()).toBe(0)
+  await goToSettings(page, 'network')
+  await page.getByRole('button', { name: 'Retry' }).waitFor()
 })

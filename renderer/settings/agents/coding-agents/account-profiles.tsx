@@ -16,7 +16,12 @@ import { t } from '../../../i18n/translate.ts'
 import { CloseIcon, PlusIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../../parts/settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsReadError,
+} from '../../parts/settings-layout.tsx'
 import { AddProfileForm, DeleteProfileQuestion, EditProfileForm } from './account-profile-forms.tsx'
 import { AccountProfileRow } from './account-profile-row.tsx'
 import './coding-agents.css'
@@ -172,7 +177,8 @@ export function AgentAccountProfiles(props: AgentAccountProfilesProps) {
         })}
       </div>
       {isAdding && <AddProfileForm disabled={disabled} onAdd={add} />}
-      <SettingsError error={action.error ?? profiles.error} />
+      <SettingsError error={action.error} />
+      <SettingsReadError error={profiles.error} />
     </SettingsGroup>
   )
 }

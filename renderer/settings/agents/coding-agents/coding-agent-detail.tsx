@@ -19,6 +19,7 @@ import {
   SettingsGroup,
   SettingsLoading,
   SettingsNote,
+  SettingsReadError,
 } from '../../parts/settings-layout.tsx'
 import { AgentAccountProfiles } from './account-profiles.tsx'
 import { AgentConfiguration } from './agent-configuration.tsx'
@@ -53,7 +54,7 @@ export function CodingAgentDetail({ id, onBack, notFound }: CodingAgentDetailPro
         backLabel={t('settings.agents.back')}
         onBack={onBack}
       />
-      {error ? <SettingsError error={error} /> : <SettingsLoading label={t('codingAgents.checking')} />}
+      {error ? <SettingsReadError error={error} /> : <SettingsLoading label={t('codingAgents.checking')} />}
     </>
   )
 }

@@ -5,7 +5,13 @@ import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { EditIcon, PlusIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
-import { SettingsError, SettingsGroup, SettingsLoading, SettingsNote } from '../../parts/settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsNote,
+  SettingsReadError,
+} from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
 import { RefreshMark, submitWith } from '../form-parts.tsx'
 import { AddModelButton } from '../models/model-list.tsx'
@@ -31,7 +37,7 @@ export function OpenAIImageModels({ revision, disabled, onChanged }: OpenAIImage
   if (!data) {
     return (
       <SettingsGroup className="model-section" title={t('providers.imageModels')}>
-        {error ? <SettingsError error={error} /> : <SettingsLoading label={t('openAIImages.loading')} />}
+        {error ? <SettingsReadError error={error} /> : <SettingsLoading label={t('openAIImages.loading')} />}
       </SettingsGroup>
     )
   }

@@ -5,7 +5,12 @@ import { getCustomProvider } from '../../../client/requests/providers.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
-import { SettingsError, SettingsGroup, SettingsLoading } from '../../parts/settings-layout.tsx'
+import {
+  SettingsError,
+  SettingsGroup,
+  SettingsLoading,
+  SettingsReadError,
+} from '../../parts/settings-layout.tsx'
 import { CustomProviderModal, type ConnectionField } from '../custom-provider/custom-provider-dialog.tsx'
 import { MODEL_API_LABELS } from '../custom-provider/model-rows.ts'
 import { EditButton, ValueRow } from '../form-parts.tsx'
@@ -63,7 +68,8 @@ export function CustomProviderPage({ provider, onBack }: ProviderPageProps) {
         </SettingsGroup>
       )}
       {!settings && !error && <SettingsLoading label={t('providers.loadingConfiguration')} />}
-      <SettingsError error={reload.error ?? error} />
+      <SettingsError error={reload.error} />
+      <SettingsReadError error={error} />
       {balances.map((model) => (
         <ModelBalanceSection
           key={model.id}
