@@ -1,6 +1,6 @@
 import type { MediaModelUsage } from '#shared/core/contracts.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import { selectAudioModel } from '#shared/media/audio/audio-catalog.ts'
+import { selectAudioModel, type AudioVoice } from '#shared/media/audio/audio-catalog.ts'
 import type { AudioKind } from '#shared/media/audio/audio-kinds.ts'
 import type { AudioRequest } from '#shared/media/audio/audio.ts'
 import type { MediaCatalogEntry } from '#shared/media/media-catalog.ts'
@@ -23,6 +23,7 @@ import {
 export const MEDIA_MODEL_QUERY = 'inspect_media_models'
 const PAGE_SIZE = 12
 const ACTION_PAGE_SIZE = 60
+const MAX_VOICES = 40
 const OFF_NAMES: Record<MediaModelUsage, string> = {
   image: 'images',
   video: 'videos',
@@ -35,7 +36,7 @@ const OFF_NAMES: Record<MediaModelUsage, string> = {
 export interface MediaModelNeeds {
   projectId: string
   requests: Pick<MediaRequests, 'effective'>
-  audio: Pick<ProviderAudio, 'catalog'>
+  audio: Pick<ProviderAudio, 'catalog' | 'voices'>
   models3D: Pick<ProviderModels3D, 'catalog' | 'operationModels'>
   runner: Pick<ToolRunner, 'model3D' | 'animationActions'>
   /** The project's own. */
@@ -80,7 +81,7 @@ export class AgentMediaModels {
     throw new Error(generationOffMessage(off) + advice)
   }
 
-  async inspect(media: Media, query: Query & { kind?: AudioKind }, signal?: AbortSignal) {
+  async inspect(media: Media, query: Query & { kind?: AudioKind; voices?: string }, signal?: AbortSignal) {
     const usage = media === 'audio' ? (query.kind ?? 'speech') : media
     if (this.#needs.off(usage)) return offAnswer(usage)
 
@@ -91,6 +92,7 @@ export class AgentMediaModels {
       effective: describe(ref) ?? unavailable(ref),
       ...(query.model && { model: describe(query.model) ?? null }),
       ...alternatives(models, query),
+      ...(query.voices !== undefined && (await this.#voices(query.model ?? ref, query.voices, signal))),
     }
   }
 
@@ -162,6 +164,17 @@ export class AgentMediaModels {
       models: listed(models, (model) => describeAudioModel(model, catalog)),
       ref: effective && modelRef(effective),
     }
+  }
+
+  async #voices(model: ModelRef | undefined, search: string, signal: AbortSignal | undefined) {
+    if (!model) return { voices: [] }
+    const { voices, nextPageToken } = await this.#needs.audio.voices(model.provider, { search }, signal)
+    const isMatch = ({ name, labels = {} }: AudioVoice) => mentions([name, ...Object.values(labels)], search)
+    // Not every provider searches, and one that does may know more of a voice than it tells.
+    const [matches, others] = [voices.filter(isMatch), voices.filter((voice) => !isMatch(voice))]
+    const found = [...matches, ...others].map(({ id, name, labels }) => definedOnly({ id, name, labels }))
+    const hasMore = nextPageToken !== undefined || found.length > MAX_VOICES
+    return { voices: found.slice(0, MAX_VOICES), ...(hasMore && { moreVoices: 'Search for fewer.' }) }
   }
 
   async #audioModel(model: ModelRef | undefined, kind: AudioKind | undefined) {

@@ -38,7 +38,11 @@ const audioToolSettings = {
     'Signed integer percentage change in speech rate; 0 is normal, 8 is 8% faster, and -4 is 4% slower. Use the active model’s supported range.',
   ),
   voiceId: Type.Optional(
-    Type.String({ maxLength: AUDIO_VOICE_ID_MAX_LENGTH, pattern: AUDIO_VOICE_ID_PATTERN }),
+    Type.String({
+      maxLength: AUDIO_VOICE_ID_MAX_LENGTH,
+      pattern: AUDIO_VOICE_ID_PATTERN,
+      description: 'inspect_media_models finds one with its parameter voices.',
+    }),
   ),
   voiceKind: Type.Optional(Type.Enum(['preset', 'cloned'])),
   voiceModel: Type.Optional(Type.Enum(['standard', 'expressive'])),

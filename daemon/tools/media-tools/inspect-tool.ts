@@ -30,6 +30,13 @@ const InspectInput = Type.Object({
         'Search connected model or provider names and IDs; for animation, move names and categories.',
     }),
   ),
+  voices: Type.Optional(
+    Type.String({
+      maxLength: 120,
+      description:
+        'Audio only, for a model with listsVoices. Lists the voices that match this text, such as a language or a character, with the ids that voiceId takes; empty for any.',
+    }),
+  ),
   offset: Type.Optional(
     Type.Integer({ minimum: 0, description: 'For subsequent pages, pass the previous result’s nextOffset.' }),
   ),
@@ -48,6 +55,8 @@ export function inspectMediaModelsTool(models: AgentMediaModels) {
     async execute(_callId, { media, operation, rigModel, rigType, ...query }, signal) {
       const rig = rigModel || rigType ? { rigModel, rigType } : undefined
       if (query.kind && media !== 'audio') throw new Error('kind only applies to audio models')
+      if (query.voices !== undefined && media !== 'audio')
+        throw new Error('voices only applies to audio models')
       if (operation && media !== '3d') throw new Error('operation only applies to 3d models')
       if (rig && media !== 'animation') throw new Error('rigModel and rigType only apply to animation')
 

@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
@@ -251,7 +251,7 @@ test('saved nodes generate after those that they read, and once', async () => {
 })
 
 test('the agent reads which model would be used, others in pages, and that a kind is off', async () => {
-  const { call, off, models } = await startTools()
+  const { call, off, models, singer } = await startTools()
   const inspect = async (input: object) => JSON.parse((await call('inspect_media_models', input)).text)
   expect(await inspect({ media: 'image', model: TRIPO })).toMatchObject({
     effective: { id: 'gpt-image-20', aspectRatiosByResolution: { '4K': expect.arrayContaining(['21:9']) } },
@@ -272,6 +272,21 @@ test('the agent reads which model would be used, others in pages, and that a kin
     actionCount: 6,
     actions: { 0: { name: 'Dance 01' } },
   })
+
+  const voices = [
+    { id: 'a', name: 'Ada', previewUrl: 'https://example.com/a.mp3' },
+    { id: 'b', name: 'Bo', labels: { age: 'old' } },
+  ]
+  const searched = vi.fn(async () => ({ voices }))
+  Object.assign(singer, { voices: searched })
+  expect(await inspect({ media: 'audio', kind: 'music', voices: 'Old' })).toMatchObject({
+    effective: { listsVoices: true },
+    voices: [
+      { id: 'b', name: 'Bo', labels: { age: 'old' } },
+      { id: 'a', name: 'Ada' },
+    ],
+  })
+  expect(searched).toHaveBeenCalledWith({ search: 'Old' }, undefined)
 
   off.add('music')
   expect(await inspect({ media: 'audio', kind: 'music' })).toMatchObject({
