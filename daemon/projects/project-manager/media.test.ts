@@ -77,11 +77,12 @@ test('names that are long or not plain are no hindrance', async () => {
   expect(await readdir(join(workspace, '.brivalto/media/imported'))).toEqual([])
 })
 
-test('an image sent twice is kept once, and plugins do not hear of it', async () => {
+test('an image sent twice is kept once, without a record, and plugins do not hear of it', async () => {
   const { projects, id, workspace } = await startWithProject({ onAssetAdded: () => expect.unreachable() })
   const send = () => projects.addMedia(id, 'a.png', { bytes: Buffer.from('a') }, { placement: 'reference' })
   expect([await send(), await send()]).toEqual(Array(2).fill('.brivalto/local/references/a.png'))
   expect(await readdir(join(workspace, '.brivalto/local/references'))).toEqual(['a.png'])
+  expect(await recorded(workspace)).toEqual([])
 })
 
 test('generated media replaces its earlier version, and is announced when it changed', async () => {

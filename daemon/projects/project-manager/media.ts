@@ -126,7 +126,8 @@ export class ProjectMedia {
         audio: options.audio && { ...options.audio },
         model3d: options.model3d,
       }
-      await this.#record(record, facts, options)
+      // The registry travels and goes back with a turn; a picture of a conversation does neither.
+      if (placement === 'asset') await this.#record(record, facts, options)
       await this.#projects.touch(id).catch(unlessDiskFull)
       return stored
     })

@@ -3,6 +3,7 @@ import type { FastifyReply } from 'fastify'
 import Type from 'typebox'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { EntryName, NewEntry, PathQuery } from '#shared/projects/api.ts'
+import { isConversationReferencePath } from '#shared/projects/project-layout.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
@@ -111,6 +112,7 @@ export function fileRoutes(server: HttpServer, { projects, videoPoster }: FileRo
 /** Media without a record counts as the person's own asset. */
 function withMediaFacts(file: WorkspaceFile): WorkspaceFile {
   if (!file.mediaType) return file
+  if (isConversationReferencePath(file.path)) return { ...file, origin: 'uploaded', purpose: 'reference' }
   const { origin = 'unknown', purpose = 'asset' } = file
   return { ...file, origin: origin === 'unknown' ? 'workspace' : origin, purpose }
 }
