@@ -1,22 +1,27 @@
-import { PREVIEW_SETTING_KEYS } from '#shared/preview/preview-settings.ts'
+import { PREVIEW_SETTING_KEYS, type PreviewSettings } from '#shared/preview/preview-settings.ts'
 import type { LocalFields, PortableSettings } from './project-record.ts'
 
 export const PROJECT_SETTINGS_VERSION = 1
 
-/** The settings that a project's folder carries, in the order in which they are written. */
+/** In the order in which they are written. A setting that is forgotten here wouldn't be stored. */
+const SETTINGS = {
+  name: true,
+  webPreviewEnabled: true,
+  startupDirectory: true,
+  startupScript: true,
+  packageManager: true,
+  previewPath: true,
+  previewViewport: true,
+  mediaModelDefaults: true,
+  mediaGenerationOff: true,
+  appearance: true,
+} satisfies Record<Exclude<keyof PortableSettings, keyof PreviewSettings>, true>
+
+/** The settings that a project's folder carries. */
 export const PROJECT_SETTING_KEYS = [
-  'name',
-  'webPreviewEnabled',
-  'startupDirectory',
-  'startupScript',
-  'packageManager',
-  'previewPath',
-  'previewViewport',
-  'mediaModelDefaults',
-  'mediaGenerationOff',
-  'appearance',
+  ...(Object.keys(SETTINGS) as (keyof typeof SETTINGS)[]),
   ...PREVIEW_SETTING_KEYS,
-] as const satisfies (keyof PortableSettings)[]
+]
 
 /** Kinds of project that the project file doesn't tell apart. */
 export const PROJECT_SETTING_KINDS = ['web-game', 'asset-canvas', 'godot-game', 'plugin'] as const

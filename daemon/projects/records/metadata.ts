@@ -1,5 +1,5 @@
 import { isAbsolute, join } from 'node:path'
-import Type from 'typebox'
+import Type, { type TSchema } from 'typebox'
 import {
   isPreviewViewport,
   MEDIA_MODEL_USAGES,
@@ -9,7 +9,11 @@ import {
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { ModelRef } from '#shared/models/model-ref-schema.ts'
-import { previewSettings, validPreviewSettings } from '#shared/preview/preview-settings.ts'
+import {
+  previewSettings,
+  validPreviewSettings,
+  type PreviewSettings,
+} from '#shared/preview/preview-settings.ts'
 import { parseProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { LocalFields, PortableSettings, ProjectRecord } from '#shared/projects/project-record.ts'
 import { StoredPublication } from '#shared/publish/published-game.ts'
@@ -48,27 +52,38 @@ export const MediaModelDefaults = Type.Partial(
 )
 export const MediaUsageList = Type.Array(Type.Enum([...MEDIA_MODEL_USAGES]), { uniqueItems: true })
 
+/** What `project.json` tells beside the settings. Reading it, writing it and the keys that it knows follow from this. */
+const LOCAL_FIELDS = {
+  nameSource: Type.Optional(Type.Enum(['default', 'ai', 'manual'])),
+  updatedAt: Type.Optional(Type.Unknown()),
+  workspacePath: Type.Optional(Type.String()),
+  publication: Type.Optional(StoredPublication),
+  type: Type.Optional(Type.Enum([...PROJECT_TYPE_IDS, 'plugin'])),
+  pluginType: Type.Optional(PluginProjectType),
+  origin: Type.Optional(Type.Enum(['opened', 'imported'])),
+  engagedAt: Type.Optional(Type.String()),
+} satisfies Record<Exclude<keyof ProjectMetadata, 'version' | 'id' | keyof PortableSettings>, TSchema>
+export const LOCAL_KEYS = Object.keys(LOCAL_FIELDS) as (keyof typeof LOCAL_FIELDS)[]
+
+/** The local fields alone. */
+export function localFields<Source extends object>(source: Source): Partial<Source> {
+  return Object.fromEntries(Object.entries(source).filter(([key]) => key in LOCAL_FIELDS)) as Partial<Source>
+}
+
 const StoredMetadata = Type.Object({
   version: Type.Literal(1),
   id: Type.String(),
   name: Type.String({ pattern: '\\S' }),
-  nameSource: Type.Optional(Type.Enum(['default', 'ai', 'manual'])),
-  type: Type.Optional(Type.Enum([...PROJECT_TYPE_IDS, 'plugin'])),
-  pluginType: Type.Optional(PluginProjectType),
+  ...LOCAL_FIELDS,
   webPreviewEnabled: Type.Optional(Type.Boolean()),
-  updatedAt: Type.Optional(Type.Unknown()),
   startupDirectory: Type.Optional(Type.String()),
   startupScript: Type.Optional(Type.String()),
   packageManager: Type.Optional(Type.Enum([...PROJECT_PACKAGE_MANAGERS])),
   previewPath: Type.Optional(Type.String()),
   previewViewport: Type.Optional(Type.String()),
-  workspacePath: Type.Optional(Type.String()),
   mediaModelDefaults: Type.Optional(MediaModelDefaults),
   mediaGenerationOff: Type.Optional(MediaUsageList),
-  publication: Type.Optional(StoredPublication),
   appearance: Type.Optional(Type.Unknown()),
-  origin: Type.Optional(Type.Enum(['opened', 'imported'])),
-  engagedAt: Type.Optional(Type.String()),
 })
 type StoredMetadata = Type.Static<typeof StoredMetadata>
 
@@ -91,6 +106,11 @@ export class InvalidMetadataError extends Error {
   }
 }
 
+/** A field that is forgotten here would be gone after a restart. */
+type EveryField = PreviewSettings & {
+  [Key in keyof Required<Omit<ProjectMetadata, keyof PreviewSettings>>]: ProjectMetadata[Key]
+}
+
 /** Validates and normalizes stored metadata. `changed` says that the stored form differs. */
 export function parseMetadata(
   value: object,
@@ -105,7 +125,7 @@ export function parseMetadata(
   const type = stored.type ?? 'web-game'
   const appearance = parseProjectAppearance(stored.appearance ?? {})
   const { mediaModelDefaults, mediaGenerationOff, pluginType } = stored
-  const metadata: ProjectMetadata = definedOnly({
+  const metadata: EveryField = {
     version: 1,
     id,
     name: stored.name.trim(),
@@ -127,8 +147,11 @@ export function parseMetadata(
     appearance: appearance && Object.keys(appearance).length > 0 ? appearance : undefined,
     origin: stored.origin,
     engagedAt: stored.engagedAt,
-  })
-  return { metadata, changed: NORMALIZED_KEYS.some((key) => stored[key] !== metadata[key]) }
+  }
+  return {
+    metadata: definedOnly(metadata),
+    changed: NORMALIZED_KEYS.some((key) => stored[key] !== metadata[key]),
+  }
 }
 
 /** The checks that the schema can't express. */

@@ -23,6 +23,8 @@ import { fileTypeOf, nameFolderType, readFolderType, typeFromFile, type KnownTyp
 import {
   InvalidMetadataError,
   isDate,
+  LOCAL_KEYS,
+  localFields,
   managedWorkspace,
   parseMetadata,
   PluginProjectType,
@@ -59,20 +61,7 @@ const LocalRecord = Type.Object({
 const checkLocalRecord = jsonCheck(LocalRecord)
 
 /** The keys of this file's current and first versions. Any other belongs to a later version and is preserved. */
-const KNOWN_KEYS = new Set<string>([
-  'version',
-  'id',
-  'nameSource',
-  'updatedAt',
-  'workspacePath',
-  'publication',
-  'type',
-  'pluginType',
-  'settings',
-  'origin',
-  'engagedAt',
-  ...PROJECT_SETTING_KEYS,
-])
+const KNOWN_KEYS = new Set<string>(['version', 'id', 'settings', ...LOCAL_KEYS, ...PROJECT_SETTING_KEYS])
 
 interface ReadOptions {
   storagePath: string
@@ -143,17 +132,14 @@ async function readSecondVersion(
   const kind = settings ? settings.kind : projectSettingKind(known)
   const type = typeof folderType === 'string' ? known : typeFromFile(folderType.type, kind, known)
 
-  const { nameSource, updatedAt, publication, origin, engagedAt } = record
+  const { origin, engagedAt } = record
   const { metadata, changed } = parseMetadata(
     {
       ...(settings ?? { name: local.workspacePath ? basename(local.workspacePath) : 'Untitled project' }),
+      ...localFields(record),
       ...type,
       version: 1,
       id,
-      nameSource,
-      updatedAt,
-      workspacePath: local.workspacePath,
-      publication,
       origin: origin === undefined || origin === 'imported' ? origin : 'opened',
       engagedAt: isDate(engagedAt) ? engagedAt : undefined,
     },
@@ -243,17 +229,11 @@ async function writeRecord(
   { text, value }: CurrentRecord,
   settings: object | undefined,
 ) {
-  const { id, nameSource, updatedAt, workspacePath, publication, type, pluginType } = metadata
   const record = definedOnly({
     ...Object.fromEntries(Object.entries(value).filter(([key]) => !KNOWN_KEYS.has(key))),
     version: 2,
-    id,
-    nameSource,
-    updatedAt,
-    workspacePath,
-    publication,
-    type,
-    pluginType,
+    id: metadata.id,
+    ...localFields(metadata),
     settings,
     // Where a project came from never changes; a value that this version can't read stays.
     origin: metadata.origin && (value.origin ?? metadata.origin),
