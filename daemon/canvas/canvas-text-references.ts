@@ -39,7 +39,7 @@ export async function resolveCanvasTextReferences(
       const id = resolveAssetCanvasImageAssetId(board.nodes, reference)
       const asset = id && ownEntry(assets, id)
       if (!asset) throw new CanvasError('A referenced image node has no saved output. Generate it first.')
-      const label = canvasNodeTitle(source, [], [{ id, name: asset.name }])
+      const label = canvasNodeTitle(source, { assets: [{ id, name: asset.name }] })
       return { type: 'image', label, image: await readPicture(workspace, asset) }
     }),
   )
@@ -54,7 +54,11 @@ async function documentReference(workspace: string, node: AssetCanvasNode<'docum
   const { documentId } = node.data
   const detail = await readCanvasDocument(workspace, documentId).catch(ifMissing(undefined))
   if (!detail) throw new CanvasError(`Referenced document ${documentId} is unavailable`)
-  return { type: 'text', label: canvasNodeTitle(node, [detail.document]), text: detail.document.markdown }
+  return {
+    type: 'text',
+    label: canvasNodeTitle(node, { documents: [detail.document] }),
+    text: detail.document.markdown,
+  }
 }
 
 async function readPicture(workspace: string, { path }: ProjectAsset) {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { RouteHandlerMethod } from 'fastify'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { settlesWithin } from '../core/settles-within.ts'
+import { untilAborted } from '../core/until-aborted.ts'
 
 /** The longest a request waits for a snapshot or a restore before it is refused. */
 export const ENTER_WAIT_MS = 120_000
@@ -116,7 +118,7 @@ export class ProjectWrites {
           'workspace_busy',
         )
       }
-      await settledWithin(workspace.lock.done, left)
+      await settlesWithin(workspace.lock.done, left)
     }
     if (!read) this.assertVersion(projectId, version)
     return admit(workspace)
@@ -127,8 +129,7 @@ export class ProjectWrites {
     const workspace = this.#workspace(projectId)
     signal?.throwIfAborted()
     while (workspace.lock) {
-      await settledOrAborted(workspace.lock.done, signal)
-      signal?.throwIfAborted()
+      await (signal ? untilAborted(workspace.lock.done, signal) : workspace.lock.done)
     }
     const release = admit(workspace)
     try {
@@ -186,19 +187,4 @@ async function hold<T>(workspace: Workspace, kind: LockKind, operation: () => Pr
     workspace.lock = undefined
     unlock()
   }
-}
-
-async function settledWithin(done: Promise<void>, milliseconds: number): Promise<void> {
-  const { promise: expired, resolve } = Promise.withResolvers<void>()
-  const timer = setTimeout(resolve, milliseconds)
-  await Promise.race([done, expired])
-  clearTimeout(timer)
-}
-
-async function settledOrAborted(done: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
-  const { promise: aborted, resolve } = Promise.withResolvers<void>()
-  const abort = () => resolve()
-  signal?.addEventListener('abort', abort)
-  await Promise.race([done, aborted])
-  signal?.removeEventListener('abort', abort)
 }

@@ -178,7 +178,9 @@ test('titles, assets in use and the cover come from what the nodes show', () => 
     node('i', 'image', { assetId: 'a1' }, { title: ' Knight ' }),
     node('s', 'asset', { assetId: 'sound', mediaType: 'audio' }),
   ]
-  const titles = nodes.map((each) => canvasNodeTitle(each, [], new Map([['sound', { name: 'Jump' }]])))
+  const titles = nodes.map((each) =>
+    canvasNodeTitle(each, { assets: new Map([['sound', { name: 'Jump' }]]) }),
+  )
   expect(titles).toEqual(['Hello', 'blur', 'Untitled document', '3D model', 'Knight', 'Jump'])
   const start = 'a'.repeat(79)
   expect(canvasNodeTitle(node('long', 'text', { text: `${start}🦊` }))).toBe(start)

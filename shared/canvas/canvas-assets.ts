@@ -18,12 +18,31 @@ export function canvasNodeAssetIds(nodes: readonly CanvasFileNode[]): string[] {
   return [...ids]
 }
 
+const UNTITLED = {
+  document: 'Untitled document',
+  table: 'Table',
+  asset: 'Asset',
+  file: 'File',
+  text: 'Text',
+  audio: 'Audio',
+  image: 'Image',
+  video: 'Video',
+  'model-3d': '3D model',
+  'animate-3d': 'Animation',
+}
+
+interface TitleSources {
+  documents?: Titled
+  assets?: Assets
+  tables?: Titled
+  /** What a node is called that has nothing to take a title from. */
+  untitled?: typeof UNTITLED
+}
+
 /** The node's own title, or one taken from what it shows. */
 export function canvasNodeTitle(
   node: CanvasFileNode,
-  documents: Titled = [],
-  assets: Assets = [],
-  tables: Titled = [],
+  { documents = [], assets = [], tables = [], untitled = UNTITLED }: TitleSources = {},
 ): string {
   const title = node.title?.trim()
   if (title) return title
@@ -31,31 +50,29 @@ export function canvasNodeTitle(
     case 'group':
       return node.data.name
     case 'document':
-      return documents.find(({ id }) => id === node.data.documentId)?.title || 'Untitled document'
+      return documents.find(({ id }) => id === node.data.documentId)?.title || untitled.document
     case 'table':
-      return tables.find(({ id }) => id === node.data.tableId)?.title || 'Table'
+      return tables.find(({ id }) => id === node.data.tableId)?.title || untitled.table
     case 'asset': {
       const { assetId } = node.data
       return (
-        ('get' in assets ? assets.get(assetId) : assets.find(({ id }) => id === assetId))?.name || 'Asset'
+        ('get' in assets ? assets.get(assetId) : assets.find(({ id }) => id === assetId))?.name ||
+        untitled.asset
       )
     }
     case 'file':
-      return node.data.path.split('/').at(-1) || 'File'
+      return node.data.path.split('/').at(-1) || untitled.file
     case 'text':
-      return firstLine(node.data.text) || 'Text'
+      return firstLine(node.data.text) || untitled.text
     case 'audio':
-      return firstLine(node.data.prompt) || 'Audio'
+      return firstLine(node.data.prompt) || untitled.audio
     case 'plugin':
       return node.data.node.slice(node.data.node.lastIndexOf(':') + 1)
     case 'image':
-      return 'Image'
     case 'video':
-      return 'Video'
     case 'model-3d':
-      return '3D model'
     case 'animate-3d':
-      return 'Animation'
+      return untitled[node.type]
   }
 }
 

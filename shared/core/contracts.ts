@@ -1,3 +1,5 @@
+import type { RuntimeEventData } from './event-data.ts'
+
 // The vocabulary that service, shell and interface share. Lists stand in the order in which they are shown.
 
 export const PROJECT_TYPE_IDS = ['general', 'web-game', 'asset-canvas', 'godot-game'] as const
@@ -170,5 +172,5 @@ export const RUNTIME_EVENT_TYPES = [
   'publish.started',
   'publish.completed',
   'publish.error',
-] as const
+] as const satisfies (keyof RuntimeEventData)[]
 export type RuntimeEventType = (typeof RUNTIME_EVENT_TYPES)[number]

@@ -1,11 +1,11 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { cpus, release, totalmem } from 'node:os'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
 import { ifMissing } from '../files/if-missing.ts'
+import { zipBuffers } from '../files/zip-buffers.ts'
 import type { HttpServer } from '../http/http-server.ts'
 import { route } from '../http/route.ts'
 
@@ -72,12 +72,10 @@ export async function diagnosticsArchive(options: DiagnosticsOptions, now: Date)
     2,
   )
 
-  const { ZipFile } = await import('yazl')
-  const zip = new ZipFile()
-  for (const { name, content } of files) zip.addBuffer(content, `logs/${name}`, { mtime: now })
-  zip.addBuffer(Buffer.from(`${text}\n`), 'system.json', { mtime: now })
-  zip.end()
-  return await buffer(zip.outputStream)
+  return zipBuffers([
+    ...files.map(({ name, content }) => ({ name: `logs/${name}`, bytes: content, mtime: now })),
+    { name: 'system.json', bytes: Buffer.from(`${text}\n`), mtime: now },
+  ])
 }
 
 async function readLogs(folder: string) {

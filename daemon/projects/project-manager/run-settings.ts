@@ -22,29 +22,37 @@ export async function checkRunSettings(
 ): Promise<{ changes: ProjectChanges; workspace?: PreviewWorkspace }> {
   const { type, pluginType } = project
   const isGeneral = type === 'general'
-  require(isWebRuntimeProjectType(type) ||
-    buildsWebPreview(project), 'Run settings require a Web Game or General Game project')
-  require(isGeneral ||
-    settings.webPreviewEnabled === undefined, 'Only General Game projects have a Web preview switch')
-  require(['boolean', 'undefined'].includes(
-    typeof settings.webPreviewEnabled,
-  ), 'Web preview enabled must be a boolean')
+  refuseUnless(
+    isWebRuntimeProjectType(type) || buildsWebPreview(project),
+    'Run settings require a Web Game or General Game project',
+  )
+  refuseUnless(
+    isGeneral || settings.webPreviewEnabled === undefined,
+    'Only General Game projects have a Web preview switch',
+  )
+  refuseUnless(
+    ['boolean', 'undefined'].includes(typeof settings.webPreviewEnabled),
+    'Web preview enabled must be a boolean',
+  )
   checkPreviewSettings(settings)
 
   const hasWebPreview = !isGeneral || (settings.webPreviewEnabled ?? project.webPreviewEnabled ?? false)
-  require(!hasWebPreview || pluginType?.preview !== 'native', 'This project uses its plugin preview')
+  refuseUnless(!hasWebPreview || pluginType?.preview !== 'native', 'This project uses its plugin preview')
 
   const { packageManager, previewViewport } = settings
   const startupScript = normalizeStartupScript(settings.startupScript)
   const previewPath = normalizePreviewPath(settings.previewPath)
-  require(isValidStartupDirectory(
-    settings.startupDirectory,
-  ), 'Startup directory must be a relative path inside the project workspace')
-  require(startupScript, 'Startup script must be a package.json script name')
-  require(previewPath, 'Preview route must be a local path')
-  require(isPreviewViewport(previewViewport), 'Preview device preset is not supported')
-  require(packageManager === undefined ||
-    PROJECT_PACKAGE_MANAGERS.includes(packageManager), 'Package manager is not supported')
+  refuseUnless(
+    isValidStartupDirectory(settings.startupDirectory),
+    'Startup directory must be a relative path inside the project workspace',
+  )
+  refuseUnless(startupScript, 'Startup script must be a package.json script name')
+  refuseUnless(previewPath, 'Preview route must be a local path')
+  refuseUnless(isPreviewViewport(previewViewport), 'Preview device preset is not supported')
+  refuseUnless(
+    packageManager === undefined || PROJECT_PACKAGE_MANAGERS.includes(packageManager),
+    'Package manager is not supported',
+  )
 
   const preview = Object.fromEntries(PREVIEW_SETTING_KEYS.map((key) => [key, settings[key]]))
   const startupDirectory = normalizeStartupDirectory(settings.startupDirectory) ?? '.'
@@ -78,6 +86,6 @@ function checkPreviewSettings(settings: RunSettings) {
   }
 }
 
-function require(condition: unknown, message: string): asserts condition {
+function refuseUnless(condition: unknown, message: string): asserts condition {
   if (!condition) throw new ProjectWorkspaceError(message)
 }

@@ -46,6 +46,7 @@ import {
 } from '../rules/reference-lists.ts'
 import '../rules/texts.ts'
 import '../texts.ts'
+import '../documents/texts.ts'
 import type { BoardContent } from './board-props.ts'
 import './texts.ts'
 
@@ -287,16 +288,19 @@ export function textReferences(
   }
 }
 
-/** `canvasNodeTitle` also serves the agent, so it names an untitled node's type in English. */
-const TYPE_TITLES: Record<string, string> = {
-  Text: 'assetCanvas.node.text',
-  Table: 'assetCanvas.node.table',
-  Image: 'assetCanvas.node.image',
-  Video: 'assetCanvas.node.video',
-  Audio: 'assetCanvas.node.audio',
-  '3D model': 'assetCanvas.node.model3d',
-  Animation: 'assetCanvas.node.animate3d',
-}
+/** In the person's language; the agent gets them in English. */
+const untitledNodes = () => ({
+  document: t('canvasDocs.untitled'),
+  table: t('assetCanvas.node.table'),
+  asset: t('assetCanvas.node.asset'),
+  file: t('assetCanvas.node.file'),
+  text: t('assetCanvas.node.text'),
+  audio: t('assetCanvas.node.audio'),
+  image: t('assetCanvas.node.image'),
+  video: t('assetCanvas.node.video'),
+  'model-3d': t('assetCanvas.node.model3d'),
+  'animate-3d': t('assetCanvas.node.animate3d'),
+})
 
 export function nodeTitle(
   id: string,
@@ -305,10 +309,16 @@ export function nodeTitle(
   const node = nodesById(nodes).get(id)
   if (!node) return t('assetCanvas.missingNode')
   const table = node.type === 'table' ? tables.storage.sessions.get(node.data.tableId)?.local : undefined
-  const title = canvasNodeTitle(toBoardNode(node), listedDocuments, nodesById(assets), table && [table])
-  if (node.title?.trim()) return title
-  const typeKey = ownEntry(TYPE_TITLES, title)
-  return pluginDefinitionOf(node, catalogs.pluginNodes)?.title ?? (typeKey ? t(typeKey) : title)
+  const pluginTitle = node.title?.trim() ? undefined : pluginDefinitionOf(node, catalogs.pluginNodes)?.title
+  return (
+    pluginTitle ??
+    canvasNodeTitle(toBoardNode(node), {
+      documents: listedDocuments,
+      assets: nodesById(assets),
+      tables: table && [table],
+      untitled: untitledNodes(),
+    })
+  )
 }
 
 function markdownOf(documentId: string, { listedDocuments }: NodeScene) {

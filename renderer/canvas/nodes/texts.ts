@@ -7,6 +7,8 @@ addTexts({
     libraryImage: ['Library image', '素材库图片'],
     node: {
       animate3d: ['Animation', '动画'],
+      asset: ['Asset', '素材'],
+      file: ['File', '文件'],
       audio: ['Audio', '音频'],
       document: ['Document', '文档'],
       image: ['Image', '图片'],

@@ -38,7 +38,7 @@ export function canvasContext(
   const count = selected.length
   const nodes = selected.slice(0, MAX_LISTED_NODES).map((node) => ({
     id: node.id,
-    name: cut(canvasNodeTitle(node, names.documents, names.assets, names.tables), MAX_NAME_LENGTH),
+    name: cut(canvasNodeTitle(node, names), MAX_NAME_LENGTH),
     type: node.type,
     source: sourceOf(node),
   }))

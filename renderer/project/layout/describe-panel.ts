@@ -9,9 +9,8 @@ import {
   PlugIcon,
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
-import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import { panelLabel, type FixedPanel } from '../../widgets/panel-layout/panels.ts'
 import { pageSource, type PluginPanel } from '../plugins/plugin-contributions.ts'
-import type { FixedPanel } from './panel-nodes.ts'
 
 const PANEL_ICONS: Record<FixedPanel, Icon> = {
   chat: ChatIcon,
@@ -28,7 +27,7 @@ const PANEL_ICONS: Record<FixedPanel, Icon> = {
 export function describePanel(panel: string, pluginPanels: ReadonlyMap<string, PluginPanel> | undefined) {
   const contributed = pluginPanels?.get(panel)
   if (contributed?.draft) return { title: pageSource(contributed), source: undefined, PanelIcon: PlugIcon }
-  return contributed
-    ? { title: contributed.title, source: contributed.plugin, PanelIcon: PlugIcon }
-    : { title: panelLabel(panel), source: undefined, PanelIcon: PANEL_ICONS[panel as FixedPanel] }
+  if (contributed) return { title: contributed.title, source: contributed.plugin, PanelIcon: PlugIcon }
+  const fixed = panel as FixedPanel
+  return { title: panelLabel(fixed), source: undefined, PanelIcon: PANEL_ICONS[fixed] }
 }

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createDockViewNodes, disposeDockViewNodes, type DockViewNodes } from '../../ui/dock/dock-nodes.ts'
+import { FIXED_PANELS, type FixedPanel } from '../../widgets/panel-layout/panels.ts'
 
-const FIXED_PANELS = ['chat', 'game', 'design', 'code', 'assets', 'canvas', 'plugin', 'browser'] as const
-export type FixedPanel = (typeof FIXED_PANELS)[number]
 export interface PanelNodes extends Record<FixedPanel, DockViewNodes> {
   /** A panel's elements. Those of a plugin's panel are created on first use. */
   of: (panel: string) => DockViewNodes

@@ -7,6 +7,7 @@ import {
   canEnableWebPreview,
   defaultPanelArea,
   initiallyClosedPanels,
+  type PanelId,
 } from '../../widgets/panel-layout/panels.ts'
 import {
   keepPluginPanels,
@@ -46,7 +47,7 @@ export function usePanelLayout(project: ProjectRecord | undefined, contributed: 
   }
   const keep = (next: PanelLayout, panels: readonly string[]) => save(keepPluginPanels(stored, next, panels))
 
-  const show = (panel: string) => {
+  const show = (panel: PanelId) => {
     if (offered.includes(panel))
       return keep(showPanel(layout, panel, defaultPanelArea(panel, homes)), offered)
     if (panel !== 'game' || !canEnableWebPreview(project)) return
@@ -60,10 +61,10 @@ export function usePanelLayout(project: ProjectRecord | undefined, contributed: 
     listed,
     /** By their id in the layout. */
     pluginPanels,
-    visible: new Set(visiblePanels(layout, new Set(offered))),
+    visible: new Set(visiblePanels(layout, new Set(offered))) as ReadonlySet<PanelId>,
     show,
     /** Returns the function that brings this layout back, unless it has been changed again by then. */
-    showBriefly: (panel: string) => {
+    showBriefly: (panel: PanelId) => {
       const before = lastKept.current ?? stored // a capture may follow another's restore before the next render
       show(panel)
       const shown = lastKept.current

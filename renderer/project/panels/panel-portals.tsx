@@ -5,7 +5,7 @@ import { t } from '../../i18n/translate.ts'
 import { ErrorBoundary } from '../../ui/behavior/error-boundary.tsx'
 import type { DockViewNodes } from '../../ui/dock/dock-nodes.ts'
 import { DockToolbarProvider } from '../../ui/dock/dock-toolbar.tsx'
-import { panelLabel } from '../../widgets/panel-layout/panels.ts'
+import { panelLabel, type PanelId } from '../../widgets/panel-layout/panels.ts'
 import './panel-portals.css'
 import './texts.ts'
 
@@ -14,7 +14,7 @@ type WorkspacePanel = 'game' | 'design' | 'canvas' | 'code' | 'assets'
 export interface WorkspacePanelsProps {
   project: ProjectRecord
   nodes: Record<WorkspacePanel, DockViewNodes>
-  visible: ReadonlySet<string>
+  visible: ReadonlySet<PanelId>
 }
 
 export interface PanelContent {

@@ -1,3 +1,4 @@
+import type { PanelId } from '../../widgets/panel-layout/panels.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { NO_CONTRIBUTIONS, type PluginPanel } from './plugin-contributions.ts'
 import { pollFor } from './poll-for.ts'
@@ -5,7 +6,7 @@ import { pollFor } from './poll-for.ts'
 const LOAD_TIMEOUT = 10_000
 
 /** The panel's id in the dock layout. */
-export function pluginPanelKey({ plugin, id }: Pick<PluginPanel, 'plugin' | 'id'>): string {
+export function pluginPanelKey({ plugin, id }: Pick<PluginPanel, 'plugin' | 'id'>): PanelId {
   return `plugin:${plugin}:${id}`
 }
 

@@ -10,6 +10,7 @@ import { notifyPluginsChanged } from '../../client/plugin-changes.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import type { useToast } from '../../ui/overlays/toast.tsx'
 import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
+import type { PanelId } from '../../widgets/panel-layout/panels.ts'
 import {
   conversationStateReducer,
   INITIAL_CONVERSATION,
@@ -102,9 +103,9 @@ interface WindowHost {
   /** The conversation that the address names. */
   conversationId?: string
   openConversation: (conversationId: string, replace?: boolean) => void
-  showPanel: (panel: string) => void
+  showPanel: (panel: PanelId) => void
   /** `restore` brings the layout back, unless the person has changed it meanwhile. */
-  showPanelBriefly: (panel: string) => { body: HTMLElement; restore: () => void }
+  showPanelBriefly: (panel: PanelId) => { body: HTMLElement; restore: () => void }
   followLatest: () => void
   toast: ReturnType<typeof useToast>
 }

@@ -7,8 +7,22 @@ import './texts.ts'
 
 type Project = Pick<ProjectRecord, 'type' | 'pluginType' | 'webPreviewEnabled'>
 
+export const FIXED_PANELS = [
+  'chat',
+  'game',
+  'design',
+  'code',
+  'assets',
+  'canvas',
+  'plugin',
+  'browser',
+] as const
+export type FixedPanel = (typeof FIXED_PANELS)[number]
+/** A built-in panel, or a plugin's by its key. */
+export type PanelId = FixedPanel | `plugin:${string}`
+
 /** The built-in panels by project type, in tab order. */
-const PROJECT_TYPE_PANELS: Record<string, readonly string[]> = {
+const PROJECT_TYPE_PANELS: Record<string, readonly FixedPanel[]> = {
   'web-game': ['chat', 'game', 'design', 'canvas', 'code', 'assets'],
   general: ['chat', 'game', 'design', 'canvas', 'code', 'assets'],
   'godot-game': ['chat', 'game', 'design', 'canvas', 'code', 'assets'],
@@ -18,7 +32,7 @@ const PROJECT_TYPE_PANELS: Record<string, readonly string[]> = {
 const GAME_TYPES = ['web-game', 'general', 'godot-game']
 
 /** The built-in panels that a project offers. `offerGame`: also where the web preview could still be turned on. */
-export function availablePanels(project: Project, offerGame = false): string[] {
+export function availablePanels(project: Project, offerGame = false): FixedPanel[] {
   const game = supportsWebPreview(project) || (offerGame && canEnableWebPreview(project))
   const panels = (PROJECT_TYPE_PANELS[project.type] ?? []).filter((panel) => panel !== 'game' || game)
   return hasDesktopBrowser() ? [...panels, 'browser'] : panels
@@ -30,7 +44,7 @@ export function canEnableWebPreview(project: Project): boolean {
   )
 }
 
-export function initiallyClosedPanels(project: Project): string[] {
+export function initiallyClosedPanels(project: Project): FixedPanel[] {
   return GAME_TYPES.includes(project.type) ? ['design', 'code', 'assets'] : []
 }
 
@@ -48,6 +62,6 @@ export function hasDesktopBrowser(): boolean {
   return desktopBridge()?.browser !== undefined
 }
 
-export function panelLabel(panel: string): string {
+export function panelLabel(panel: FixedPanel): string {
   return t(panel === 'code' || panel === 'assets' ? `workspace.tab.${panel}` : `panels.${panel}`)
 }

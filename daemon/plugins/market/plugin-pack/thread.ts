@@ -1,8 +1,8 @@
 import { closeSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { PLUGIN_ARCHIVE_MAX_BYTES, PLUGIN_ARCHIVE_MAX_ENTRIES } from '#shared/plugins/plugin-package.ts'
 import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
+import { zipBuffers } from '../../../core/files/zip-buffers.ts'
 import { serveThread } from '../../../core/threads.ts'
 import { listFiles, type PublishedFile } from './list-files.ts'
 import { PluginPackError } from './package-tree.ts'
@@ -26,12 +26,14 @@ const work = {
   },
 
   async pack(root: string): Promise<{ archive: Uint8Array; files: string[] }> {
-    const [files, { ZipFile }] = await Promise.all([listFiles(root), import('yazl')])
-    const zip = new ZipFile()
-    for (const file of files)
-      zip.addBuffer(read(file), file.name, { ...ENTRY_TIME, mode: file.isExecutable ? 0o100755 : 0o100644 })
-    zip.end()
-    return { archive: await buffer(zip.outputStream), files: files.map(({ name }) => name) }
+    const files = await listFiles(root)
+    const entries = files.map((file) => ({
+      name: file.name,
+      bytes: read(file),
+      mode: file.isExecutable ? 0o100755 : 0o100644,
+      ...ENTRY_TIME,
+    }))
+    return { archive: await zipBuffers(entries), files: files.map(({ name }) => name) }
   },
 }
 export type PackWork = typeof work
