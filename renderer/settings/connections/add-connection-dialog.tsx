@@ -63,7 +63,7 @@ export function AddConnectionDialog({ onCreated, onDone, onClose }: AddConnectio
         </>
       }
     >
-      <form id={formId} className="connection-form" onSubmit={submit}>
+      <form id={formId} className="connection-form" autoComplete="off" onSubmit={submit}>
         <ServerFields form={form} edit={(change) => setForm({ ...form, ...change })} />
         {adding.error && <Alert tone="danger" title={adding.error} />}
       </form>

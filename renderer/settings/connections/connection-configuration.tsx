@@ -57,7 +57,7 @@ export function ConnectionConfigurationControls({
   }
   const missing = view.missing.map((key) => view.fields[key]!.label)
   return (
-    <form className="connection-form" onSubmit={save}>
+    <form className="connection-form" autoComplete="off" onSubmit={save}>
       <fieldset disabled={saving.busy}>
         {fields.map(([key, { description, ...field }]) => (
           <SettingControl

@@ -170,7 +170,7 @@ function SignIn({ url, busy, onComplete }: SignInProps) {
   }
   if (!isHttpUrl(url)) return <OpenLinkFailedNotice url={url} />
   return (
-    <form className="connection-form" onSubmit={complete}>
+    <form className="connection-form" autoComplete="off" onSubmit={complete}>
       <a href={url} target="_blank" rel="noreferrer">
         {t('pluginControls.openAuthorization')} <ExternalLinkIcon size="xs" />
       </a>
@@ -205,7 +205,7 @@ function DefinitionEditor({ text, busy, onChange, onCancel, onSave }: Definition
     onSave()
   }
   return (
-    <form className="connection-form" onSubmit={submit}>
+    <form className="connection-form" autoComplete="off" onSubmit={submit}>
       <Field label={t('pluginControls.mcpConfiguration')} hint={t('pluginControls.credentialsReferenced')}>
         {(control) => (
           <TextArea

@@ -20,8 +20,9 @@ export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: T
   )
 }
 
+/** Without `autoComplete`, browsers write what stands in it to the profile in the clear, a pasted key too. */
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
-  return <textarea className={classes('ui-textarea', className)} {...rest} />
+  return <textarea className={classes('ui-textarea', className)} autoComplete="off" {...rest} />
 }
 
 interface FieldProps {
