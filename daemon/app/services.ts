@@ -307,6 +307,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
 
   const tools = createToolServices({
     dataDirectory,
+    keyProtection: core.keyProtection,
     log,
     projects: projects.manager,
     media,

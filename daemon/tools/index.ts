@@ -8,6 +8,7 @@ import type {
 import { isMediaGenerationOff, type MediaModelUsage } from '#shared/core/contracts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { KeyProtection } from '../core/settings/key-protection.ts'
 import { projectToolMedia } from '../media/files/project-media.ts'
 import type { MediaServices } from '../media/index.ts'
 import type { LocalMediaServices } from '../media/local-media-services.ts'
@@ -43,6 +44,7 @@ const CATALOGUE_PROJECT: ProjectRecord = {
 
 interface Needs {
   dataDirectory: string
+  keyProtection: KeyProtection
   invalidateSessions: () => void
   log: FastifyBaseLogger
   projects: ProjectManager
@@ -97,7 +99,7 @@ export type ToolServices = ReturnType<typeof createToolServices>
 export function createToolServices(needs: Needs) {
   const { log, projects, dataDirectory, invalidateSessions, localMedia, gameUse, canvasTools, later } = needs
   const { images, videos, models3D, audio, requests, inputs } = needs.media
-  const webSearchSettings = new WebSearchSettingsStore(dataDirectory)
+  const webSearchSettings = new WebSearchSettingsStore(dataDirectory, needs.keyProtection)
   const webSearch = new WebSearchService(webSearchSettings)
   const panelScreenshots = new PanelScreenshots(needs.pluginPanels)
   const runner = new ToolRunner({

@@ -50,11 +50,13 @@ export class SettingsFile<Schema extends TObject> {
   }
 
   /** Applies a change and writes the file. Changes are serialized. */
-  update(change: (value: Static<Schema>) => Static<Schema>): Promise<Static<Schema>> {
+  update(
+    change: (value: Static<Schema>) => Static<Schema> | Promise<Static<Schema>>,
+  ): Promise<Static<Schema>> {
     const result = this.#tail.then(async () => {
       await this.load()
       if (this.problem) throw new SettingsFileError(this.problem)
-      const next = change(this.#value)
+      const next = await change(this.#value)
       const { path, mode, compact } = this.#options
       await writeFileAtomic(path, `${JSON.stringify(next, null, compact ? undefined : 2)}\n`, { mode })
       this.#value = next

@@ -3,9 +3,11 @@ import Type from 'typebox'
 import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
 import type { WebSearchSettings } from '#shared/agent/web-search.ts'
 import { definedOnly } from '#shared/core/record.ts'
+import { isProtected, type KeyProtection } from '../../core/settings/key-protection.ts'
 import { SettingsFile } from '../../core/settings/settings-file.ts'
 
 const filled = Type.String({ pattern: '\\S' })
+/** The keys are protected in the file, or plain text in one that an older version wrote. */
 const StoredSettings = Type.Object({
   version: Type.Literal(1),
   enabled: Type.Boolean(),
@@ -29,8 +31,10 @@ const DEFAULT_SETTINGS: StoredWebSearch = { version: 1, enabled: true, provider:
 /** How the agent searches the web, with the person's keys. These never leave the service. */
 export class WebSearchSettingsStore {
   #file: SettingsFile<typeof StoredSettings>
+  #keys: Pick<KeyProtection, 'protect' | 'open'>
 
-  constructor(dataDirectory: string) {
+  constructor(dataDirectory: string, keys: Pick<KeyProtection, 'protect' | 'open'>) {
+    this.#keys = keys
     this.#file = new SettingsFile({
       path: join(dataDirectory, 'web-search-settings.json'),
       schema: StoredSettings,
@@ -44,10 +48,10 @@ export class WebSearchSettingsStore {
   }
 
   get(): WebSearchSettings {
-    const { enabled, provider, fallback, exaApiKey, parallelApiKey, custom } = this.runtime()
+    const { provider, fallback, exaApiKey, parallelApiKey, custom } = this.#file.value
     const { problem } = this.#file
     return {
-      enabled,
+      enabled: this.enabled,
       provider,
       fallback,
       exaApiKeyConfigured: Boolean(exaApiKey),
@@ -64,16 +68,42 @@ export class WebSearchSettingsStore {
     }
   }
 
-  /** The settings including the keys. While the file is unreadable, search is off: the file may well say so. */
-  runtime(): StoredWebSearch {
-    const settings = structuredClone(this.#file.value)
-    return this.#file.problem ? { ...settings, enabled: false } : settings
+  /** While the file is unreadable, search is off: the file may well say so. */
+  get enabled(): boolean {
+    return this.#file.value.enabled && !this.#file.problem
+  }
+
+  /** The settings with their keys opened. One that can't be opened now is left out. */
+  async runtime(): Promise<StoredWebSearch> {
+    const { exaApiKey, parallelApiKey, custom } = this.#file.value
+    const isOlder = [exaApiKey, parallelApiKey, custom?.apiKey].some((key) => key && !isProtected(key))
+    // What can't be written now is tried again at the next search.
+    if (isOlder) await this.#file.update((stored) => this.#protected(stored)).catch(() => {})
+    return withKeys(this.#file.value, (key) => this.#keys.open(key))
   }
 
   async update(update: WebSearchSettingsUpdate): Promise<WebSearchSettings> {
-    await this.#file.update((stored) => updatedSettings(stored, update))
+    await this.#file.update((stored) => this.#protected(updatedSettings(stored, update)))
     return this.get()
   }
+
+  #protected(settings: StoredWebSearch) {
+    return withKeys(settings, async (key) => (isProtected(key) ? key : this.#keys.protect(key)))
+  }
+}
+
+async function withKeys(
+  settings: StoredWebSearch,
+  change: (key: string) => Promise<string | undefined>,
+): Promise<StoredWebSearch> {
+  const { exaApiKey, parallelApiKey, custom } = settings
+  const changed = async (key: string | undefined) => (key ? change(key) : undefined)
+  return definedOnly({
+    ...settings,
+    exaApiKey: await changed(exaApiKey),
+    parallelApiKey: await changed(parallelApiKey),
+    custom: custom && definedOnly({ ...custom, apiKey: await changed(custom.apiKey) }),
+  })
 }
 
 function updatedSettings(stored: StoredWebSearch, update: WebSearchSettingsUpdate): StoredWebSearch {

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { WebSearchSettingsUpdate } from '#shared/agent/api.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { closeServer, listen } from '../../core/http/loopback.ts'
+import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { WebSearchSettingsStore } from './web-search-settings.ts'
 import { WebSearchService } from './web-search.ts'
 
@@ -21,9 +22,14 @@ interface Answer {
   hang?: boolean
 }
 
+async function openStore(folder?: string) {
+  const dataDirectory = folder ?? (await temporaryFolder())
+  return new WebSearchSettingsStore(dataDirectory, new KeyProtection(dataDirectory))
+}
+
 /** Search services that answer as scripted, by the tool that is called; with them the requests that came. */
 async function search(settings: Partial<WebSearchSettingsUpdate>, answers: Record<string, Answer>) {
-  const store = new WebSearchSettingsStore(await temporaryFolder())
+  const store = await openStore()
   const calls: { tool: string; arguments: unknown; path?: string; key?: string }[] = []
   const timeout = new AbortController()
   const timeouts = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(timeout.signal)
@@ -147,7 +153,7 @@ test.each([
 
 test('keys are kept, replaced and removed, and never shown', async () => {
   const folder = await temporaryFolder()
-  const store = new WebSearchSettingsStore(folder)
+  const store = await openStore(folder)
   const endpoint = ' HTTPS://Example.COM/mcp '
   await store.update({ ...on, exaApiKey: ' secret ', custom: { ...custom, endpoint, apiKey: 'k' } })
   expect(await store.update(on)).toEqual({
@@ -157,7 +163,11 @@ test('keys are kept, replaced and removed, and never shown', async () => {
     custom: { ...custom, endpoint: 'https://example.com/mcp', apiKeyConfigured: true },
   })
   const file = join(folder, 'web-search-settings.json')
-  expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({ exaApiKey: 'secret' })
+  expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({
+    exaApiKey: expect.stringMatching(/^protected:/),
+    custom: { apiKey: expect.stringMatching(/^protected:/) },
+  })
+  expect(await store.runtime()).toMatchObject({ exaApiKey: 'secret', custom: { apiKey: 'k' } })
   if (process.platform !== 'win32') expect((await stat(file)).mode & 0o777).toBe(0o600)
   expect(await store.update({ ...on, exaApiKey: '  ' })).toMatchObject({ exaApiKeyConfigured: false })
 
@@ -165,17 +175,27 @@ test('keys are kept, replaced and removed, and never shown', async () => {
     await expect(store.update({ ...on, custom: { ...custom, endpoint: address } })).rejects.toThrow(
       'Custom MCP endpoint is not valid',
     )
-  const fresh = new WebSearchSettingsStore(await temporaryFolder())
+  const fresh = await openStore()
   await expect(fresh.update({ ...on, provider: 'custom' })).rejects.toThrow(
     'Custom provider configuration is required',
   )
+})
+
+test('a key that an older version stored in the clear is protected at the next search', async () => {
+  const folder = await temporaryFolder()
+  const file = join(folder, 'web-search-settings.json')
+  await writeFile(file, JSON.stringify({ version: 1, ...on, parallelApiKey: 'plain-key' }))
+  const store = await openStore(folder)
+  await store.load()
+  expect(await store.runtime()).toMatchObject({ parallelApiKey: 'plain-key' })
+  expect(await readFile(file, 'utf8')).not.toContain('plain-key')
 })
 
 test('settings of another version stay as they are, and nothing is searched', async () => {
   const folder = await temporaryFolder()
   const file = join(folder, 'web-search-settings.json')
   await writeFile(file, '{"version":2}')
-  const store = new WebSearchSettingsStore(folder)
+  const store = await openStore(folder)
   await store.load()
   expect(store.get()).toMatchObject({ enabled: false, problem: expect.stringContaining('cannot be read') })
   await expect(store.update(on)).rejects.toThrow('Web search settings cannot be read.')

@@ -43,13 +43,13 @@ interface WebSearchOptions {
 
 /** Searches the web through the service that the person chose. */
 export class WebSearchService {
-  #settings: Pick<WebSearchSettingsStore, 'runtime'>
+  #settings: Pick<WebSearchSettingsStore, 'enabled' | 'runtime'>
   #request: typeof fetch
   #endpoints: HostedEndpoints
   #customSchema: { key: string; schema: Record<string, unknown>; expires: number } | undefined
 
   constructor(
-    settings: Pick<WebSearchSettingsStore, 'runtime'>,
+    settings: Pick<WebSearchSettingsStore, 'enabled' | 'runtime'>,
     { request = fetch, endpoints = HOSTED_ENDPOINTS }: WebSearchOptions = {},
   ) {
     this.#settings = settings
@@ -58,12 +58,12 @@ export class WebSearchService {
   }
 
   get enabled(): boolean {
-    return this.#settings.runtime().enabled
+    return this.#settings.enabled
   }
 
   async search(conversationId: string, input: SearchInput, signal?: AbortSignal): Promise<SearchResult> {
-    const settings = this.#settings.runtime()
-    if (!settings.enabled) throw new Error('Web search is disabled in Settings')
+    if (!this.enabled) throw new Error('Web search is disabled in Settings')
+    const settings = await this.#settings.runtime()
     const ask = (provider: WebSearchProvider) =>
       this.#ask(provider, { settings, conversationId, input, signal })
     const provider = selectProvider(settings.provider, conversationId)
