@@ -27,6 +27,7 @@ export interface TypePlugin {
   root: string
   digest: string
   manifest: {
+    displayName?: string
     icon?: string
     entrypoints?: { native?: string }
     contributes?: { projectTypes?: TypeContribution[] }
@@ -77,14 +78,16 @@ export interface TypePlugins {
   }
 }
 
+export interface ResolvedPlugin {
+  id: string
+  providesType?: boolean
+  status: string
+  entry?: TypePlugin
+}
+
 type ResolvedPlugins =
   | { ok: false }
-  | {
-      ok: true
-      file?: { type: string }
-      typeReady: boolean
-      plugins: { id: string; providesType?: boolean; status: string; entry?: TypePlugin }[]
-    }
+  | { ok: true; file?: { type: string }; typeReady: boolean; plugins: ResolvedPlugin[] }
 
 /** A plugin's own type by the name that a project file gives it, "publisher/name:type". */
 export function contributionOf(plugin: TypePlugin | undefined, type: string): TypeContribution | undefined {

@@ -179,9 +179,10 @@ test('a web build must lie in the project', async () => {
     await expect(checkedWebBuild(folder, result)).rejects.toThrow(`The web build ${fault}`)
 
   plugins[4]!.version = '0.0.0'
-  await expect(buildWebPreview(request)).rejects.toThrow(
-    "comes from a plugin that isn't on here: needs-consent",
-  )
+  await expect(buildWebPreview(request)).rejects.toMatchObject({
+    code: 'type_plugin_off',
+    values: { name: 'brivalto/godot' },
+  })
 })
 
 test('a game outside the application is played through its plugin while that stays the same', async () => {

@@ -1,11 +1,14 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
+import { projectTypePlugin } from '#shared/projects/project-file.ts'
 import { isInside } from '../../core/files/contained-path.ts'
+import { ProjectWorkspaceError } from '../errors.ts'
 import type { PluginProjectTypes } from './index.ts'
 import { WEB_BUILD_TIMEOUT_MS } from './plugin-types.ts'
-import type { TypePlugins } from './plugins.ts'
+import type { ResolvedPlugin, TypePlugins } from './plugins.ts'
 
 interface WebBuild {
   directory: string
@@ -29,16 +32,24 @@ export async function buildWebPreview({
   signal,
   onProgress,
 }: BuildRequest): Promise<WebBuild | undefined> {
-  if ((await types.kindAt(folder))?.pluginType?.preview !== 'web-build') return undefined
   const resolved = await services.resolve(folder)
   if (!resolved.ok || !resolved.file) return undefined
-  if (!resolved.typeReady) {
-    const status = resolved.plugins.find(({ providesType }) => providesType)?.status ?? 'missing'
-    const message = `The project's type comes from a plugin that isn't on here: ${status}`
-    throw new ExtensionHostError('unavailable', message)
-  }
+  const { type } = resolved.file
+  // First, since a plugin that is gone says nothing of its types.
+  if (!resolved.typeReady) throw typePluginOff(services, type, resolved.plugins)
+  if ((await types.kindAt(folder))?.pluginType?.preview !== 'web-build') return undefined
   const call = { folder, signal, onProgress, timeoutMs: WEB_BUILD_TIMEOUT_MS }
-  return checkedWebBuild(folder, await services.native.projectTypeHook(resolved.file.type, 'buildWeb', call))
+  return checkedWebBuild(folder, await services.native.projectTypeHook(type, 'buildWeb', call))
+}
+
+function typePluginOff(services: TypePlugins, type: string, plugins: ResolvedPlugin[]) {
+  const owner = plugins.find(({ providesType }) => providesType)
+  const displayName = owner?.entry?.manifest.displayName
+  const name = displayName
+    ? services.localize(owner.entry!, displayName, 'en')
+    : (projectTypePlugin(type) ?? type)
+  const message = `This game needs the plugin “${name}”, which isn’t ready here. Look at the project’s plugins.`
+  return withCode('type_plugin_off', new ProjectWorkspaceError(message), { name })
 }
 
 /** Checks that the build which a plugin reports lies inside the project. */
