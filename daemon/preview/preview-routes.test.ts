@@ -33,7 +33,10 @@ test('Play starts a game once, and says why it can’t', async () => {
   const { projects, ask } = await serve()
   const game = await projects.create('Leap')
   const cannot = 'This folder has no package.json dev script that starts a preview server.'
-  expect(await ask('POST', `${game.id}/preview?reuse=1`)).toEqual([409, { error: cannot }])
+  expect(await ask('POST', `${game.id}/preview?reuse=1`)).toEqual([
+    409,
+    { error: cannot, code: 'no_web_project' },
+  ])
 
   await writeFile(join(game.workspacePath, 'index.html'), '<h1>Leap</h1>')
   const [status, answer] = await ask('POST', `${game.id}/preview?reuse=1`)

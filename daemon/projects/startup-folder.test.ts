@@ -53,7 +53,7 @@ test.each([
   {
     name: 'a dev script',
     files: { 'index.html': '', 'package.json': '{"scripts":{"dev":"vite"}}' },
-    status: { mode: 'script', runnable: true },
+    status: { mode: 'script', runnable: true, script: 'vite' },
   },
   {
     name: 'a build script',

@@ -19,6 +19,8 @@ interface PreviewWorkspaceStatus {
   runnable: boolean
   error?: string
   issue?: string
+  /** What the package script says. */
+  script?: string
 }
 
 export interface PreviewWorkspace extends PreviewWorkspaceStatus {
@@ -114,7 +116,7 @@ export async function previewWorkspaceStatus(
     return cannot(`This folder has no ${label} that starts a preview server.`)
   if (isNonServerDevCommand(command))
     return cannot(`This folder's ${label} runs a non-server task: ${command.trim()}`)
-  return { runnable: true }
+  return { runnable: true, script: command }
 }
 
 /** Whether the project can start a preview now; never fails. */

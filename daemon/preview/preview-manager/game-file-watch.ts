@@ -6,11 +6,13 @@ const TUNING_DELAY = 100
 const SOURCE_DELAY = 800
 
 interface Listener {
+  /** Whether this workspace path is made from the game, like the folders that are never watched. */
+  isMade(path: string): boolean
   tuningChanged(): void
   /** Called at once for every change. */
   sourceTouched(): void
-  /** Called once changes have paused. */
-  sourceChanged(): void
+  /** Called once changes have paused, with all paths since the last call. */
+  sourceChanged(paths: string[]): void
   /** The folder can't be watched, or not any more. */
   ended(): void
 }
@@ -20,6 +22,7 @@ export class GameFileWatch {
   /** Settles once changes are noticed, or can't be. */
   readonly begun: Promise<void>
   #listener: Listener
+  #changedPaths = new Set<string>()
   #timers: { tuning?: NodeJS.Timeout; source?: NodeJS.Timeout } = {}
   #isClosed = false
   #stop: (() => Promise<void>) | undefined
@@ -56,9 +59,14 @@ export class GameFileWatch {
     if (this.#isClosed) return
     if (isGameTuningFile(path))
       return this.#later('tuning', TUNING_DELAY, () => this.#listener.tuningChanged())
-    if (!isPreviewSourceChange(path)) return
+    if (!isPreviewSourceChange(path) || this.#listener.isMade(path)) return
     this.#listener.sourceTouched()
-    this.#later('source', SOURCE_DELAY, () => this.#listener.sourceChanged())
+    this.#changedPaths.add(path)
+    this.#later('source', SOURCE_DELAY, () => {
+      const paths = [...this.#changedPaths]
+      this.#changedPaths.clear()
+      this.#listener.sourceChanged(paths)
+    })
   }
 
   #later(kind: 'tuning' | 'source', delay: number, tell: () => void) {

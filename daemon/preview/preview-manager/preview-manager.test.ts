@@ -92,6 +92,29 @@ test('a plain game runs where it ran before, and reloads with its files', async 
   expect(project.preview.revision).toBe(2)
 })
 
+test('a plain game that gets a package script runs with that, and every open page loads again', async () => {
+  const { manager, project, write } = await previewOf(PAGE)
+  manager.acquire(project, 'editor:1')
+  const url = await manager.ensureStarted(project)
+  await fetch(url)
+  const bridge = `${url}/__brivalto_preview_bridge__.js?document=1`
+  const heartbeat = { method: 'POST', headers: { origin: url }, body: '{"type":"heartbeat"}' }
+  const revision = async () => {
+    const answer = (await (await fetch(bridge, heartbeat)).json()) as { reload: number }
+    return answer.reload
+  }
+  const before = await revision()
+
+  await write('server.cjs', answering.replace('process.argv[2]', 'process.env.PORT'))
+  await write('package.json', JSON.stringify({ scripts: { dev: 'node server.cjs' } }))
+  await expect
+    .poll(() => project.preview, { timeout: 10_000 })
+    .toMatchObject({ status: 'ready', manager: 'npm' })
+  expect(project.preview.url).toBe(url)
+  expect(await (await fetch(url)).text()).toMatch(/^\d+$/)
+  expect(await revision()).toBeGreaterThan(before)
+})
+
 test('a running game isn’t loaded again for what changed before it started', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -293,8 +316,8 @@ test('a plugin builds the web version, and again when files change', async () =>
   const webBuild = vi.fn(
     async ({ workspacePath }: ProjectRecord, _: AbortSignal, log: (text: string) => void) => {
       log(`Build ${webBuild.mock.calls.length}`)
-      await writeFiles(workspacePath, { 'build/web/main.html': `Version ${webBuild.mock.calls.length}` })
-      return { directory: join(workspacePath, 'build/web'), entry: 'main.html' }
+      await writeFiles(workspacePath, { 'out/web/main.html': `Version ${webBuild.mock.calls.length}` })
+      return { directory: join(workspacePath, 'out/web'), entry: 'main.html' }
     },
   )
   const pluginType = { id: 'a/b:c', plugin: 'a/b', preview: 'web-build' } as const
@@ -303,10 +326,18 @@ test('a plugin builds the web version, and again when files change', async () =>
   const url = await manager.ensureStarted(project)
   expect(await (await fetch(url)).text()).toContain('Version 1')
   expect(project.preview).toMatchObject({
-    directory: 'build/web',
+    directory: 'out/web',
     command: 'Build web version',
     logs: 'Build 1\n',
   })
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const [, , watch] = vi.mocked(watchFolder).mock.lastCall!
+  const waiting = vi.getTimerCount()
+  watch.changed(['out/web/main.html']) // what the build wrote must not build it again
+  expect(vi.getTimerCount()).toBe(waiting)
+  vi.useRealTimers()
+
   await write('scene.tscn', 'new')
   await expect.poll(() => project.preview.revision).toBe(2)
   expect(await (await fetch(url)).text()).toContain('Version 2')

@@ -1,5 +1,7 @@
+import { sep } from 'node:path'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { knownError, withCode } from '#shared/core/known-errors.ts'
+import { sameJson } from '#shared/core/same-json.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
@@ -7,7 +9,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, projectEngaged, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { availablePort, LOOPBACK } from '../../core/http/loopback.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
-import { isRunnableStartupWorkspace, resolvePreviewWorkspace } from '../../projects/startup-folder.ts'
+import { resolvePreviewWorkspace, type PreviewWorkspace } from '../../projects/startup-folder.ts'
 import type { GameTuning } from '../game-tuning/index.ts'
 import { createPreviewProxy, type PreviewProxy } from '../preview-proxy/index.ts'
 import { GameFileWatch } from './game-file-watch.ts'
@@ -49,6 +51,12 @@ interface Operation {
   cancel: AbortController
 }
 
+/** What a start runs. */
+type Workspace = Pick<PreviewWorkspace, 'absolutePath' | 'relativePath' | 'script'> & {
+  /** "build": the project's plugin builds the web version. */
+  mode: PreviewWorkspace['mode'] | 'build'
+}
+
 /** The preview of one project: who looks at it, and whether its game runs. */
 export class ProjectPreview {
   readonly project: ProjectRecord
@@ -59,9 +67,15 @@ export class ProjectPreview {
   #starting: Promise<string> | undefined
   #stopping: Promise<void> | undefined
   #run = new GameRun()
+  /** What the running game was started from. */
+  #workspace: Workspace | undefined
+  /** Where its plugin last built the web version, from the project's folder. */
+  #buildFolder: string | undefined
   #watch: GameFileWatch | undefined
   #cannotWatch = false
   #inputMap: GamepadKeyMap | undefined
+  /** Higher than any that pages of earlier runs know, so that those in other browsers load again. */
+  #pageRevision = 0
   /** The person stopped it: it starts only by hand. */
   #isPaused = false
   /** Files changed since the last start. */
@@ -124,7 +138,7 @@ export class ProjectPreview {
 
   /** Starts the preview if it may start automatically. Never throws. */
   async startAutomatically({ changedOnly = false } = {}): Promise<void> {
-    if (!this.#automaticAllowed()) return this.#offerStart()
+    if (!this.#automaticAllowed()) return this.#lookAgain()
     if (this.#starting || (changedOnly && !this.#isDirty)) return
     const { status } = this.project.preview
     if ((status === 'ready' || status === 'starting') && !this.#stopping) return
@@ -133,11 +147,13 @@ export class ProjectPreview {
     await this.#begin({ automatic: true }).catch(() => {}) // the preview's state reports the failure
   }
 
-  /** Lets the person start what has been written meanwhile: they can't start a preview that waits for a game. */
-  async #offerStart() {
-    if (this.project.preview.status !== 'waiting' || !(await isRunnableStartupWorkspace(this.project))) return
-    if (!this.#isForgotten && this.project.preview.status === 'waiting')
-      this.#state.update({ status: 'stopped', error: undefined, issue: undefined, knownError: undefined })
+  /** A preview that waits for a game can't be started by hand: offers the start, or says what is in its way. */
+  async #lookAgain() {
+    const isWaiting = () => !this.#isForgotten && this.project.preview.status === 'waiting'
+    if (!isWaiting() || !supportsWebPreview(this.project)) return
+    const failure = await this.#findWorkspace({ automatic: true }).then(() => undefined, asFailure)
+    if (isWaiting())
+      this.#state.update({ status: failure ? 'waiting' : 'stopped', ...(failure ?? NO_FAILURE) })
   }
 
   /** The address of the running game, once it runs. */
@@ -196,9 +212,7 @@ export class ProjectPreview {
       stopReason: reason,
       phase: undefined,
       url: undefined,
-      error: undefined,
-      issue: undefined,
-      knownError: undefined,
+      ...NO_FAILURE,
       diagnostic: undefined,
       diagnostics: [],
     })
@@ -273,6 +287,8 @@ export class ProjectPreview {
       void server?.ended.then(() => this.#gameEnded(run, server))
       this.#revision++
       this.#isDirty = false
+      this.#workspace = workspace
+      if (workspace.mode === 'build') this.#buildFolder = project.preview.directory
       this.leases.restartIdleTime()
       this.#state.update({ status: 'ready', phase: undefined, url: proxy.url, revision: this.#revision })
       return proxy.url
@@ -281,10 +297,10 @@ export class ProjectPreview {
     }
   }
 
-  async #findWorkspace({ automatic }: Operation) {
+  async #findWorkspace({ automatic }: Pick<Operation, 'automatic'>): Promise<Workspace> {
     const { project } = this
     if (buildsWebPreview(project))
-      return { absolutePath: project.workspacePath, relativePath: '.', mode: 'build' as const }
+      return { absolutePath: project.workspacePath, relativePath: '.', mode: 'build' }
     const workspace = await resolvePreviewWorkspace(project)
     if (workspace.runnable) return workspace
     const { error = 'Workspace is not runnable yet', issue, absolutePath } = workspace
@@ -303,12 +319,7 @@ export class ProjectPreview {
       return new PreviewCancelledError()
     }
     const isCancelled = error instanceof PreviewCancelledError
-    const isQuiet = isCancelled || error instanceof PreviewNotReadyError
-    const reason = {
-      error: isQuiet ? undefined : error.message,
-      issue: error instanceof ProjectWorkspaceError ? error.issue : undefined,
-      knownError: isQuiet ? undefined : knownError(error),
-    }
+    const reason = asFailure(error)
     if (hasBegun || this.project.preview.status === 'starting') {
       await this.#replaceRun().catch(() => {})
       if (this.#operation !== operation) return error
@@ -338,6 +349,7 @@ export class ProjectPreview {
       whileCurrent((...problems) => this.#state.showProblems(...problems)),
       {
         port: preferredPort,
+        revision: this.#pageRevision,
         onActivity: whileCurrent((page, active) => {
           if (active) this.take(`page:${page}`)
           else this.release(`page:${page}`)
@@ -362,15 +374,18 @@ export class ProjectPreview {
   #gameEnded(run: GameRun, game: ProjectProgram) {
     if (this.#run !== run || this.project.preview.status !== 'ready') return
     this.#isDirty = false
-    const message = game.error
-      ? `Preview could not run: ${game.error.message}`
-      : `Preview exited (${game.exit})`
-    this.#state.update({ status: 'error', error: game.withOutput(message) })
+    const { error: cause, exit = 'unknown' } = game
+    const error = cause
+      ? new Error(game.withOutput(`Preview could not run: ${cause.message}`))
+      : withCode('game_ended', new Error(game.withOutput(`Preview exited (${exit})`)), { exit })
+    // What its pages then reported only repeats that the game is gone.
+    this.#state.update({ status: 'error', ...asFailure(error), diagnostic: undefined, diagnostics: [] })
     this.#replaceRun().catch(() => {})
   }
 
   async #replaceRun(next = new GameRun()) {
     const ending = this.#run
+    if (ending.proxy) this.#pageRevision = ending.proxy.revision + 1
     this.#run = next
     this.#services.tuning.setConnected(this.project, false)
     this.leases.dropPages()
@@ -398,8 +413,9 @@ export class ProjectPreview {
     void this.#refreshTuning() // the file may have changed while nobody watched
     const watch = new GameFileWatch(this.project.workspacePath, {
       tuningChanged: () => void this.#refreshTuning(),
+      isMade: (path) => this.#isBuilt(path),
       sourceTouched: () => (this.#isDirty = true),
-      sourceChanged: () => void this.#showChanges().catch(() => {}),
+      sourceChanged: (paths) => void this.#showChanges(paths).catch(() => {}),
       ended: () => {
         this.#watch = undefined
         this.#cannotWatch = true
@@ -413,10 +429,15 @@ export class ProjectPreview {
   }
 
   /** Brings changed files into the running game. Development servers do it by themselves. */
-  async #showChanges(): Promise<unknown> {
+  async #showChanges(paths: string[]): Promise<unknown> {
+    // A first build may write into any folder, which only its result names.
+    if (this.#isBuilding && this.#buildFolder === undefined) await this.#starting?.catch(() => {})
+    if (paths.every((path) => this.#isBuilt(path))) return
+
     const { status, command } = this.project.preview
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
+      if (projectEngaged(this.project) && (await this.#startsOtherwise())) return this.#startAnew()
       // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
       if (command === SERVE_FILES && this.#isDirty) this.proxy?.reload()
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
@@ -427,4 +448,38 @@ export class ProjectPreview {
     const automatic = this.#operation?.automatic ?? true
     if (!automatic || this.#automaticAllowed()) return this.#begin({ automatic })
   }
+
+  get #isBuilding(): boolean {
+    const { status, command } = this.project.preview
+    return status === 'starting' && command === WEB_BUILD_COMMAND
+  }
+
+  /** Whether a workspace path lies in the plugin's web build. A build beside its sources can't be told from them. */
+  #isBuilt(path: string): boolean {
+    const folder = this.#buildFolder
+    return folder !== undefined && folder !== '.' && `${path.split(sep).join('/')}/`.startsWith(`${folder}/`)
+  }
+
+  /** Whether the running game would now be started in another way: a plain page has got a build, or lost it. */
+  async #startsOtherwise(): Promise<boolean> {
+    const run = this.#run
+    const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined) // half written: it runs on
+    return next !== undefined && run === this.#run && !sameJson(next, this.#workspace)
+  }
+
+  /** The person who started the game by hand wants to see what has become of it. */
+  #startAnew() {
+    this.#isDirty = false
+    return this.#begin({ automatic: this.#automaticAllowed() })
+  }
+}
+
+const NO_FAILURE = { error: undefined, issue: undefined, knownError: undefined }
+
+/** What the preview's state says of a start that failed. */
+function asFailure(error: Error): Pick<PreviewState, 'error' | 'issue' | 'knownError'> {
+  const issue = error instanceof ProjectWorkspaceError ? error.issue : undefined
+  if (error instanceof PreviewCancelledError || error instanceof PreviewNotReadyError)
+    return { ...NO_FAILURE, issue }
+  return { error: error.message, issue, knownError: knownError(error) }
 }

@@ -17,10 +17,14 @@ const MAX_MESSAGE_BYTES = 6 * MAX_PREVIEW_DIAGNOSTIC_LENGTH + 2256
 export interface PreviewProxyOptions extends Omit<PageListener, 'onDiagnostic'> {
   /** Tried first: on the same port the game keeps its origin, and with it what its pages stored. */
   port?: number
+  /** Pages that know another revision load again. */
+  revision?: number
 }
 
 export interface PreviewProxy {
   url: string
+  /** Rises with every `reload`. */
+  readonly revision: number
   setPicking(client: string, active: boolean): void
   setTuning(values: Record<string, GameTuningValue>): void
   /** Without a map, gamepad input is off. */
@@ -34,10 +38,10 @@ export interface PreviewProxy {
 export async function createPreviewProxy(
   targetUrl: string,
   onDiagnostic: OnDiagnostic,
-  { port = 0, ...listener }: PreviewProxyOptions = {},
+  { port = 0, revision = 0, ...listener }: PreviewProxyOptions = {},
 ): Promise<PreviewProxy> {
   const bridgeScript = await loadPageBridge()
-  const pages = new PreviewPages({ onDiagnostic, ...listener })
+  const pages = new PreviewPages({ onDiagnostic, ...listener }, revision)
   const server = createPageServer()
   const sockets = new Set<Socket>()
   server.on('connection', (socket) => {
@@ -72,6 +76,9 @@ export async function createPreviewProxy(
 
   return {
     url,
+    get revision() {
+      return pages.revision
+    },
     setPicking: (client, active) => pages.setPicking(client, active),
     setTuning: (values) => pages.setTuning(values),
     setInputMap: (map = null) => pages.setInputMap(map),

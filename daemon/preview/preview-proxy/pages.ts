@@ -55,10 +55,11 @@ export class PreviewPages {
   /** 0 before any page. */
   newest = 0
   /** Rises with every reload that pages are asked for. */
-  revision = 0
+  revision: number
 
-  constructor(listener: PageListener) {
+  constructor(listener: PageListener, revision: number) {
     this.#listener = listener
+    this.revision = revision
     this.#diagnostics = new PageDiagnostics((...problems) => listener.onDiagnostic(...problems))
   }
 

@@ -24,11 +24,13 @@ export function connect({ endpoint, reload: revision }) {
     if (response.ok) see((await response.json()).reload)
   }
 
+  const send = (message) => {
+    queue = queue.then(() => post(message)).catch(() => {}) // the next heartbeat carries on
+    return queue
+  }
+
   return {
-    send: (message) => {
-      queue = queue.then(() => post(message)).catch(() => {}) // the next heartbeat carries on
-      return queue
-    },
+    send,
     follow: (followed) => {
       listener = followed
     },
@@ -41,6 +43,8 @@ export function connect({ endpoint, reload: revision }) {
         see(reload)
         listener.changed(change)
       }
+      // Refused after the game was started again: the answer tells whether to reload.
+      events.onerror = () => events.readyState === EventSource.CLOSED && void send({ type: 'heartbeat' })
     },
     leave: () => {
       navigator.sendBeacon(endpoint, JSON.stringify({ type: 'close' }))
