@@ -70,6 +70,9 @@ test("huge saves are refused by the SDK and by the service, as are another game'
   const { saves } = await device()
   expect(await outcome(saves.set('big', 'x'.repeat(300_000)))).toBe('too_large')
   expect(await outcome(saves.set('../up', 1))).toBe('invalid_request')
+  const circular: unknown[] = []
+  circular.push(circular)
+  expect(await outcome(saves.set('circular', circular))).toBe('invalid_request')
 
   const { token } = await signIn('Eve')
   const put = (key: string, length: number, gameId = 'game') => {

@@ -42,3 +42,13 @@ export class BrivaltoError extends Error {
     this.code = code
   }
 }
+
+/** The JSON text of a value that the game passed in; `undefined` for one that JSON leaves out. */
+export function jsonText(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value) as string | undefined
+  } catch (cause) {
+    const message = 'Only JSON values can be saved or sent: no object that contains itself, and no BigInt.'
+    throw new BrivaltoError('invalid_request', message, { cause })
+  }
+}

@@ -1,7 +1,7 @@
 import type { RoundResult, Rules } from './define-game.ts'
 import { DirectPeers } from './direct-peers.ts'
 import { copyJson, toRoundResult } from './engine.ts'
-import { BrivaltoError } from './errors.ts'
+import { BrivaltoError, jsonText } from './errors.ts'
 import { LatestSender } from './latest-sender.ts'
 import { Listeners, type Unsubscribe } from './listeners.ts'
 import {
@@ -239,7 +239,7 @@ export class MultiplayerClient<View = unknown> {
 
   /** Realtime rules: what this player holds down. It lasts until the next call; calling every frame is fine. */
   setInput(input: unknown): void {
-    if (JSON.stringify(input) === JSON.stringify(this.#input)) return
+    if (jsonText(input) === JSON.stringify(this.#input)) return
     this.#input = checkedCopy(input)
     this.#inputSender.set(this.#input)
   }
@@ -281,7 +281,7 @@ export class MultiplayerClient<View = unknown> {
   setPlayerState(state: View): void {
     if (!this.#room || !this.#playerId) return
     const last = this.#playerStates.get(this.#playerId)
-    if (JSON.stringify(state) === JSON.stringify(last?.state)) return
+    if (jsonText(state) === JSON.stringify(last?.state)) return
     const timed = { at: Math.max(Date.now(), (last?.at ?? 0) + 1), state: checkedCopy(state) }
     this.#playerStates.set(this.#playerId, timed)
     this.#stateSender.set(timed)

@@ -1,5 +1,5 @@
 import type { Socket } from './colyseus.ts'
-import { BrivaltoError, type Failure } from './errors.ts'
+import { BrivaltoError, jsonText, type Failure } from './errors.ts'
 import type { MultiplayerManifestConfig } from './manifest.ts'
 import {
   CLOSE_REPLACED,
@@ -176,7 +176,7 @@ export class RoomConnection {
 }
 
 function encode(message: ClientMessage) {
-  const text = JSON.stringify(message)
+  const text = jsonText(message)!
   const limit = sizeLimitOf(message.type)
   if (text.length <= limit) return text
   throw new BrivaltoError('too_large', `This ${message.type} is over ${limit} characters of JSON.`)

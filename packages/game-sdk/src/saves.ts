@@ -1,5 +1,5 @@
 import type { BrowserStore } from './browser-store.ts'
-import { BrivaltoError } from './errors.ts'
+import { BrivaltoError, jsonText } from './errors.ts'
 import type { CloudConfig } from './manifest.ts'
 import { LIMITS, type SaveRecord } from './protocol.ts'
 import { checkName, gameUrl, request, type Session } from './session.ts'
@@ -42,7 +42,7 @@ export class Saves {
 
   /** Resolves once the browser has the value. */
   async set(key: string, value: unknown): Promise<void> {
-    const text = JSON.stringify(value) as string | undefined
+    const text = jsonText(value)
     if (text === undefined) throw new BrivaltoError('invalid_request', 'A save must be a JSON value.')
     if (text.length > LIMITS.save)
       throw new BrivaltoError('too_large', `A save holds at most ${LIMITS.save} characters of JSON.`)
