@@ -62,4 +62,6 @@ export interface PublishContents {
   /** The largest top-level entries. A folder's path ends in "/". */
   folders: SizedPath[]
   largest: SizedPath[]
+  /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
+  hasLocalRooms?: true
 }

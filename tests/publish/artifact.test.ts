@@ -302,6 +302,10 @@ test('the contents are those of a static game or of the last build', async () =>
   expect(built).toMatchObject({ source: 'build', files: 11, bytes: 64 })
   expect(built.folders.map(({ path }) => path)).toEqual([0, 8, 7, 6, 5, 4, 3, 2].map((n) => `l${n}/`))
   expect(built.largest.slice(0, 3).map(({ path }) => path)).toEqual(['l8/map', 'l0/art', 'l7/map'])
+  const rooms = { 'manifest.json': { multiplayer: { ...ROOMS, serverUrl: LOCAL } } }
+  expect(await publishContents(await game({ 'index.html': 'x', ...rooms }))).toMatchObject({
+    hasLocalRooms: true,
+  })
   expect(await publishContents(await game({ 'index.html': 'x' }))).toMatchObject({
     source: 'files',
     folders: [{ path: 'index.html', bytes: 1 }],

@@ -10,6 +10,7 @@ import {
   sourceFolder,
   type GameProject,
 } from './game-build.ts'
+import { isOnThisComputer, readGameJson } from './game-manifest.ts'
 
 export const PUBLISH_CONTENTS_LISTED = 8
 const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
@@ -30,7 +31,10 @@ export async function publishContents(project: GameProject): Promise<PublishCont
 }
 
 async function summarize(source: 'files' | 'build', folder: string): Promise<PublishContents> {
-  const files = await measureGameFiles(folder)
+  const [files, manifest] = await Promise.all([
+    measureGameFiles(folder),
+    readGameJson(folder, 'manifest.json').catch(() => undefined), // the build says what is wrong with it
+  ])
   const groups = Map.groupBy(files, ({ path }) => path.replace(/\/.*/s, '/'))
   const folders = [...groups].map(([path, members]) => ({ path, bytes: totalBytes(members) }))
   return {
@@ -39,6 +43,7 @@ async function summarize(source: 'files' | 'build', folder: string): Promise<Pub
     files: files.length,
     folders: largest(folders),
     largest: largest(files),
+    ...(isOnThisComputer(manifest?.multiplayer) && { hasLocalRooms: true }),
   }
 }
 

@@ -3,6 +3,7 @@ import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { saveServiceDownload } from '../../client/downloads.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
 import { deleteProject, renameProject } from '../../client/requests/projects.ts'
+import { getPublishContents } from '../../client/requests/publishing.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { refreshSidebarProjects, updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
@@ -29,6 +30,9 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     )
     // The application's window shows no downloads of its own.
     if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
+    const contents =
+      isSaved && kind === 'web' && (await getPublishContents(project.id).catch(() => undefined))
+    if (contents && contents.hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
   } catch (error) {
     projectWindow.report(error)
   } finally {

@@ -13,9 +13,14 @@ addTexts({
   },
   workspace: {
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
+    exportedLocalRooms: [
+      'The exported game can be played together on this computer only: its rooms run here.',
+      '导出的游戏只能在这台电脑上联机，因为它的房间在这里运行。',
+    ],
     exportWebBuild: ['Export web build', '导出网页版'],
     exportingWebBuild: ['Exporting web build…', '正在导出网页版…'],
     godotPublishing: ['A plugin is needed to publish Godot games', '发布 Godot 游戏需要安装插件'],
+    noCommunity: ['This copy of Brivalto isn’t connected to a community.', '此 Brivalto 未连接到社区。'],
     publish: ['Publish', '发布'],
     publishToCommunity: ['Publish to the community', '发布到社区'],
     publishing: ['Publishing…', '正在发布…'],

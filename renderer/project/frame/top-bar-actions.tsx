@@ -1,6 +1,7 @@
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { t } from '../../i18n/translate.ts'
+import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { PlugIcon, PublishIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
@@ -39,6 +40,7 @@ function PublishMenu() {
   const publishing = useWindowState((state) => state.publishing)
   const exporting = useWindowState((state) => state.exporting)
   const agentBusy = useWindowState(isBusy)
+  const hasCommunity = useOptionalAuth()?.available ?? false
   const { commands, run } = usePluginCommands('project.publish')
   const state = project && publishButtonState(project, { publishing, agentBusy, plugins: commands.length })
   if (!state) return null
@@ -47,7 +49,8 @@ function PublishMenu() {
   const builtIn: MenuItem[] = [
     {
       label: t('workspace.publishToCommunity'),
-      disabled: isExportingWeb,
+      description: hasCommunity ? undefined : t('workspace.noCommunity'),
+      disabled: !hasCommunity || isExportingWeb,
       onSelect: () => projectWindow.set({ publishDialog: 'open' }),
     },
     'separator',

@@ -16,6 +16,7 @@ import { solidImage } from '../../support/media/sample-media.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface('localDebugInterfaceUrl')
+const withoutCloud = sharedInterface()
 
 async function choose(page: Page, item: string) {
   await page.getByRole('button', { name: 'Publish', exact: true }).click()
@@ -101,6 +102,32 @@ test('under local debug a game is exported, published with a cover, and played',
   await dialog.getByText('The size is known once the game has been built.').waitFor()
   await publish.click()
   await dialog.getByRole('alert').getByText('Level 3 has no exit').waitFor()
+})
+
+test('without a cloud nothing is offered for publishing, and an export says where its rooms are', async () => {
+  const service = await startTestService()
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  const multiplayer = {
+    enabled: true,
+    mode: 'turn-based',
+    gameId: 'leap',
+    deploymentId: 'rooms',
+    protocolVersion: 1,
+    serverUrl: 'http://127.0.0.1:1',
+    authPolicy: 'anonymous',
+    roomPolicy: 'invite-or-public',
+    maxClients: 2,
+    reconnectSeconds: 120,
+    adapterId: 'gomoku',
+  }
+  const { id } = await addGame(service, { 'index.html': PAGE, 'manifest.json': { multiplayer } })
+  const { page } = await withoutCloud.openPage(`#/projects/${id}`, { service })
+  await page.getByRole('button', { name: 'Publish', exact: true }).click()
+  const publish = page.getByRole('menuitem', { name: 'Publish to the community' })
+  expect(await publish.isDisabled()).toBe(true)
+  expect(await publish.textContent()).toContain('isn’t connected to a community')
+  await page.getByRole('menuitem', { name: 'Export web build' }).click()
+  await page.getByText('its rooms run here').waitFor()
 })
 
 test('a game in the cloud gets its page, and the owner renames it', async () => {
