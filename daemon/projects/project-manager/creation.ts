@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, lstat, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 'node:fs/promises'
-import { dirname, join, posix, resolve } from 'node:path'
+import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import {
@@ -182,8 +182,8 @@ async function copyWorkspace(from: string, to: string, folder = '') {
 }
 
 /**
- * Whether a `.git` only names a repository outside the workspace, as a git worktree's does. What is committed in a copy
- * with such a `.git` would land on the original's branch.
+ * Whether a copy of this `.git` would still name the original's repository, as that of a git worktree does. What is
+ * committed in the copy would then land on the original's branch.
  */
 async function isRepositoryElsewhere(path: string, workspace: string): Promise<boolean> {
   const stats = await lstat(path)
@@ -191,7 +191,7 @@ async function isRepositoryElsewhere(path: string, workspace: string): Promise<b
   const named = stats.isSymbolicLink()
     ? await readlink(path)
     : /^gitdir: (.+)/.exec(String(await readFileBounded(path, MAX_GIT_FILE_BYTES)))?.[1]
-  return named === undefined || !isInside(resolve(dirname(path), named), workspace)
+  return named === undefined || isAbsolute(named) || !isInside(resolve(dirname(path), named), workspace)
 }
 
 /** Makes a project of a folder that holds its files; the folder is moved. `settings` are what its archive said. */

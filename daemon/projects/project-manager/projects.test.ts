@@ -506,8 +506,10 @@ describe('leaving', () => {
       '.git': 'gitdir: /games/fox/.git/worktrees/fox',
       'engine/.git': 'gitdir: ../modules/engine',
       'linked/game.js': '',
+      'branches/snow/.git': '',
     })
     await symlink('/games/fox/.git', join(folder, 'linked/.git'))
+    await writeFile(join(folder, 'branches/snow/.git'), `gitdir: ${folder}/.git/worktrees/snow`)
     const { projects } = await start(await temporaryFolder())
     const source = await projects.create('Game', 'web-game', folder)
     const { workspacePath } = await projects.duplicate(source.id)
