@@ -78,7 +78,6 @@ export function createCanvasTools(project: ProjectRecord, services: CanvasToolSe
   ]
 }
 
-/** Makes the canvas when there is none. */
 async function firstBoardId(store: CanvasStore, project: ProjectRecord) {
   const [first] = (await store.workspace(project.id)).boards
   if (!first) throw new CanvasError('The canvas has no board', 409)

@@ -92,8 +92,9 @@ function firstIndex(boardId: string): CanvasIndex {
 }
 
 /**
- * Removes a canvas that is, byte for byte, what `createCanvas` made. An open editor makes one as soon as the turn that
- * created the canvas is undone, and it would stand in the way of reapplying that turn. Call it with the lock held.
+ * Removes a canvas that is, byte for byte, what `createCanvas` made. A change that is refused can leave one after the
+ * turn that created the canvas was undone, and it would stand in the way of reapplying that turn. Call it with the lock
+ * held.
  */
 export async function removeUntouchedCanvas(workspace: string): Promise<void> {
   // An index that can't be read is someone's work.
