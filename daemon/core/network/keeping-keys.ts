@@ -1,26 +1,39 @@
+import { wholeLines } from './whole-lines.ts'
+
 const KEY_HEADER = /(?:authorization|key|token|secret)$/
 /** A local server accepts any word as a key, and redacting a short word would garble its messages. */
 const MIN_KEY_LENGTH = 8
 const MAX_REFUSAL_BYTES = 64 * 1024
+const STREAM = /event-stream|ndjson/
 const MOVED = "The provider's address leads to another one. Check its Base URL in Settings → Providers."
 
 /**
- * Wraps `fetch` so that a key can't leak: redirects are not followed, and the key is removed from error bodies, which
- * get logged, stored and shown.
+ * Wraps `fetch` so that a key can't leak: redirects are not followed, and the key is removed from error bodies and from
+ * streams, which can end with an error too. Both get logged, stored and shown.
  */
 export function keepingKeys(request: typeof fetch): typeof fetch {
   return async (input, init) => {
     const response = await request(input, { ...init, redirect: 'manual' })
     const { ok, status, statusText } = response
-    if (ok) return response
+    const sent = init?.headers ?? (input instanceof Request ? input.headers : undefined)
+    if (ok)
+      return STREAM.test(response.headers.get('content-type') ?? '') ? cleanStream(response, sent) : response
     if (status < 400) {
       await response.body?.cancel()
       return Response.json({ error: { message: MOVED } }, { status, statusText })
     }
-    const headers = init?.headers ?? (input instanceof Request ? input.headers : undefined)
-    const text = withoutKeys(await refusal(response), headers)
+    const text = withoutKeys(await refusal(response), sent)
     return new Response(text || null, { status, statusText, headers: response.headers })
   }
+}
+
+function cleanStream({ body, status, statusText, headers }: Response, sent: RequestInit['headers']) {
+  const lines = wholeLines((bytes) => {
+    const text = bytes.toString('latin1') // keeps every byte, and a header's value is Latin-1 as well
+    const clean = withoutKeys(text, sent)
+    return clean === text ? bytes : Buffer.from(clean, 'latin1')
+  })
+  return new Response(body?.pipeThrough(lines), { status, statusText, headers })
 }
 
 /** A provider's text without the keys that these request headers carried. */
