@@ -1,4 +1,8 @@
+import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { addTexts } from '../i18n/dictionaries.ts'
+
+const NODES = countText(MAX_ASSET_CANVAS_NODES)
 
 addTexts({
   canvas: {
@@ -15,7 +19,7 @@ addTexts({
     discardUnsaved: ['Discard', '丢弃'],
   },
   assetCanvas: {
-    nodeLimit: ['A board holds at most 2,000 nodes.', '一个画板最多容纳 2,000 个节点。'],
+    nodeLimit: [`A board holds at most ${NODES} nodes.`, `一个画板最多容纳 ${NODES} 个节点。`],
     canvasFull: [
       'This board is full. Remove nodes or use another board.',
       '画板已满，请删除节点或换一个画板。',

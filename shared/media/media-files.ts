@@ -28,7 +28,7 @@ export const MEDIA_CONTENT_TYPES = [
   ...new Set([...MEDIA_FILE_TYPES.values()].map(({ contentType }) => contentType)),
 ]
 
-/** The largest media file that a project takes from an upload or an asset source; messages call it "200 MB". */
+/** The largest media file that a project takes from an upload or an asset source. */
 export const LIBRARY_UPLOAD_MAX_BYTES = 200 * 1024 * 1024
 
 export function mediaFileInfo(fileName: string): MediaFileInfo | undefined {

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
@@ -38,6 +38,14 @@ test("the agent's next request has the Skills as they are now", async () => {
   const target = { scope: 'global' as const }
   await service.call('POST /skills', { body: { source: { type: 'directory', path }, ...target } })
   expect(await offered()).toEqual(['art', ...FOR_WEB_GAMES])
+
+  const own = join(project.workspacePath, '.agents/skills/art')
+  await mkdir(own, { recursive: true })
+  await writeFile(join(own, 'SKILL.md'), '---\nname: art\ndescription: Paints.\n---\n')
+  expect(await offered()).toEqual(['art', ...FOR_WEB_GAMES])
+  const { messages } = model.requests.findLast(({ body }) => body.tools)!.body
+  expect(JSON.stringify(messages[0])).toContain('Paints.') // the project's copy wins
+  await rm(own, { recursive: true })
 
   const inProject = { projectId: project.id, name: 'art' }
   await service.call('PUT /projects/:projectId/skills/:name', { params: inProject, body: { on: false } })

@@ -12,6 +12,7 @@ import {
   MAX_ATTACHMENT_FILES,
 } from '#shared/core/file-transfer.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
 import { AGENT_ATTACHMENTS_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
@@ -171,9 +172,12 @@ export class AgentAttachmentStore {
       throw new AgentAttachmentError(`The folder contains duplicate file “${relativePath}”`)
     const used = usage.batches.get(batchId) ?? { bytes: 0, files: 0 }
     if (used.files >= MAX_ATTACHMENT_FILES)
-      throw new AgentAttachmentError('Attach at most 1,000 files at a time', 413)
+      throw new AgentAttachmentError(`Attach at most ${countText(MAX_ATTACHMENT_FILES)} files at a time`, 413)
     if (used.bytes + size > MAX_ATTACHMENT_BATCH_BYTES)
-      throw new AgentAttachmentError('Attached files cannot exceed 1 GB in total', 413)
+      throw new AgentAttachmentError(
+        `Attached files cannot exceed ${sizeText(MAX_ATTACHMENT_BATCH_BYTES)} in total`,
+        413,
+      )
     if (usage.projectBytes + size > MAX_PROJECT_BYTES)
       throw new AgentAttachmentError('Project attachments cannot exceed 10 GB', 413)
 

@@ -4,6 +4,7 @@ import { dirname } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { MAX_ATTACHMENT_BYTES } from '#shared/core/file-transfer.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { AgentAttachmentError } from './attachment-error.ts'
 
 /** Enough to tell a file's type. */
@@ -24,7 +25,7 @@ export async function receiveFile(
       for await (const chunk of chunks) {
         size += chunk.length
         if (size > MAX_ATTACHMENT_BYTES)
-          throw new AgentAttachmentError('An attachment cannot exceed 500 MB', 413)
+          throw new AgentAttachmentError(`An attachment cannot exceed ${sizeText(MAX_ATTACHMENT_BYTES)}`, 413)
         if (start.length < START_BYTES)
           start = Buffer.concat([start, chunk.subarray(0, START_BYTES - start.length)])
         yield chunk

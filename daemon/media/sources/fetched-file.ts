@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES, mediaFileInfo, type MediaKind } from '#shared/media/media-files.ts'
 import { isInside } from '../../core/files/contained-path.ts'
 import { readFileStart } from '../../core/files/file-start.ts'
@@ -29,7 +30,8 @@ export async function checkFetchedFile(
   if (info?.mediaType !== kind)
     throw new AssetSourceError(`${title} returned ${name}, which isn't ${kind}`, 502)
   if (size === 0 || size > LIBRARY_UPLOAD_MAX_BYTES) {
-    throw new AssetSourceError(`${title} returned a file that is empty or larger than 200 MB`, 502)
+    const limit = sizeText(LIBRARY_UPLOAD_MAX_BYTES)
+    throw new AssetSourceError(`${title} returned a file that is empty or larger than ${limit}`, 502)
   }
   const { contentType } = info
   const data = await readFileStart(file, contentType === 'image/svg+xml' ? size : MEDIA_SIGNATURE_BYTES)

@@ -190,6 +190,19 @@ test.each<[files: Record<string, string>, message: string]>([
   expect(await readdir(projects.storage)).toEqual([])
 })
 
+test('an import that fails at its cover leaves no project', async () => {
+  const projects = await openProjects()
+  vi.spyOn(projects, 'setCover').mockRejectedValue(new Error('Disk full'))
+  const project = { name: 'Old', type: 'web-game' }
+  const archive = await zip({
+    ...manifest({ format, version: 1, project, cover: { mode: 'custom' } }),
+    'cover.webp': WEBP,
+    'workspace/a.txt': 'a',
+  })
+  await expect(importProjectArchive(projects, archive)).rejects.toThrow('Disk full')
+  expect([projects.list(), await readdir(projects.storage)]).toEqual([[], []])
+})
+
 test('uploads of no bytes and of too many are refused', async () => {
   const projects = await openProjects()
   const empty = importProjectArchive(projects, Buffer.alloc(0))

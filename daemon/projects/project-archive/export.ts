@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { withCode } from '#shared/core/known-errors.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
+import { PROJECT_ARCHIVE_MAX_BYTES, PROJECT_ARCHIVE_MAX_ENTRIES } from '#shared/projects/project-archive.ts'
 import { projectSettings, projectSettingsFileText } from '#shared/projects/project-archive.ts'
 import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -47,7 +49,7 @@ export async function exportProjectArchive(
       throw withCode(
         'project_too_large',
         new ProjectArchiveError(
-          'This project is too large to export: a project archive holds up to 200,000 files and 10 GB.',
+          `This project is too large to export: a project archive holds up to ${countText(PROJECT_ARCHIVE_MAX_ENTRIES)} files and ${sizeText(PROJECT_ARCHIVE_MAX_BYTES)}.`,
           409,
         ),
       )

@@ -128,6 +128,8 @@ test('entries are made, renamed and deleted, and their records follow', async ()
   await expect(projects.createWorkspaceEntry(id, 'art', 'hero.png', 'file')).rejects.toMatchObject({
     statusCode: 409,
   })
+  for (const path of ['.git', '.GIT', 'art/.git/config'])
+    await expect(projects.deleteWorkspaceEntry(id, path)).rejects.toMatchObject({ code: 'entry_protected' })
   const { id: assetId } = await registerProjectAsset(workspace, { name: 'hero.png', path: 'art/hero.png' })
 
   expect(await projects.renameAsset(id, 'art/hero.png', 'Knight')).toBe('art/Knight.png')

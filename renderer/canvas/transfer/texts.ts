@@ -1,4 +1,8 @@
+import { sizeText } from '#shared/core/limit-text.ts'
+import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { addTexts } from '../../i18n/dictionaries.ts'
+
+const FILE = sizeText(LIBRARY_UPLOAD_MAX_BYTES)
 
 addTexts({
   assetCanvas: {
@@ -32,7 +36,7 @@ addTexts({
     tableCreateFailed: ['Couldn’t create the table.', '无法创建表格。'],
     textTooLarge: ['A text file can be at most 1 MB.', '文本文件不能超过 1 MB。'],
     upload: ['Upload', '上传'],
-    uploadSize: ['A file can be at most 200 MB.', '文件不能超过 200 MB。'],
+    uploadSize: [`A file can be at most ${FILE}.`, `文件不能超过 ${FILE}。`],
   },
   libraryPicker: {
     closePicker: ['Close library', '关闭素材库'],

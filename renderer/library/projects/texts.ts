@@ -1,4 +1,8 @@
+import { sizeText } from '#shared/core/limit-text.ts'
+import { PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
 import { addTexts } from '../../i18n/dictionaries.ts'
+
+const ARCHIVE = sizeText(PROJECT_ARCHIVE_MAX_BYTES)
 
 addTexts({
   projects: {
@@ -22,7 +26,7 @@ addTexts({
       '拖放一个文件夹或 ZIP 文件，作为项目打开',
     ],
     importDropOne: ['Drop one folder or one ZIP file.', '请拖放一个文件夹或一个 ZIP 文件。'],
-    importTooLarge: ['A ZIP file can be up to 10 GB.', 'ZIP 文件不能超过 10 GB。'],
+    importTooLarge: [`A ZIP file can be up to ${ARCHIVE}.`, `ZIP 文件不能超过 ${ARCHIVE}。`],
     dropFolderInApp: ['Folders can be dropped in the desktop app.', '只能在桌面应用中拖放文件夹。'],
     chooseFolderInstead: [
       'This window can’t tell where a dropped folder is. Choose the folder instead.',

@@ -1,4 +1,14 @@
+import {
+  MAX_ATTACHMENT_BATCH_BYTES,
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENT_FILES,
+} from '#shared/core/file-transfer.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
 import { addTexts } from '../../i18n/dictionaries.ts'
+
+const FILE = sizeText(MAX_ATTACHMENT_BYTES)
+const MESSAGE = sizeText(MAX_ATTACHMENT_BATCH_BYTES)
+const COUNT = countText(MAX_ATTACHMENT_FILES)
 
 addTexts({
   composer: {
@@ -11,11 +21,11 @@ addTexts({
     images: ['Attached images', '已添加的图片'],
     remove: ['Remove {{name}}', '移除 {{name}}'],
     readFailed: ['Couldn’t read {{name}}. Try adding it again.', '无法读取 {{name}}。请重新添加。'],
-    tooLarge: ['Each file can be up to 500 MB.', '每个文件不能超过 500 MB。'],
-    tooMany: ['You can attach up to 1,000 files to a message.', '每条消息最多可添加 1000 个文件。'],
+    tooLarge: [`Each file can be up to ${FILE}.`, `每个文件不能超过 ${FILE}。`],
+    tooMany: [`You can attach up to ${COUNT} files to a message.`, `每条消息最多可添加 ${COUNT} 个文件。`],
     batchTooLarge: [
-      'The files of a message can be up to 1 GB together.',
-      '每条消息的文件总大小不能超过 1 GB。',
+      `The files of a message can be up to ${MESSAGE} together.`,
+      `每条消息的文件总大小不能超过 ${MESSAGE}。`,
     ],
   },
 })

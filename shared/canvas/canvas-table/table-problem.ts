@@ -1,10 +1,11 @@
 import { withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { MAX_TABLE_CELL_LENGTH, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '../canvas-limits.ts'
 
 const LIMITS = {
-  cellLength: MAX_TABLE_CELL_LENGTH.toLocaleString('en-US'),
-  columns: MAX_TABLE_COLUMNS.toLocaleString('en-US'),
-  rows: MAX_TABLE_ROWS.toLocaleString('en-US'),
+  cellLength: countText(MAX_TABLE_CELL_LENGTH),
+  columns: countText(MAX_TABLE_COLUMNS),
+  rows: countText(MAX_TABLE_ROWS),
 }
 
 const PROBLEMS = {

@@ -1,5 +1,6 @@
 import { boundedJson } from '#shared/core/bounded-json.ts'
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
@@ -227,7 +228,10 @@ function checkCancel({ call }: Params, method: string) {
 
 function checkAddedAsset({ data, name, prompt = '' }: Params, method: string) {
   check(data instanceof Blob && data.size > 0, `${method} needs the file, as a Blob`)
-  check(data.size <= LIBRARY_UPLOAD_MAX_BYTES, `${method} takes files of at most 200 MB`)
+  check(
+    data.size <= LIBRARY_UPLOAD_MAX_BYTES,
+    `${method} takes files of at most ${sizeText(LIBRARY_UPLOAD_MAX_BYTES)}`,
+  )
   check(
     isFileName(name),
     `${method} needs a file name, without slashes, of at most 200 characters, such as rudidava.png`,
