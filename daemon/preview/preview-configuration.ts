@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { PreviewConfiguration } from '#shared/preview/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { resolvePackageManager, resolvePackageManagerExecutable } from '../core/processes/package-manager.ts'
@@ -24,6 +25,6 @@ export async function inspectPreviewConfiguration(project: ProjectRecord): Promi
     )
     return { mode, manager, source, ...(problem && { error: problem }) }
   } catch (error) {
-    return { error: (error as Error).message }
+    return { error: errorMessage(error) }
   }
 }

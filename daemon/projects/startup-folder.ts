@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -108,7 +109,7 @@ export async function previewWorkspaceStatus(
   try {
     manifest = JSON.parse(text)
   } catch (error) {
-    return cannot(`This folder's package.json isn't valid JSON: ${(error as Error).message}`)
+    return cannot(`This folder's package.json isn't valid JSON: ${errorMessage(error)}`)
   }
   const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
   const command = Object.hasOwn(scripts, script) ? scripts[script] : undefined

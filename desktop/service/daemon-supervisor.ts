@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { RuntimeServiceState, ServiceRuntime } from '#shared/core/runtime-service.ts'
 import { startDaemon, type DaemonHandle, type StartDaemonOptions } from './start-daemon.ts'
 
@@ -110,7 +111,7 @@ export class DaemonSupervisor {
       return this.state()
     } catch (error) {
       const status = this.#isStopped ? 'stopped' : 'error'
-      this.#publish({ status, generation, recovered, error: (error as Error).message, ...mode })
+      this.#publish({ status, generation, recovered, error: errorMessage(error), ...mode })
       throw error
     }
   }

@@ -4,6 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import { readLoginShellPath } from '../../daemon/core/processes/login-shell.ts'
@@ -76,7 +77,7 @@ export async function startDaemon(options: StartDaemonOptions): Promise<DaemonHa
     return await startOnFreePorts(options)
   } catch (error) {
     // Another program can take a port after we found it free, and before the service listens there.
-    if (!(error as Error).message.includes('EADDRINUSE')) throw error
+    if (!errorMessage(error).includes('EADDRINUSE')) throw error
     return await startOnFreePorts(options)
   }
 }
@@ -94,7 +95,7 @@ async function startOnFreePorts(options: StartDaemonOptions): Promise<DaemonHand
     await service.waitUntilHealthy(runtime)
   } catch (error) {
     await service.stop()
-    throw service.withOutput((error as Error).message)
+    throw service.withOutput(errorMessage(error))
   }
   service.isReady = true
   if (!options.development) void service.endWhenSilent(runtime) // a breakpoint also leaves it silent

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type {
   NetworkProxy,
   NetworkSettings,
@@ -76,7 +77,7 @@ export class NetworkSettingsStore {
       this.#settings = normalizeNetworkSettings(file)
     } catch (error) {
       if (isMissing(error)) return this.#chooseFirst()
-      const reason = error instanceof SyntaxError ? 'it is not valid JSON' : (error as Error).message
+      const reason = error instanceof SyntaxError ? 'it is not valid JSON' : errorMessage(error)
       this.problem = `Network settings cannot be read (${reason}). Fix or remove network-settings.json before changing them.`
     }
   }
@@ -140,7 +141,7 @@ export class NetworkSettingsService {
       this.#active = this.#resolve(this.store.get())
     } catch (error) {
       // A malformed inherited proxy variable must not keep the service from starting.
-      this.#routeProblem = (error as Error).message
+      this.#routeProblem = errorMessage(error)
       this.#active = resolveNetworkProxy(DEFAULT_NETWORK_SETTINGS, this.#environment, undefined)
     }
   }

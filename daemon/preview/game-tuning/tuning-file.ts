@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
 import {
   GAME_TUNING_FILES,
@@ -38,7 +39,7 @@ export async function readGameTuning(workspace: string): Promise<TuningRead> {
       const text = await readRegularFile(workspace, join(workspace, file))
       return { file, ...parseGameTuning(text) }
     } catch (error) {
-      if (!isMissing(error)) return { file, values: [], error: (error as Error).message }
+      if (!isMissing(error)) return { file, values: [], error: errorMessage(error) }
     }
   }
   return { values: [] }
@@ -113,7 +114,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch (error) {
-    throw new Error(`It isn't valid JSON: ${(error as Error).message}`, { cause: error })
+    throw new Error(`It isn't valid JSON: ${errorMessage(error)}`, { cause: error })
   }
 }
 

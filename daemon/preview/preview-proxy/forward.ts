@@ -7,6 +7,7 @@ import {
 } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
 import { cookiePrefix } from './game-cookies.ts'
 import {
@@ -149,7 +150,7 @@ export class GameForwarder {
       response.end(insertBridge(start, `${this.#bridgePath}?document=${page}`))
     } catch (error) {
       if (response.destroyed) return // the page went away itself
-      const message = `The preview response failed: ${(error as Error).message}`
+      const message = `The preview response failed: ${errorMessage(error)}`
       pages.report(page, pathname, { kind: 'load', message })
       response.destroy()
     }

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorMessage } from '#shared/core/error-message.ts'
 import {
   EXAMPLE_DOWNLOAD_UNAVAILABLE,
   isPreparedExampleCatalog,
@@ -85,7 +86,7 @@ export class ExampleStore {
     try {
       catalog = await readJson(join(this.#folder, 'catalog.json'))
     } catch (error) {
-      if (!isMissing(error)) warn(`Examples catalog could not be read: ${(error as Error).message}`)
+      if (!isMissing(error)) warn(`Examples catalog could not be read: ${errorMessage(error)}`)
       return
     }
     if (!isPreparedExampleCatalog(catalog)) return warn('Examples catalog is invalid')

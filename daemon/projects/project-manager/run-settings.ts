@@ -1,4 +1,5 @@
 import { isPreviewViewport, PROJECT_PACKAGE_MANAGERS } from '#shared/core/contracts.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { PREVIEW_SETTING_KEYS, validatePreviewSettings } from '#shared/preview/preview-settings.ts'
 import type { RunSettings } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -82,7 +83,7 @@ function checkPreviewSettings(settings: RunSettings) {
   try {
     validatePreviewSettings(settings)
   } catch (error) {
-    throw new ProjectWorkspaceError((error as Error).message)
+    throw new ProjectWorkspaceError(errorMessage(error))
   }
 }
 

@@ -5,6 +5,7 @@ import { request as httpRequest, type IncomingMessage, type ServerResponse } fro
 import type { Socket } from 'node:net'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
 import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import { writeFileAtomic } from '../../../daemon/core/files/atomic-file.ts'
@@ -136,7 +137,7 @@ function forward(
     service = runtime()
   } catch (error) {
     response.writeHead(503, { 'content-type': 'application/json' })
-    return response.end(JSON.stringify({ error: (error as Error).message }))
+    return response.end(JSON.stringify({ error: errorMessage(error) }))
   }
   const { origin: _origin, cookie: _cookie, host: _host, ...headers } = request.headers
   const upstream = httpRequest(

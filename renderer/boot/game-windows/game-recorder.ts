@@ -10,6 +10,7 @@ import {
   WebMOutputFormat,
   type StreamTargetChunk,
 } from 'mediabunny'
+import { errorMessage } from '#shared/core/error-message.ts'
 
 // The page of the shell's hidden recorder window. It records the game's stream and passes the file to the shell in
 // chunks. A recording ends with exactly one call of `finished` or `failed`.
@@ -134,7 +135,7 @@ async function record(
       await output.finalize()
       brivaltoRecorder.finished(seconds)
     } catch (error) {
-      brivaltoRecorder.failed((error as Error).message)
+      brivaltoRecorder.failed(errorMessage(error))
     }
     stopCapture(capture)
   }

@@ -4,9 +4,9 @@ import type { CanvasAsset, CanvasDocumentDetail, CanvasWorkspace } from '#shared
 import { canvasDocumentPath, isCanvasDocument } from '#shared/canvas/canvas-document.ts'
 import { mergeCanvasDocumentContent, replayCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
-import { errorMessage } from '#shared/core/error-message.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { errorText } from '../../client/api-error.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
@@ -150,7 +150,7 @@ export class CanvasDocumentStore {
         await this.#saveAll()
         this.state.setState({ saving: false, error: undefined })
       } catch (error) {
-        this.state.setState({ saving: false, error: errorMessage(error) })
+        this.state.setState({ saving: false, error: errorText(error) })
         throw error
       }
     })
@@ -219,7 +219,7 @@ export class CanvasDocumentStore {
       isAccepted = (await this.#isUnchanged(source)) && answer.revision === source.revision
       if (!isAccepted) change({ error: t('canvasDocs.changedDuringGeneration') })
     } catch (error) {
-      change({ error: errorMessage(error) })
+      change({ error: errorText(error) })
     } finally {
       change({ generating: false })
     }
@@ -241,7 +241,7 @@ export class CanvasDocumentStore {
       await this.flush()
       this.changeGeneration(documentId, { proposal: undefined, proposalStatus: undefined, error: undefined })
     } catch (error) {
-      this.changeGeneration(documentId, { error: errorMessage(error) })
+      this.changeGeneration(documentId, { error: errorText(error) })
     } finally {
       this.changeGeneration(documentId, { applying: false })
     }
@@ -253,7 +253,7 @@ export class CanvasDocumentStore {
 
   async #load(knownRevision?: string) {
     const answer = await this.#api.getCanvasWorkspace(this.projectId, knownRevision).catch((error) => {
-      if (!isWindowClosing()) this.state.setState({ loadError: errorMessage(error) })
+      if (!isWindowClosing()) this.state.setState({ loadError: errorText(error) })
       throw error
     })
     if (this.#current.loadError !== undefined) this.state.setState({ loadError: undefined })

@@ -2,8 +2,8 @@ import { useReactFlow } from '@xyflow/react'
 import { useState } from 'react'
 import type { CanvasAsset, CanvasMediaOptions, CanvasMediaRequest } from '#shared/canvas/api.ts'
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
-import { errorMessage } from '#shared/core/error-message.ts'
 import { isMultiImageOperation } from '#shared/media/media-tools.ts'
+import { errorText } from '../../client/api-error.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { runCanvasMedia } from '../client/canvas-requests.ts'
@@ -167,6 +167,6 @@ export function MediaTools(props: MediaToolsProps) {
 }
 
 function describeFailure(failure: unknown) {
-  const message = errorMessage(failure)
+  const message = errorText(failure)
   return message === 'Unsupported media operation' ? t('assetCanvas.mediaTools.restartService') : message
 }

@@ -1,10 +1,10 @@
 import type { CanvasTableDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { mergeCanvasTable } from '#shared/canvas/merge/table-merge.ts'
-import { errorMessage } from '#shared/core/error-message.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { errorText } from '../../client/api-error.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
@@ -161,7 +161,7 @@ export class CanvasTableStore {
           await this.#save(id).catch((error) => failures.push(error))
       }
       this.saving = false
-      this.error = failures.length > 0 ? errorMessage(failures[0]) : undefined
+      this.error = failures.length > 0 ? errorText(failures[0]) : undefined
       this.#notify()
       if (failures.length > 0) throw failures[0]
     })
@@ -217,7 +217,7 @@ export class CanvasTableStore {
       isAccepted = !before?.proposal && isCurrent && !conflict && !issue && sameJson(local, base.table)
       if (!isAccepted) change({ error: t('canvasTable.reviewDraft') })
     } catch (error) {
-      change({ error: errorMessage(error) })
+      change({ error: errorText(error) })
     }
     change({ generating: false })
     if (isAccepted) await this.applyGeneration(tableId)
@@ -234,7 +234,7 @@ export class CanvasTableStore {
       await this.flush(tableId)
       this.changeGeneration(tableId, { applying: false, proposal: undefined })
     } catch (error) {
-      this.changeGeneration(tableId, { applying: false, error: errorMessage(error) })
+      this.changeGeneration(tableId, { applying: false, error: errorText(error) })
     }
   }
 
@@ -250,7 +250,7 @@ export class CanvasTableStore {
       try {
         remote = await this.api.get(this.projectId, id)
       } catch (error) {
-        this.#patch(id, { issue: errorMessage(error) })
+        this.#patch(id, { issue: errorText(error) })
         return false
       }
     }

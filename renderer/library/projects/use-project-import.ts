@@ -1,5 +1,6 @@
 import { useRef, useState, type DragEvent } from 'react'
 import { PROJECT_ARCHIVE_MAX_BYTES } from '#shared/projects/project-archive.ts'
+import { errorText } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { uploadProjectArchive } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
@@ -37,7 +38,7 @@ export function useProjectImport({ reload, openProject, createFrom }: ImportTarg
       await uploadProjectArchive(file)
       reload()
     } catch (error) {
-      setNotice((error as Error).message)
+      setNotice(errorText(error))
     }
     isImporting.current = false
     setImporting(false)
@@ -50,7 +51,7 @@ export function useProjectImport({ reload, openProject, createFrom }: ImportTarg
       if ('owner' in folder) openProject(folder.owner.id)
       else createFrom(folder.path)
     } catch (error) {
-      setNotice((error as Error).message)
+      setNotice(errorText(error))
     }
   }
 

@@ -56,7 +56,7 @@ export function useComposerActions(
         if (session.clearSubmitted(sent)) setCursor(0)
       }
     } catch (failure) {
-      setError((failure as Error).message)
+      setError(errorText(failure))
     } finally {
       session.update({ submitting: false })
       // The person may be typing somewhere else by now.
@@ -159,7 +159,7 @@ export function useComposerActions(
         session.update({ attachments: addAttachments(session.getSnapshot().attachments, added) })
         input.current?.focus()
       } catch (failure) {
-        setError((failure as Error).message)
+        setError(errorText(failure))
       }
     },
 

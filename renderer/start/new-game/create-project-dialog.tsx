@@ -3,6 +3,7 @@ import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities
 import type { ProjectLocation } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
+import { errorText } from '../../client/api-error.ts'
 import { getComposerCapabilities } from '../../client/requests/plugins.ts'
 import { detectFolderProjectType } from '../../client/requests/projects.ts'
 import { getProjectLocation } from '../../client/requests/settings.ts'
@@ -295,7 +296,7 @@ function useCreation(onCreated: CreateProjectDialogProps['onCreated']) {
       const created = await creation.run(plan, signal)
       if (created) onCreated(created.project, created.started) // the dialog stays busy until it is closed
     } catch (failure) {
-      setError((failure as Error).message)
+      setError(errorText(failure))
       setRunning(false)
     }
   }

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { errorText } from '../../client/api-error.ts'
 import { blobUrl } from '../../client/blob-url.ts'
 import { getProjectFileBlob } from '../../client/requests/project-files.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
@@ -44,7 +45,7 @@ export function useProjectFileImage(
         const opened = await file.result
         if (current) setImage({ key, ...opened })
       } catch (error) {
-        if (current) setImage({ key, error: local?.error ?? (error as Error).message })
+        if (current) setImage({ key, error: local?.error ?? errorText(error) })
       }
     }
     void load()

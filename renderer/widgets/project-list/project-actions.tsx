@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { errorText } from '../../client/api-error.ts'
 import { deleteProject, duplicateProject, renameProject } from '../../client/requests/projects.ts'
 import { RemoveProjectDialog } from './remove-project-dialog.tsx'
 import { RenameDialog } from './rename-dialog.tsx'
@@ -29,7 +30,7 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
       await change()
       await afterChange()
     } catch (failure) {
-      setError((failure as Error).message)
+      setError(errorText(failure))
     }
   }
   const rename = (project: ProjectRecord, typed: string) => {

@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { validateAssetCanvasDocument } from '../asset-canvas.ts'
@@ -46,7 +47,7 @@ export function canvasBoardIssue({ id: _id, ...content }: Board): string | undef
     validateAssetCanvasDocument({ nodes, edges, editorLayout: { nodes: Object.fromEntries(entries) } })
     return undefined
   } catch (error) {
-    return (error as Error).message
+    return errorMessage(error)
   }
 }
 

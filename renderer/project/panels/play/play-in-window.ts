@@ -1,4 +1,5 @@
 import type { GamePlayer, GamePlayerState, GameWindowRequest } from '#shared/desktop/bridge.ts'
+import { errorText } from '../../../client/api-error.ts'
 
 export interface PlayInWindowState extends GamePlayerState {
   /** The player hasn't reported yet whether a window is open. */
@@ -80,7 +81,7 @@ export class PlayInWindow {
       await action()
       await this.#read()
     } catch (error) {
-      this.#update({ error: (error as Error).message })
+      this.#update({ error: errorText(error) })
     }
     this.#update({ pending: false })
   }

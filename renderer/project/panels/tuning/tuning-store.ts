@@ -4,6 +4,7 @@ import {
   type GameTuningState,
   type GameTuningValue,
 } from '#shared/preview/game-tuning.ts'
+import { errorText } from '../../../client/api-error.ts'
 
 interface TuningRequests {
   read: () => Promise<GameTuningState>
@@ -115,7 +116,7 @@ export class TuningStore {
       return true
     } catch (error) {
       this.#pending = {}
-      this.#update({ moved: {}, error: (error as Error).message })
+      this.#update({ moved: {}, error: errorText(error) })
       return false
     }
   }
@@ -125,7 +126,7 @@ export class TuningStore {
     try {
       await action()
     } catch (error) {
-      this.#update({ error: (error as Error).message })
+      this.#update({ error: errorText(error) })
     }
     this.#update({ isBusy: false })
   }

@@ -18,6 +18,7 @@ import {
   compatibleReasoningProtocols,
   supportedReasoningLevels,
 } from '#shared/models/reasoning.ts'
+import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { ProviderConnection } from '../provider-groups.ts'
 import './texts.ts'
@@ -171,7 +172,7 @@ export function validateCustomModel(model: CustomProviderModel, enabled = false)
   try {
     normalizeModelUsages(model.usages)
   } catch (error) {
-    return (error as Error).message
+    return errorText(error)
   }
   if (enabled && modelUsageList(model).length === 0) return t('customProvider.errors.chooseUse', { name })
   if (modelUsages(model).language && !hasValidLimits(model))

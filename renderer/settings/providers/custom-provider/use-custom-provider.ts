@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/models/custom-provider.ts'
+import { errorText } from '../../../client/api-error.ts'
 import {
   discoverCustomProviderModels,
   getCustomProvider,
@@ -96,7 +97,7 @@ export function useCustomProvider({
       setStep('models')
     } catch (error) {
       if (own.signal.aborted) return
-      setConnectionError((error as Error).message)
+      setConnectionError(errorText(error))
     }
     setConnecting(false)
   }
@@ -165,7 +166,7 @@ export function useCustomProvider({
       tell(false)
       onSaved(saved)
     } catch (error) {
-      setFormError((error as Error).message)
+      setFormError(errorText(error))
       tell(false)
     }
   }

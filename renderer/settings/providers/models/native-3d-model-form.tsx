@@ -6,6 +6,7 @@ import {
   type Native3DProvider,
   type NativeModel3D,
 } from '#shared/media/model3d/model3d-presets.ts'
+import { errorText } from '../../../client/api-error.ts'
 import { Model3DSettingsFields } from '../model-settings/model3d-settings-fields.tsx'
 import { Model3DForm } from './model3d-form.tsx'
 
@@ -40,7 +41,7 @@ export function Native3DModelForm({
       setError(undefined)
       onSave(model)
     } catch (refusal) {
-      setError((refusal as Error).message)
+      setError(errorText(refusal))
     }
   }
   const startFrom = (id: string) => {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
+import { errorText } from '../../../client/api-error.ts'
 import { waitForService } from '../../../client/api-request.ts'
 import { getComposerCapabilities } from '../../../client/requests/plugins.ts'
 import { useRead } from '../../../client/use-read.ts'
@@ -38,7 +39,7 @@ export function HomeComposerBox({
 }: HomeComposerBoxProps) {
   const input = useRef<PromptEditorHandle>(null)
   const [actionError, setError] = useState<string>()
-  const showError = (failure: unknown) => setError((failure as Error).message)
+  const showError = (failure: unknown) => setError(errorText(failure))
   const { data: capabilities = NO_CAPABILITIES, error: readError } = useRead(['composer-capabilities'], () =>
     waitForService().then(getComposerCapabilities),
   )

@@ -1,4 +1,5 @@
 import type { ModelThumbnailQuery } from '#shared/media/providers-api.ts'
+import { errorText } from '../../../client/api-error.ts'
 import { opaqueBlobUrl } from '../../../client/blob-url.ts'
 import { getModelThumbnail, putModelThumbnail } from '../../../client/requests/project-files.ts'
 import { retainProjectFileUrl } from '../../../ui/images/shared-file-urls.ts'
@@ -105,7 +106,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
     } catch (error) {
       this.#releaseTurn()
       this.#releaseFile()
-      if (!this.#cancel.signal.aborted) this.#change({ error: (error as Error).message })
+      if (!this.#cancel.signal.aborted) this.#change({ error: errorText(error) })
     }
   }
 

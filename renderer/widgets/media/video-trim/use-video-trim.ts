@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { trimVideo } from './trim-video.ts'
 import type { Trim } from './trim.ts'
@@ -46,7 +47,7 @@ export function useVideoTrim(
       await onSave(trimmed, kept)
       setTrim(undefined)
     } catch (failure) {
-      if (!signal.aborted) setError(t('videoTrim.failed', { error: (failure as Error).message }))
+      if (!signal.aborted) setError(t('videoTrim.failed', { error: errorText(failure) }))
     } finally {
       running.current = undefined
       setSaving(undefined)
