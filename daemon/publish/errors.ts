@@ -40,10 +40,3 @@ export function requireTitle(title: string): string {
   if (!title.trim()) throw withCode('title_required', new PublishError('Title cannot be empty', 400))
   return title.trim()
 }
-
-/** Why a request got no answer. `fetch` itself only says "fetch failed". */
-export function networkReason(error: unknown): string {
-  return (
-    (error instanceof Error && error.cause instanceof Error && error.cause.message) || errorMessage(error)
-  )
-}

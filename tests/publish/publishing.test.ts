@@ -379,10 +379,10 @@ test('publishing waits for the agent, and undoing waits for publishing', async (
   const events = await follow(service, `/projects/${id}/events`)
 
   await service.ask(`${path}/turns`, { prompt: 'Make a jumping game' })
-  expect(await publish()).toEqual({ status: 409, error: 'Wait for the agent to finish before publishing' })
-  expect(await outcome(service.request(`/projects/${id}/build`, { method: 'POST' }))).toEqual({
+  expect(await publish()).toMatchObject({ status: 409, code: 'agent_busy_publishing' })
+  expect(await outcome(service.request(`/projects/${id}/build`, { method: 'POST' }))).toMatchObject({
     status: 409,
-    error: 'Wait for the agent to finish before building',
+    code: 'agent_busy_building',
   })
   answered.resolve()
   let frame = ''

@@ -1,9 +1,9 @@
-import { errorMessage } from '#shared/core/error-message.ts'
 import type { PluginFetchAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
 import {
   PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES,
   PLUGIN_UI_FETCH_TIMEOUT_MS,
 } from '#shared/plugins/pages/protocol.ts'
+import { networkReason } from '../../core/network/network-reason.ts'
 import { AnswerTooLargeError, readLimited } from '../../core/network/read-limited.ts'
 
 /** No other header of an answer reaches the page. */
@@ -33,9 +33,8 @@ export async function pluginPageFetch(
     credentials: 'omit',
     signal: AbortSignal.any([signal, AbortSignal.timeout(PLUGIN_UI_FETCH_TIMEOUT_MS)]),
   }).catch((cause: Error) => {
-    // A failed fetch only says "fetch failed"; the reason is its cause.
-    const reason = errorMessage(cause.cause ?? cause) || cause.message
-    throw new PluginPageFetchError(`${address.hostname} could not be reached: ${reason}`, 502, { cause })
+    const message = `${address.hostname} could not be reached: ${networkReason(cause)}`
+    throw new PluginPageFetchError(message, 502, { cause })
   })
   return {
     status: response.status,

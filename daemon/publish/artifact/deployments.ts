@@ -4,8 +4,9 @@ import {
   sameMultiplayerConfig,
   type MultiplayerManifestConfig,
 } from '../../../packages/game-sdk/src/manifest.ts'
+import { networkReason } from '../../core/network/network-reason.ts'
 import { withoutFinalSlashes } from '../addresses.ts'
-import { networkReason, PublishError } from '../errors.ts'
+import { PublishError } from '../errors.ts'
 import { isOnThisComputer } from './game-manifest.ts'
 
 /** The places that can name a game's multiplayer deployment. */

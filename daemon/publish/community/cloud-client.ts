@@ -1,8 +1,9 @@
 import type { JsonCheck } from '#shared/core/json-check.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
+import { networkReason } from '../../core/network/network-reason.ts'
 import { LOCAL_CLOUD_API_URL } from '../../media/model3d/cloud-models/index.ts'
-import { networkReason, RemotePublishError } from '../errors.ts'
+import { RemotePublishError } from '../errors.ts'
 
 export interface CloudOptions {
   /** Without one, requests go to a development cloud on this computer. */

@@ -73,13 +73,16 @@ test.each([
   await expect(fetchWebPage(url, 1000)).rejects.toThrow(problem)
 })
 
-test('a call that is cancelled ends at once', async () => {
+test('a call that is cancelled ends at once, and one that fails says why', async () => {
   const cancel = new AbortController()
   const url = await serve((_, response) => {
     response.writeHead(200, html).write('a')
     cancel.abort(new Error('Stopped'))
   })
   await expect(fetchWebPage(url, 1000, cancel.signal)).rejects.toThrow('Stopped')
+  await expect(fetchWebPage('http://localhost:1/', 1000)).rejects.toThrow(
+    'localhost:1 could not be reached: bad port',
+  )
   await expect(fetchWebPage(url, 999)).rejects.toThrow('maxCharacters must be between 1000 and 50000')
 })
 

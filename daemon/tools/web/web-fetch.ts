@@ -1,5 +1,6 @@
 import Type from 'typebox'
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
+import { networkReason } from '../../core/network/network-reason.ts'
 import { Threads } from '../../core/threads.ts'
 import { defineTool, textResult, type ToolDefinition } from '../tool-definition.ts'
 import type { PageTextWork } from './page-text-thread.ts'
@@ -95,6 +96,9 @@ async function followRedirects(url: string, signal: AbortSignal, request: typeof
       credentials: 'omit',
       headers: { accept: 'text/html, text/plain, text/markdown, application/json;q=0.8' },
       signal,
+    }).catch((cause: unknown) => {
+      signal.throwIfAborted()
+      throw new Error(`${new URL(address).host} could not be reached: ${networkReason(cause)}`, { cause })
     })
     if (response.ok) return { address, response }
     discard(response)
