@@ -51,13 +51,13 @@ test('the person, the agent and an outside editor change one document, and all t
 
   const source = await editAfter(page, 'Jump.')
   const allowSaves = await holdSaves(page)
-  await page.keyboard.type(' Dash')
+  await page.keyboard.insertText(' Dash') // at once: slow typing would be several undo steps
   startedTyping()
   await page.getByText('Done.').waitFor()
   await files.write(FILE, (await saved()).replace('Bats.', 'Bats and moths.'))
   await expect.poll(() => source.inputValue()).toContain('moths')
   allowSaves()
-  await page.keyboard.type(' twice.')
+  await page.keyboard.insertText(' twice.')
 
   await expect
     .poll(saved)

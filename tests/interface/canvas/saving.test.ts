@@ -71,7 +71,8 @@ test('what arrives leaves the undo history, and undo leaves what arrived', async
     nodes: [note('a', 'The fox'), note('b', 'The owl', 400)],
   })
   const saved = async () => new Set(textOf(await savedNodes()))
-  await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
+  await startTyping(nodeOf('a'))
+  await page.keyboard.insertText(' runs') // at once: slow typing would be several steps
   await nodeOf('b').locator('.canvas-node-label').click()
   await page.keyboard.press('Delete')
   await expect.poll(saved).toEqual(new Set(['The fox runs']))
