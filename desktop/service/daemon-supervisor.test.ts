@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { testEnvironment } from '../../tests/support/test-service.ts'
@@ -14,7 +14,10 @@ const SERVICE = `
     if (process.env.BREAK) throw new Error('broken \\x1b[31mred\\x1b[0m')
     createServer((request, response) => {
       if (request.url === '/crash') process.exit(3)
-      if (request.url === '/hang') for (;;);
+      if (request.url === '/hang') {
+        response.flushHeaders()
+        for (;;);
+      }
       if (request.url === '/mode') return response.end(process.env.BRIVALTO_SAFE_MODE ?? 'normal')
       response.writeHead(request.headers.authorization === 'Bearer ' + token ? 200 : 401).end()
     }).listen(Number(process.env.DAEMON_PORT), '127.0.0.1')
@@ -74,12 +77,21 @@ test('a service that crashes comes back twice, then waits for the person', async
   await expect(supervisor.restart()).rejects.toThrow('The background service has stopped.')
 })
 
-test('a service that no longer answers is replaced', async () => {
+test('a service that no longer answers is replaced twice, however long that takes to notice', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { supervisor, states, reached } = await supervise({ checkTimeMs: 500 })
-  const { runtime } = await supervisor.start()
-  await fetch(`${runtime!.url}/hang`).catch(() => {})
-  await reached('ready', 2)
-  expect(states[2]).toMatchObject({ status: 'error', error: 'The background service exited (no answer)' })
+  await supervisor.start()
+  for (const [status, generation] of [
+    ['ready', 2],
+    ['ready', 3],
+    ['error', 3],
+  ] as const) {
+    await fetch(`${supervisor.runtime.url}/hang`)
+    vi.setSystemTime(Date.now() + 70_000)
+    await reached(status, generation)
+  }
+  expect(states.at(-1)).toMatchObject({ error: 'The background service exited (no answer)' })
 })
 
 test('a failed start says what the service said', async () => {

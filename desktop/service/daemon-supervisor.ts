@@ -100,7 +100,7 @@ export class DaemonSupervisor {
       const service = await startDaemon({
         ...this.#options,
         environment: this.#environment(),
-        onUnexpectedExit: (error) => void this.#recover(generation, error),
+        onUnexpectedExit: (error, silentMs) => void this.#recover(generation, error, silentMs),
       })
       if (this.#isStopped) {
         await service.stop()
@@ -122,7 +122,7 @@ export class DaemonSupervisor {
     return this.#isSafeMode ? { ...environment, BRIVALTO_SAFE_MODE: '1' } : environment
   }
 
-  async #recover(generation: number, error: Error) {
+  async #recover(generation: number, error: Error, silentMs: number) {
     const isOutdated = () => this.#isStopped || generation !== this.#state.generation
     if (isOutdated()) return
     await this.#launching?.catch(() => {})
@@ -131,7 +131,11 @@ export class DaemonSupervisor {
     this.#service = undefined
     const { restartWindowMs = RESTART_WINDOW, maxAutomaticRestarts = MAX_AUTOMATIC_RESTARTS } = this.#options
     const now = Date.now()
-    this.#automaticRestarts = this.#automaticRestarts.filter((time) => now - time < restartWindowMs)
+    // Noticing that a service hangs takes longer than the window. Without that time one that always hangs would be
+    // restarted for ever.
+    this.#automaticRestarts = this.#automaticRestarts
+      .map((time) => time + silentMs)
+      .filter((time) => now - time < restartWindowMs)
     const { runtime: _, ...state } = this.#state
     this.#publish({ ...state, status: 'error', error: error.message })
     if (this.#automaticRestarts.length >= maxAutomaticRestarts) return

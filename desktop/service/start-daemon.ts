@@ -62,7 +62,8 @@ export interface StartDaemonOptions {
   healthTimeoutMs?: number
   checkTimeMs?: number
   gracefulShutdownTimeoutMs?: number
-  onUnexpectedExit?: (error: Error) => void
+  /** `silentMs`: how long the service had not answered when it was killed for that. */
+  onUnexpectedExit?: (error: Error, silentMs: number) => void
 }
 
 export interface DaemonHandle {
@@ -114,7 +115,8 @@ class ServiceProcess {
   #processError: Error | undefined
   #stopping: Promise<void> | undefined
   #closed = Promise.withResolvers<void>()
-  #isSilent = false
+  /** Set when it is killed because it no longer answers. */
+  #silentMs = 0
   #projectProcesses = new Set<number>()
   #requests: { close(): void }[] = []
   #editorChecks = 0
@@ -147,12 +149,15 @@ class ServiceProcess {
     this.#answerMessages()
     child.once('close', (code, signal) => {
       for (const stream of streams) stream?.flush()
-      const reason = this.#isSilent ? 'no answer' : (signal ?? code ?? 'unknown')
+      const reason = this.#silentMs > 0 ? 'no answer' : (signal ?? code ?? 'unknown')
       log?.line(`Brivalto service exited (${reason})`)
       void this.#cleanUp().then(() => {
         this.#closed.resolve()
         if (!this.isReady || this.#stopping) return
-        options.onUnexpectedExit?.(this.withOutput(`The background service exited (${reason})`))
+        options.onUnexpectedExit?.(
+          this.withOutput(`The background service exited (${reason})`),
+          this.#silentMs,
+        )
       })
     })
   }
@@ -193,16 +198,21 @@ class ServiceProcess {
   async endWhenSilent(runtime: ServiceRuntime) {
     const { checkTimeMs = CHECK_TIME } = this.#options
     let missed = 0
+    let lastAnswered = Date.now()
     while (missed < MISSED_CHECKS) {
       await delay(checkTimeMs, undefined, { ref: false })
       if (this.#hasExited || this.#stopping) return
-      missed = await askService(runtime, '/health', { signal: AbortSignal.timeout(checkTimeMs) }).then(
-        () => 0,
-        () => missed + 1,
-      )
+      const asked = Date.now()
+      try {
+        await askService(runtime, '/health', { signal: AbortSignal.timeout(checkTimeMs) })
+        missed = 0
+        lastAnswered = asked
+      } catch {
+        missed++
+      }
     }
     if (this.#hasExited || this.#stopping) return
-    this.#isSilent = true
+    this.#silentMs = Date.now() - lastAnswered
     this.#child.kill('SIGKILL')
   }
 
