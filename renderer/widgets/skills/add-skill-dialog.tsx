@@ -70,6 +70,7 @@ export function AddSkillDialog({ kind, projects, project, onClose, onInstalled }
       : installSkillSource(from, target, options))
     onInstalled(installed, target)
   }
+  const isInstalling = busy && review !== undefined // reading a source changes nothing, and may take minutes
   const canSubmit = !busy && source !== undefined && (!review || chosen.length > 0)
   const submit = (event: SyntheticEvent) => {
     event.preventDefault()
@@ -85,11 +86,11 @@ export function AddSkillDialog({ kind, projects, project, onClose, onInstalled }
       open
       title={review ? t('skillAdd.reviewTitle', { count: review.skills.length }) : t('skillAdd.title')}
       description={!review && t('skillAdd.description')}
-      closeDisabled={busy}
+      closeDisabled={isInstalling}
       onClose={onClose}
       footer={
         <>
-          <Button disabled={busy} onClick={review ? back : onClose}>
+          <Button disabled={isInstalling} onClick={review ? back : onClose}>
             {t(review ? 'skillAdd.back' : 'common.cancel')}
           </Button>
           <Button

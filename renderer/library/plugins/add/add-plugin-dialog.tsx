@@ -31,6 +31,7 @@ export function AddPluginDialog({ onClose, onAdded, ...options }: AddPluginDialo
   const chosen = chosenPackage(form)
   const isUpdate = review !== undefined && isUpdateOf(review.preview)
   const canGoBack = review !== undefined && hasForm
+  const isInstalling = busy && review !== undefined // reading a package changes nothing, and may take minutes
 
   const submit = (event: SyntheticEvent) => {
     event.preventDefault()
@@ -50,7 +51,7 @@ export function AddPluginDialog({ onClose, onAdded, ...options }: AddPluginDialo
       className="plugin-add-dialog"
       title={title}
       description={hasForm && !review && t('pluginAdd.description')}
-      closeDisabled={busy}
+      closeDisabled={isInstalling}
       onClose={onClose}
       footer={
         <>
@@ -60,7 +61,7 @@ export function AddPluginDialog({ onClose, onAdded, ...options }: AddPluginDialo
               {t(isUpdate ? 'pluginAdd.updateAllows' : 'pluginAdd.addAllows')}
             </span>
           )}
-          <Button disabled={busy} onClick={canGoBack ? adding.back : onClose}>
+          <Button disabled={isInstalling} onClick={canGoBack ? adding.back : onClose}>
             {t(canGoBack ? 'pluginAdd.back' : 'common.cancel')}
           </Button>
           {(review || hasForm) && (
