@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { SkillMarketListing, SkillTarget, SkillUpdate } from '#shared/skills/api.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
@@ -153,7 +153,10 @@ function updateKey({ scope, project, name }: SkillReference) {
   return JSON.stringify([scope, project, name])
 }
 
-/** `undefined` until it is known whether the market has anything to discover. */
+/** How long the page waits for the market, to begin with it. */
+const MARKET_PATIENCE = 1000
+
+/** `undefined` until it is known whether the market has anything to discover, or the market is slow to say. */
 function useTab(
   { skill, tab, onTabChange }: SkillsPageProps,
   market: SkillMarketListing | undefined,
@@ -170,5 +173,12 @@ function useTab(
     setChosen(next)
     onTabChange(next)
   }
-  return [routed ?? chosen ?? initial, change] as const
+  const current = routed ?? chosen ?? initial
+  const isWaiting = current === undefined
+  useEffect(() => {
+    if (!isWaiting) return
+    const timer = setTimeout(() => setChosen('installed'), MARKET_PATIENCE)
+    return () => clearTimeout(timer)
+  }, [isWaiting])
+  return [current, change] as const
 }
