@@ -13,7 +13,7 @@ import { FileTooLargeError, NotAFileError, readFileBounded } from '../../../core
 import { isInside } from '../../../core/files/contained-path.ts'
 import { Threads } from '../../../core/threads.ts'
 import { readPluginIconAsset } from '../../packages/plugin-icons.ts'
-import { capabilityGrants } from '../../runtime/store/grant-strings.ts'
+import { capabilityGrants, missingGrants } from '../../runtime/store/grant-strings.ts'
 import { publisherOf } from '../../runtime/store/installation.ts'
 import type { DraftFiles } from './draft-files.ts'
 import { summarizeDraft } from './draft-summary.ts'
@@ -75,7 +75,7 @@ export function draftUpdate(
   return {
     version: { from: installed.version, to: draft.version },
     asks: {
-      added: draft.asks.filter((grant) => !asked.includes(grant)),
+      added: missingGrants(draft.asks, asked),
       removed: asked.filter((grant) => !draft.asks.includes(grant)),
     },
     ...(hashes && { files: changedFiles(hashes) }),

@@ -1,6 +1,7 @@
 import { mkdir, rename, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import {
   pluginManifest,
   skillText,
@@ -164,11 +165,14 @@ test('the revision follows names and content, and nothing else', async () => {
 })
 
 test('an update lists what the person has to look at', async () => {
-  const make = (network: string[], files: Record<string, string>) =>
-    draftOf({ manifest: { capabilities: { network } }, files })
+  const make = (capabilities: PluginManifest['capabilities'], files: Record<string, string>) =>
+    draftOf({ manifest: { capabilities }, files })
   const [before, after] = await Promise.all([
-    make(['a.test', 'b.test'], { old: 'x', same: 'x', text: 'before' }),
-    make(['b.test', 'c.test'], { new: 'x', same: 'x', text: 'after' }),
+    make(
+      { network: ['a.test', 'b.test'], 'project.files': 'write' },
+      { old: 'x', same: 'x', text: 'before' },
+    ),
+    make({ network: ['b.test', 'c.test'], 'project.files': 'read' }, { new: 'x', same: 'x', text: 'after' }),
   ])
   const installed = await indexPluginPackage(before)
   const { plugin, hashes } = await inspectPluginDraft(after)
@@ -176,7 +180,7 @@ test('an update lists what the person has to look at', async () => {
   const old = (await inspectPluginFiles(before)).hashes
   expect(draftUpdate(plugin, installed.entry, { draft: hashes, installed: old })).toEqual({
     version: { from: '1.0.0', to: '1.0.0' },
-    asks: { added: ['network:c.test'], removed: ['network:a.test'] },
+    asks: { added: ['network:c.test'], removed: ['network:a.test', 'project.files:write'] },
     files: { added: ['new'], removed: ['old'], changed: ['.brivalto-plugin/plugin.json', 'text'] },
   })
 })
