@@ -33,6 +33,8 @@ class DraftRunFailure extends Error {
 
 /** Runs of a draft's code for its pages and for the person. What they do to files can be undone. */
 export function draftRunRoutes(server: HttpServer, { workspaces, runs, writes, projects }: Services) {
+  const tries = new Set<{ id: string; stop: AbortController }>()
+
   async function projectOf(id: string) {
     const workspace = await workspaces.read(id).catch(() => undefined)
     const project = workspace && projects.get(workspace.projectId)
@@ -74,19 +76,28 @@ export function draftRunRoutes(server: HttpServer, { workspaces, runs, writes, p
     server,
     'POST /plugins/setup-sessions/:id/run',
     { body: DraftRunBody },
-    async ({ params: { id }, body }, reply) => {
-      const project = await projectOf(id)
-      await refuseRun(id)
-
-      const signal = clientSignal(reply)
-      const { input, ...target } = body
-      const [name] = Object.values(target) as string[]
-      const action = { plugin: draftPlugin(id), action: 'draft-run', title: `Try ${name}` }
+    async ({ params: { id }, body }, reply): Promise<DraftRunOutcome> => {
+      const stop = new AbortController()
+      const signal = AbortSignal.any([clientSignal(reply), stop.signal])
+      const current = { id, stop }
+      tries.add(current)
       try {
+        const project = await projectOf(id)
+        await refuseRun(id)
+        const { input, ...target } = body
+        const [name] = Object.values(target) as string[]
+        const action = { plugin: draftPlugin(id), action: 'draft-run', title: `Try ${name}` }
         return (await writes.run(project, action, () => run(id, target, input, signal))).result
       } catch (error) {
-        return error instanceof DraftRunFailure ? error.outcome : refusedAs(409)(error)
+        if (error instanceof DraftRunFailure) return error.outcome
+        if (stop.signal.aborted) return { ok: false, error: 'Stopped before it began', log: [] }
+        return refusedAs(409)(error)
+      } finally {
+        tries.delete(current)
       }
     },
   )
+  route(server, 'DELETE /plugins/setup-sessions/:id/run', {}, ({ params }) => {
+    for (const { id, stop } of tries) if (id === params.id) stop.abort()
+  })
 }

@@ -70,7 +70,13 @@ export function allowDraftRun(id: string, key: string) {
   return request('POST /plugins/setup-sessions/:id/allow-run', { params: { id }, body: { key } })
 }
 
-export function runPluginDraft(id: string, target: DraftRunTarget, input?: unknown) {
+/** Aborting the request ends the run, without waiting for its end. */
+export function runPluginDraft(id: string, target: DraftRunTarget, input: unknown, signal: AbortSignal) {
   const body: DraftRunBody = { ...target, input }
-  return request('POST /plugins/setup-sessions/:id/run', { params: { id }, body })
+  return request('POST /plugins/setup-sessions/:id/run', { params: { id }, body, signal })
+}
+
+/** The run then answers, once its host has ended and the project's files are free. */
+export function stopPluginDraft(id: string) {
+  return request('DELETE /plugins/setup-sessions/:id/run', { params: { id } })
 }

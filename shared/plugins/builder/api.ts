@@ -103,6 +103,8 @@ export interface PluginBuilderApi {
   }
   /** The person tries the draft's native code. A failed run is an answer as well. */
   'POST /plugins/setup-sessions/:id/run': { body: DraftRunBody; answer: DraftRunOutcome }
+  /** Ends such a run, which then answers. */
+  'DELETE /plugins/setup-sessions/:id/run': object
   /** A page of the draft runs one of its commands; `change` is there when files changed. */
   'POST /plugins/setup-sessions/:id/page-commands': {
     body: Type.Static<typeof DraftCommandBody>

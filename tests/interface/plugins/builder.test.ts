@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page, Route } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { startGitHubServer } from '../../plugins/github-server.ts'
-import { panelPlugin } from '../../plugins/panel-plugin.ts'
+import { PAINT_TOOL, panelPlugin } from '../../plugins/panel-plugin.ts'
 import { writePlugin } from '../../plugins/plugin-folders.ts'
 import { pluginRuntime } from '../../plugins/plugin-runtime.ts'
 import { accessibilityProblems, overflowingElements, sharedInterface } from '../../support/browser.ts'
@@ -32,14 +32,18 @@ async function startBuilder({ environment, dataDirectory }: Parameters<typeof st
   return { service, model }
 }
 
-/** A panel, and a tool that writes "paint.txt". */
+/** A panel, a tool that writes "paint.txt", and one that never ends. */
 function paint(manifest: object = {}) {
-  const plugin = panelPlugin({
-    id: 'personal/paint',
-    displayName: 'Paint',
-    examples: ['Paint it red'],
-    ...manifest,
-  })
+  const plugin = panelPlugin(
+    {
+      id: 'personal/paint',
+      displayName: 'Paint',
+      examples: ['Paint it red'],
+      contributes: { tools: [PAINT_TOOL, { ...PAINT_TOOL, name: 'spin' }] },
+      ...manifest,
+    },
+    `context.registerTool('spin', () => { for (;;); })`,
+  )
   return { ...plugin, files: { ...plugin.files, 'icon.svg': ICON } }
 }
 const PREPARE = { name: 'plugin_manage', args: { action: 'prepare', input: { path: 'paint' } } }
@@ -90,6 +94,17 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   await run.getByText('Undone', { exact: true }).waitFor()
   expect(existsSync(painted)).toBe(false)
   await page.keyboard.press('Escape')
+
+  await button(page, 'Run spin').click()
+  await button(page, 'Run').click()
+  await button(page, 'Stop').click()
+  await page.getByRole('dialog').getByText('Stopped.').waitFor()
+  await page.keyboard.press('Escape')
+  model.reply({ text: 'It had no end.' })
+  await prompt.fill('Why does it go on?')
+  await prompt.press('Enter')
+  await page.getByText('It had no end.').waitFor({ timeout: 20_000 }) // a run may take a minute
+
   await button(page, 'Changes by plugins').click()
   await page.getByRole('dialog', { name: 'Paint' }).getByText('Try paint').waitFor()
   expect(await accessibilityProblems(page)).toEqual([])

@@ -1,12 +1,12 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { DraftRunOutcome } from '#shared/plugins/builder/draft.ts'
 import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import type { ListedPluginChange } from '#shared/plugins/pages/files-api.ts'
-import { runPluginDraft } from '../../../client/requests/plugin-builder.ts'
+import { runPluginDraft, stopPluginDraft } from '../../../client/requests/plugin-builder.ts'
 import { listPluginChanges, undoPluginChange } from '../../../client/requests/plugin-pages.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
-import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
+import { PlayIcon, StopIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Field, TextArea } from '../../../ui/kit/fields.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
@@ -14,7 +14,9 @@ import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { defaultRunInput } from './default-run-input.ts'
 import type { RunChoice } from './draft-runs.tsx'
+import '../../../project/composer/texts.ts'
 import '../../../project/plugins/commands/texts.ts'
+import '../../../project/work/texts.ts'
 import './texts.ts'
 import type { Builder } from './use-builder.ts'
 
@@ -31,16 +33,28 @@ export function DraftRunDialog({ builder, choice, onClose }: DraftRunDialogProps
   const [outcome, setOutcome] = useState<DraftRunOutcome>()
   const [change, setChange] = useState<ListedPluginChange>()
   const action = useAction()
+  const [isStopped, setStopped] = useState(false)
+  const leaving = useRef<AbortController>(undefined)
+  useEffect(() => {
+    const controller = new AbortController()
+    leaving.current = controller
+    return () => controller.abort() // no message reaches the agent while the code runs
+  }, [])
 
   const run = () =>
     action.run(async () => {
       setOutcome(undefined)
       setChange(undefined)
+      setStopped(false)
       const value = takesInput ? parseInput(input) : undefined
       const started = Date.now()
-      setOutcome(await runPluginDraft(builder.sessionId, target, value))
+      setOutcome(await runPluginDraft(builder.sessionId, target, value, leaving.current!.signal))
       setChange(await changeSince(builder, started))
     }, 'run')
+  const stop = () => {
+    setStopped(true)
+    stopPluginDraft(builder.sessionId).catch(() => setStopped(false))
+  }
   const undo = (id: string) =>
     action.run(
       async () => setChange({ ...change!, ...(await undoPluginChange(builder.projectId!, id)) }),
@@ -58,14 +72,20 @@ export function DraftRunDialog({ builder, choice, onClose }: DraftRunDialogProps
           <Button variant="ghost" onClick={onClose}>
             {t('common.close')}
           </Button>
-          <Button
-            variant="primary"
-            icon={action.running === 'run' ? <Spinner size={14} /> : <PlayIcon size="sm" />}
-            disabled={action.busy}
-            onClick={() => void run()}
-          >
-            {t('pluginBuilder.run')}
-          </Button>
+          {action.running === 'run' ? (
+            <Button icon={isStopped ? <Spinner size={14} /> : <StopIcon size="sm" />} onClick={stop}>
+              {t('composer.stop')}
+            </Button>
+          ) : (
+            <Button
+              variant="primary"
+              icon={<PlayIcon size="sm" />}
+              disabled={action.busy}
+              onClick={() => void run()}
+            >
+              {t('pluginBuilder.run')}
+            </Button>
+          )}
         </>
       }
     >
@@ -84,7 +104,7 @@ export function DraftRunDialog({ builder, choice, onClose }: DraftRunDialogProps
         </Field>
       )}
       {action.error && <Alert tone="danger" title={action.error} />}
-      {outcome && <RunOutcome outcome={outcome} />}
+      {outcome && <RunOutcome outcome={outcome} isStopped={isStopped} />}
       {change && change.changed.length > 0 && (
         <div className="draft-run-change" role="status">
           <span>{t('pluginChanges.files', { count: change.changed.length })}</span>
@@ -101,11 +121,13 @@ export function DraftRunDialog({ builder, choice, onClose }: DraftRunDialogProps
   )
 }
 
-function RunOutcome({ outcome }: { outcome: DraftRunOutcome }) {
+function RunOutcome({ outcome, isStopped }: { outcome: DraftRunOutcome; isStopped: boolean }) {
   return (
     <>
       {outcome.ok ? (
         <Output label={t('pluginBuilder.result')} text={JSON.stringify(outcome.result ?? null, null, 2)} />
+      ) : isStopped ? (
+        <Alert title={t('timeline.stopped')} />
       ) : (
         <Alert tone="danger" title={outcome.error || t('pluginBuilder.runFailed')} />
       )}
