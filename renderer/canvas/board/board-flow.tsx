@@ -9,10 +9,12 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
+import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../i18n/translate.ts'
 import { FlowCanvas } from '../flow/flow-canvas.tsx'
 import { CanvasInteractionContext, type CanvasInteraction } from '../flow/interaction-context.ts'
 import { AddNodeMenu } from '../menus/add-node-menu.tsx'
+import { findFreeSpot, UNMEASURED_SIZE } from '../model/board-layout.ts'
 import { EDGE_TYPES } from '../nodes/node-types.tsx'
 import { addMenuItem } from './board-menus.tsx'
 import { BoardSessionContext } from './board-node.tsx'
@@ -161,6 +163,8 @@ const AddControl = memo(function AddControl({ session }: { session: BoardSession
   const tables = useStore(session.store, (state) => state.tables.storage)
   useSyncExternalStore(tables.subscribe, () => tables.changes)
   const files = useStore(session.store, useShallow(filesOffBoard))
+  // The middle of the view is where the last one was put, too.
+  const free = (point: CanvasPosition) => findFreeSpot(session.state.nodes, UNMEASURED_SIZE, point)
   return (
     <AddNodeMenu
       projectId={session.projectId}
@@ -172,9 +176,9 @@ const AddControl = memo(function AddControl({ session }: { session: BoardSession
         title: file.title,
       }))}
       importing={importing}
-      onAdd={(item, point) => addMenuItem(session, item, point)}
-      onAddFile={(file, point) => addFileNode(session, file, point)}
-      onAddAsset={(file, point) => void addLibraryAsset(session, file, point)}
+      onAdd={(item, point) => addMenuItem(session, item, free(point))}
+      onAddFile={(file, point) => addFileNode(session, file, free(point))}
+      onAddAsset={(file, point) => void addLibraryAsset(session, file, free(point))}
       onUpload={(files, point) => importFiles(session, files, point)}
     />
   )

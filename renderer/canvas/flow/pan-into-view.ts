@@ -18,9 +18,9 @@ export function panIntoView(flow: Pick<ReactFlowInstance, 'getViewport' | 'setVi
 
 /** A panel that doesn't fit keeps its top and left edges in view. */
 function shiftIntoView(panel: DOMRect, frame: DOMRect, toolbar: DOMRect) {
-  const isOverToolbar = panel.left < toolbar.right && panel.right > toolbar.left
+  const x = Math.max(Math.min(0, frame.right - MARGIN - panel.right), frame.left + MARGIN - panel.left)
+  const isOverToolbar = panel.left + x < toolbar.right && panel.right + x > toolbar.left
   const bottom = (isOverToolbar ? toolbar.top : frame.bottom) - MARGIN
   const y = Math.min(0, Math.max(bottom - panel.bottom, frame.top + MARGIN - panel.top))
-  const x = Math.max(Math.min(0, frame.right - MARGIN - panel.right), frame.left + MARGIN - panel.left)
   return { x: Math.round(x), y: Math.round(y) }
 }

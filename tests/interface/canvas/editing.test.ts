@@ -72,6 +72,21 @@ test('a box selects nodes but not their edges, and a click on one of them brings
   await expect.poll(async () => (await panel.boundingBox())?.x).toBeGreaterThan(frame.x)
 })
 
+test('nodes from the toolbar land beside each other, with their panel clear of it', async () => {
+  const { page, savedNodes } = await openCanvasWindow(app, { nodes: [] })
+  const toolbar = page.getByRole('button', { name: 'Add node' })
+  for (const count of [1, 2]) {
+    await toolbar.click()
+    await page.getByRole('menuitem', { name: 'Image', exact: true }).click()
+    await expect.poll(async () => (await savedNodes()).length).toBe(count)
+  }
+  const [first, second] = await savedNodes()
+  expect(second!.position.y - first!.position.y).toBeGreaterThan(320)
+  const panel = page.locator('.canvas-composer')
+  const bottom = async () => panel.evaluate((element) => element.getBoundingClientRect().bottom)
+  await expect.poll(bottom).toBeLessThan((await toolbar.boundingBox())!.y)
+})
+
 test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
   const providers = await startMediaProviders()
   const inGroup = (x: number) => ({ ...at(x, 60), parentId: 'group' })
