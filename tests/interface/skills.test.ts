@@ -147,7 +147,8 @@ test(
     await page.getByRole('switch', { name: 'HUD', checked: false }).waitFor()
     expect(await accessibilityProblems(page, '.ui-sheet')).toEqual([])
     expect(Object.keys(await toldOfSkills(chat, model))).toEqual(['level', 'light', 'pixel'])
-    expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // the new project has no cover
+    // The new project has no cover, and the browser reports the picture's script, which it didn't run.
+    expect(errors.filter((error) => !/404|has been blocked/.test(error))).toEqual([])
 
     await offer('light', skillText('light').replace('About light.', 'Brighter.'))
     await service.stop()
