@@ -3,7 +3,7 @@ import type { FastifyBaseLogger } from 'fastify'
 import { WEB_GAME_USE_CAPABILITIES, type GameUseDriver } from '#shared/game/playtest.ts'
 import { previewPageUrl } from '#shared/preview/preview-page.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { PROJECT_NOT_STARTED, projectEngaged } from '#shared/projects/project-runtime.ts'
+import { startRefusal } from '#shared/projects/project-runtime.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { untilAborted } from '../core/until-aborted.ts'
 import type { PreviewManager } from '../preview/preview-manager/index.ts'
@@ -53,7 +53,8 @@ export function createGameServices(needs: Needs) {
   const bridge = new PluginGameBridge(async (folder) => {
     const project = await plugins.projectAt(folder)
     // Opening the game would run the scripts of a project that the person hasn't started yet.
-    if (project && !projectEngaged(project)) throw new Error(PROJECT_NOT_STARTED)
+    const refusal = project && startRefusal(project)
+    if (refusal) throw new Error(refusal)
     const game = project && (await gameOf(project))
     return game && offersGameUse(project, game.runtime.capabilities) ? game : undefined
   })

@@ -4,12 +4,7 @@ import { isGamepadKeyMap } from '#shared/preview/preview-input.ts'
 import { validatePreviewSettings } from '#shared/preview/preview-settings.ts'
 import { RunSettings } from '#shared/projects/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import {
-  buildsWebPreview,
-  isWebRuntimeProjectType,
-  PROJECT_NOT_STARTED,
-  projectEngaged,
-} from '#shared/projects/project-runtime.ts'
+import { buildsWebPreview, isWebRuntimeProjectType, startRefusal } from '#shared/projects/project-runtime.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
@@ -48,9 +43,8 @@ export function previewRoutes(server: HttpServer, { projects, previews, restoreL
     async ({ params, query, log }) => {
       const project = findProject(projects, params)
       const [inBackground, reuse] = [query.background === '1', query.reuse === '1']
-      if (inBackground && !projectEngaged(project)) {
-        throw new RequestError(409, PROJECT_NOT_STARTED, { code: 'PROJECT_NOT_STARTED' })
-      }
+      const refusal = inBackground ? startRefusal(project) : undefined
+      if (refusal) throw new RequestError(409, refusal, { code: 'PROJECT_NOT_STARTED' })
       if (reuse && !isWebRuntimeProjectType(project.type) && !buildsWebPreview(project))
         throw new RequestError(409, 'Play requires a Web Game or General Game project.')
       if (!inBackground) {

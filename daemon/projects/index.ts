@@ -51,6 +51,8 @@ export function createProjectServices(needs: Needs) {
     recognizesEngine: needs.recognizesEngine,
     migrateMediaModel: needs.migrateMediaModel,
     canvas: needs.canvas,
+    onStartHeld: (project) =>
+      events.publish(project.id, 'project.updated', { project: structuredClone(project) }),
     onEngaged: (project) => {
       events.publish(project.id, 'project.updated', { project: structuredClone(project) })
       needs.onEngaged(project)

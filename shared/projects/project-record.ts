@@ -52,6 +52,8 @@ export interface LocalFields {
   origin?: 'opened' | 'imported'
   /** The first Play or message in a project that has an `origin`. */
   engagedAt?: string
+  /** The plugin whose page changed what runs when the game starts, until the person's next Play or message. */
+  startChangedBy?: string
 }
 
 /** A project as the service holds it in memory and serves it. Only `preview` may be replaced by others. */

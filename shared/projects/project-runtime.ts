@@ -85,4 +85,13 @@ export function projectEngaged(project: Pick<ProjectRecord, 'origin' | 'engagedA
   return project.origin === undefined || project.engagedAt !== undefined
 }
 
+/** Why the game may not start unasked; `undefined` when it may. */
+export function startRefusal(
+  project: Pick<ProjectRecord, 'origin' | 'engagedAt' | 'startChangedBy'>,
+): string | undefined {
+  if (!projectEngaged(project)) return PROJECT_NOT_STARTED
+  if (project.startChangedBy === undefined) return undefined
+  return `${project.startChangedBy} changed what runs when the game starts, so it runs only once the person starts it.`
+}
+
 export const PROJECT_NOT_STARTED = 'This project came from elsewhere and runs only once the person starts it.'

@@ -153,6 +153,28 @@ test("a page's requests are answered as far as its plugin may, and its changes c
   ])
 })
 
+test('what a page changes of the start runs only once the person starts the game', async () => {
+  const { service, project, send, save, onDisk } = await start()
+  const held = async () => (await service.ask<ProjectRecord>(`/projects/${project.id}`)).startChangedBy
+  await save('index.html', '<h1>Fox</h1>')
+  await save('levels.js', 'export {}')
+  expect(await held()).toBeUndefined()
+  const background = () => send('POST', 'preview?background=1')
+  expect(await background()).toMatchObject([200, { url: expect.any(String) }])
+
+  // The preview runs, follows changes, and would now start the script.
+  await send('PUT', 'preview/leases/window', { automatic: true })
+  await save('package.json', JSON.stringify({ scripts: { dev: 'node mark.js' } }))
+  await save('mark.js', "require('node:fs').writeFileSync('mark.txt', 'ran')")
+  expect(await held()).toBe('acme/kit')
+  await send('DELETE', 'preview')
+  expect(await background()).toMatchObject([409, { code: 'PROJECT_NOT_STARTED' }])
+  expect(await onDisk('mark.txt')).toBeUndefined()
+
+  await send('POST', 'preview')
+  expect([await held(), await onDisk('mark.txt')]).toEqual([undefined, 'ran'])
+})
+
 test("a save during a turn lands after it as the plugin's own change", async () => {
   const { service, project, send, save, run, changes, undoLast, onDisk } = await start()
   const turn = await startTurn(service, project)

@@ -6,6 +6,7 @@ export function projectManager(dataDirectory: string, joined: Partial<ProjectMan
     dataDirectory,
     onListChange() {},
     onEngaged() {},
+    onStartHeld() {},
     onAssetAdded() {},
     recognizesEngine: async () => false,
     migrateMediaModel: (model) => model,

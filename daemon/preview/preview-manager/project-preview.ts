@@ -6,7 +6,7 @@ import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { buildsWebPreview, projectEngaged, supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { buildsWebPreview, startRefusal, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { availablePort, LOOPBACK } from '../../core/http/loopback.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import { resolvePreviewWorkspace, type PreviewWorkspace } from '../../projects/startup-folder.ts'
@@ -402,7 +402,7 @@ export class ProjectPreview {
       !this.#isForgotten &&
       supportsWebPreview(this.project) &&
       this.project.previewAutoStart !== false &&
-      projectEngaged(this.project) &&
+      !startRefusal(this.project) &&
       !this.#isPaused &&
       this.leases.isUsed
     )
@@ -437,7 +437,7 @@ export class ProjectPreview {
     const { status, command } = this.project.preview
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
-      if (projectEngaged(this.project) && (await this.#startsOtherwise())) return this.#startAnew()
+      if (!startRefusal(this.project) && (await this.#startsOtherwise())) return this.#startAnew()
       // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
       if (command === SERVE_FILES && this.#isDirty) this.proxy?.reload()
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })

@@ -12,7 +12,7 @@ import type {
   ProjectRecord,
   ProjectType,
 } from '#shared/projects/project-record.ts'
-import { buildsWebPreview, projectEngaged } from '#shared/projects/project-runtime.ts'
+import { buildsWebPreview, projectEngaged, startRefusal } from '#shared/projects/project-runtime.ts'
 import {
   hasGamePage,
   withRename,
@@ -56,6 +56,7 @@ export interface ProjectManagerOptions {
   onListChange: () => void
   /** A project from elsewhere was played, or got a message, for the first time. */
   onEngaged: (project: ProjectRecord) => void
+  onStartHeld: (project: ProjectRecord) => void
   onAssetAdded: (project: ProjectRecord, asset: AddedAsset) => void
   /** Whether an installed plugin knows the folder as its engine's project. */
   recognizesEngine: (folder: string) => Promise<boolean>
@@ -185,15 +186,25 @@ export class ProjectManager {
     await this.#registry.save(this.#registry.require(id), { updatedAt: now() })
   }
 
-  /** Records the first Play or message in a project from elsewhere; says whether this was it. */
+  /** Records a Play or message that a project's code waited for; says whether this was it. */
   async engage(id: string): Promise<boolean> {
     const record = this.#registry.require(id)
-    if (projectEngaged(record)) return false
+    if (!startRefusal(record)) return false
     const isFirst = await this.#registry.save(record, (current) =>
-      projectEngaged(current) ? undefined : { engagedAt: now() },
+      startRefusal(current)
+        ? { startChangedBy: undefined, ...(!projectEngaged(current) && { engagedAt: now() }) }
+        : undefined,
     )
     if (isFirst) this.#options.onEngaged(record)
     return isFirst
+  }
+
+  /** The game no longer starts unasked, since a plugin's page changes what that runs. */
+  async holdStart(id: string, plugin: string): Promise<void> {
+    const record = this.#registry.require(id)
+    if (record.startChangedBy !== undefined) return
+    await this.#registry.save(record, { startChangedBy: plugin })
+    this.#options.onStartHeld(record)
   }
 
   /** A usage has a model of its own, is off, or follows the choice for all projects. */

@@ -62,6 +62,7 @@ const LOCAL_FIELDS = {
   pluginType: Type.Optional(PluginProjectType),
   origin: Type.Optional(Type.Enum(['opened', 'imported'])),
   engagedAt: Type.Optional(Type.String()),
+  startChangedBy: Type.Optional(Type.String()),
 } satisfies Record<Exclude<keyof ProjectMetadata, 'version' | 'id' | keyof PortableSettings>, TSchema>
 export const LOCAL_KEYS = Object.keys(LOCAL_FIELDS) as (keyof typeof LOCAL_FIELDS)[]
 
@@ -147,6 +148,7 @@ export function parseMetadata(
     appearance: appearance && Object.keys(appearance).length > 0 ? appearance : undefined,
     origin: stored.origin,
     engagedAt: stored.engagedAt,
+    startChangedBy: stored.startChangedBy,
   }
   return {
     metadata: definedOnly(metadata),

@@ -68,6 +68,10 @@ addTexts({
       'This project came from elsewhere. Its code runs once you start the game.',
       '此项目来自外部。启动游戏后才会运行其代码。',
     ],
+    startChanged: [
+      'A plugin changed what runs when the game starts, so the game waits for you.',
+      '插件更改了游戏启动时运行的内容，因此需要你来启动游戏。',
+    ],
     autoDisabled: ['The game starts only when you say so.', '游戏仅在你手动启动时运行。'],
     retryPreview: ['Try again', '重试'],
     viewLogs: ['View logs', '查看日志'],

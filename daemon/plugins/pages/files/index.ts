@@ -10,10 +10,13 @@ import { PageFiles } from './page-files.ts'
 import { PluginPageStorage } from './page-storage.ts'
 import { PluginPendingWrites, type PendingWritesOptions } from './pending-writes/index.ts'
 import { deletePluginFile, writePluginFile } from './plugin-files/changing.ts'
+import { decidesStart } from './start-files.ts'
 import { storageRoutes } from './storage-routes.ts'
 
 interface Needs {
-  projects: PendingWritesOptions['projects']
+  projects: PendingWritesOptions['projects'] & {
+    holdStart: (projectId: string, plugin: string) => Promise<void>
+  }
   plugins: PluginServices
   writes: PluginWrites
   pages: PageLookup
@@ -23,8 +26,14 @@ interface Needs {
 
 /** What plugins' pages read, change and keep in a project. */
 export function createPageFileServices({ projects, plugins, writes, pages, pageTools, log }: Needs) {
+  /** What a page changes of the game's start waits for the person's next Play. */
+  async function beforeChange(project: ProjectRecord, plugin: string, paths: string[]) {
+    const decide = await Promise.all(paths.map((path) => decidesStart(project, path)))
+    if (decide.includes(true)) await projects.holdStart(project.id, plugin)
+  }
   const pending = new PluginPendingWrites({
     projects,
+    beforeChange,
     busy: (project) => writes.busy(project),
     allowed: (project, plugin) => mayStillWrite(plugins, project, plugin),
     run: (project, change, apply) =>
@@ -45,7 +54,7 @@ export function createPageFileServices({ projects, plugins, writes, pages, pageT
     close: () => pending.stop(),
 
     routes(server: HttpServer) {
-      fileRoutes(server, pages, new PageFiles({ writes, pending, pageTools }))
+      fileRoutes(server, pages, new PageFiles({ writes, pending, pageTools, beforeChange }))
       storageRoutes(server, pages, new PluginPageStorage())
     },
   }

@@ -39,6 +39,7 @@ async function setUp() {
     busy: () => state.isBusy,
     allowed: vi.fn<PendingWritesOptions['allowed']>(async () => true),
     run,
+    beforeChange: async () => {},
     write: vi.fn<PendingWritesOptions['write']>((_, path, bytes) => writePluginFile(root, path, bytes)),
     remove: vi.fn<PendingWritesOptions['remove']>((_, path) => deletePluginFile(root, path)),
     warn: vi.fn(),
@@ -50,7 +51,8 @@ async function setUp() {
     await pending.load()
     pending.start()
     const pageTools = { running: (_id: string, _plugin: string, panel: string) => panel === 'answering' }
-    const files = new PageFiles({ writes: { run, busy: options.busy }, pending, pageTools })
+    const { busy, beforeChange } = options
+    const files = new PageFiles({ writes: { run, busy }, pending, pageTools, beforeChange })
     return {
       files,
       save: (path: string, content = 'new') => files.write(page, path, Buffer.from(content)),

@@ -2,7 +2,7 @@ import type { PluginFileListing } from '#shared/plugins/pages/files-api.ts'
 import type { PluginPage } from '../page-lookup.ts'
 import type { PluginWrites } from '../writes/plugin-writes.ts'
 import { isOwned, ownedFolders } from './owned-folders.ts'
-import { ProjectIdle, type PluginPendingWrites } from './pending-writes/index.ts'
+import { ProjectIdle, type PendingWritesOptions, type PluginPendingWrites } from './pending-writes/index.ts'
 import {
   createPluginFolder,
   deletePluginFile,
@@ -23,6 +23,7 @@ export interface FilePage extends PluginPage {
 interface Services {
   writes: Pick<PluginWrites, 'run' | 'busy'>
   pending: PluginPendingWrites
+  beforeChange: PendingWritesOptions['beforeChange']
   pageTools: { running(projectId: string, plugin: string, panel: string): boolean }
 }
 
@@ -105,7 +106,7 @@ export class PageFiles {
     { project, plugin, entry, panel, root, isDraft }: FilePage,
     change: Change<T>,
   ): Promise<T> {
-    const { writes, pending, pageTools } = this.#services
+    const { writes, pending, pageTools, beforeChange } = this.#services
     const paths = change.paths.map(writablePath)
     const owned = isDraft ? [] : ownedFolders(entry.manifest.projectFiles)
     const stage = paths.every((path) => isOwned(path, owned)) ? change.stage : undefined
@@ -122,6 +123,7 @@ export class PageFiles {
 
     const operation = async () => {
       if (isBehind()) throw new PluginFileError(STILL_WAITING, 409)
+      await beforeChange(project, plugin, paths)
       // Mapped here already, since a failure's message is kept in the plugin change.
       return await change.operation(root, isDraft ? project.workspacePath : undefined).catch(pluginFileReply)
     }

@@ -7,7 +7,7 @@ import { interfaceLocale } from '#shared/core/interface-locale.ts'
 import { PluginCommandBody } from '#shared/plugins/api.ts'
 import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { PROJECT_NOT_STARTED, projectEngaged } from '#shared/projects/project-runtime.ts'
+import { startRefusal } from '#shared/projects/project-runtime.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
 import { findProject } from '../../../core/http/find-project.ts'
 import type { HttpServer } from '../../../core/http/http-server.ts'
@@ -82,7 +82,8 @@ async function runProjectCommand(
 
   const hasBuild = 'native' in run && run.build !== undefined
   // A build runs the project's scripts, and the request may be a page's and not the person's.
-  if (hasBuild && !projectEngaged(project)) throw new RequestError(409, PROJECT_NOT_STARTED)
+  const refusal = hasBuild ? startRefusal(project) : undefined
+  if (refusal) throw new RequestError(409, refusal)
   if (hasBuild) webBuilds.assertBuildableNow(project)
 
   const onProgress = (message: string, url?: string) =>

@@ -220,5 +220,6 @@ function stopReasonText(project: ProjectRecord) {
   if (stopReason === 'manual') return 'stoppedManual'
   if (stopReason === 'idle') return 'stoppedIdle'
   if (!projectEngaged(project)) return 'fromElsewhere'
+  if (project.startChangedBy !== undefined) return 'startChanged'
   return project.previewAutoStart === false ? 'autoDisabled' : undefined
 }

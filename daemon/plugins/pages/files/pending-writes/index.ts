@@ -47,6 +47,8 @@ export interface PendingWritesOptions {
     change: { plugin: string; title: string },
     apply: () => Promise<void>,
   ) => Promise<unknown>
+  /** Runs first, since a running preview reacts to a changed file at once. */
+  beforeChange: (project: ProjectRecord, plugin: string, paths: string[]) => Promise<void>
   write: (project: ProjectRecord, path: string, bytes: Uint8Array) => Promise<unknown>
   remove: (project: ProjectRecord, path: string) => Promise<unknown>
   warn: (error: unknown, message: string) => void
@@ -227,12 +229,15 @@ export class PluginPendingWrites {
   }
 
   async #apply(project: ProjectRecord, plugin: string) {
-    const { write, remove, logLoss } = this.#options
+    const { beforeChange, write, remove, logLoss } = this.#options
+    const operations = this.#operations(project, plugin)
+    const paths = operations.map(({ path }) => path)
+    await beforeChange(project, plugin, paths)
     const apply = async (operation: PendingOperation) =>
       operation.op === 'delete'
         ? remove(project, operation.path)
         : write(project, operation.path, await readFile(join(pendingFolder(project, plugin), operation.blob)))
-    const landed = await applyOperations(this.#operations(project, plugin), apply, this.#attempts)
+    const landed = await applyOperations(operations, apply, this.#attempts)
     // When no other file changed, there is no plugin change to show the failure.
     if (landed.givenUp.length > 0) logLoss(plugin, lossText(landed))
     return landed
