@@ -2,6 +2,9 @@ import type { Page } from 'playwright-core'
 
 type Name = string | RegExp
 
+/** An agent's turn, with its playtests, takes a while beside other work. */
+const PATIENCE = 120_000
+
 const CONTROLS = [
   'link',
   'menuitem',
@@ -45,6 +48,7 @@ export function personAt(page: Page, errors: string[] = []) {
       await prompt.press('Enter')
     },
 
-    sees: (text: Name) => page.getByText(text).filter({ visible: true }).last().waitFor(),
+    sees: (text: Name) =>
+      page.getByText(text).filter({ visible: true }).last().waitFor({ timeout: PATIENCE }),
   }
 }

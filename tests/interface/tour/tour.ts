@@ -18,6 +18,7 @@ interface TourOptions {
 
 /** A request that takes longer than this is no longer waited for. Its answer is still checked. */
 const SLOW_REQUEST = 3000
+const LAST_ANSWERS = 10_000
 /** A longer path means that a name is missing from `varying`. */
 const MAX_DEPTH = 20
 
@@ -30,8 +31,10 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
   const problems = new Map<string, string>()
   const missingRoutes = new Set<string>()
   let trail: Path = []
-  const report = (problem: string) => problems.has(problem) || problems.set(problem, trail.join(' → '))
-  const settle = watchPage(page, report, missingRoutes)
+  const report = (problem: string, path = trail) => {
+    if (!problems.has(problem)) problems.set(problem, path.join(' → '))
+  }
+  const { settle, answered } = watchPage(page, { report, missingRoutes, trail: () => trail })
   const textKey = await textKeyPattern()
 
   const look = async (press?: string) => {
@@ -101,6 +104,7 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
     if (reached) pressed.push(next.at(-1)!)
     if (reached && next.at(-1)!.startsWith('dialog ')) seenInDialogs.add(next.at(-1)!)
   }
+  await answered()
   return {
     pressed,
     missingRoutes: [...missingRoutes],
@@ -115,35 +119,53 @@ function isSamePlace(address: string, start: string) {
   return place(address) === place(start)
 }
 
-/** Reports errors and failed answers. Returns a function that waits until the page has loaded and drawn what it asked for. */
-function watchPage(page: Page, report: (problem: string) => void, missingRoutes: Set<string>) {
+interface Findings {
+  report: (problem: string, path?: Path) => void
+  missingRoutes: Set<string>
+  /** The presses so far. */
+  trail: () => Path
+}
+
+/**
+ * Reports errors and failed answers. `settle` waits until the page has loaded and drawn what it asked for, `answered` also
+ * for slow answers.
+ */
+function watchPage(page: Page, { report, missingRoutes, trail }: Findings) {
   const open = new Map<Request, Promise<unknown>>()
+  const checks: Promise<unknown>[] = []
   page.on('pageerror', (error) => report(`thrown: ${error.message}`))
   page.on('filechooser', () => {}) // with a listener, the system's dialog stays closed
   page.on('popup', (popup) => void popup.close().catch(() => {}))
   page.on('request', (request) => {
     if (request.serviceWorker() || request.frame() !== page.mainFrame()) return
     const slow = new Promise((resolve) => setTimeout(resolve, SLOW_REQUEST).unref())
+    const checked = check(request, trail()).catch(() => {})
+    checks.push(checked)
     open.set(
       request,
-      Promise.race([check(request).catch(() => {}), slow]).then(() => open.delete(request)),
+      Promise.race([checked, slow]).then(() => open.delete(request)),
     )
   })
-  async function check(request: Request) {
+  async function check(request: Request, askedAfter: Path) {
     const response = await request.response()
     if (!response || response.headers()['content-type']?.includes('event-stream')) return
     const body = response.ok() ? await response.finished().then(() => '') : await response.text()
     const path = new URL(request.url()).pathname.replace(/^\/api/, '').replace(/[0-9a-f-]{36}/g, ':id')
-    if (response.status() === 500) report(`500: ${request.method()} ${path} ${body}`)
+    if (response.status() === 500) report(`500: ${request.method()} ${path} ${body}`, askedAfter)
     if (response.status() === 404 && /Route \S+ not found/.test(body))
       missingRoutes.add(`${request.method()} ${path}`)
   }
-  return async () => {
+  const settle = async () => {
     do {
       await Promise.all(open.values())
       await page.evaluate(untilIdle).catch(() => page.waitForLoadState())
     } while (open.size > 0)
   }
+  const answered = async () => {
+    const stop = new Promise((resolve) => setTimeout(resolve, LAST_ANSWERS).unref())
+    await Promise.race([Promise.all(checks), stop]) // a request that the page keeps open has no answer
+  }
+  return { settle, answered }
 }
 
 /** Runs in the page. React's Suspense, debounced reads and the query cache all draw after a short timer. */
