@@ -150,7 +150,7 @@ test('undo takes back a rewrite and one’s own typing, and leaves what others w
   const { store, file, api } = await openDocument('one\n\ntwo\n')
   store.type('ONE\n\ntwo\n')
   await store.flush()
-  file.markdown = 'ONE\n\ntwo\n\ntheirs\n'
+  file.markdown = 'ONE\ntheirs\n\ntwo\n'
   await store.refresh()
   const answer = { status: 'complete', markdown: 'new', model: MODEL, revision: file.markdown } as const
   api.generateCanvasDocument.mockResolvedValue(answer)
@@ -161,7 +161,7 @@ test('undo takes back a rewrite and one’s own typing, and leaves what others w
     store.moveInHistory('doc', direction)
     return store.shown()
   })
-  expect(seen).toEqual(['ONE\n\ntwo\n\ntheirs\n', 'one\n\ntwo\n\ntheirs\n', 'ONE\n\ntwo\n\ntheirs\n', 'new'])
+  expect(seen).toEqual(['ONE\ntheirs\n\ntwo\n', 'one\ntheirs\n\ntwo\n', 'ONE\ntheirs\n\ntwo\n', 'new'])
   await store.flush()
   expect(file.markdown).toBe('new')
 })

@@ -24,9 +24,17 @@ export function mergeCanvasLines(base: string, ours: string, theirs: string): st
   return unlessConflict(() => mergeLines(base, ours, theirs))
 }
 
-/** Does to `current` what leads from `from` to `to`. Lines that have changed since become those of `to`. */
+/**
+ * Does to `current` what leads from `from` to `to`. Lines that have changed since become those of `to`; what was added
+ * right beside them stays.
+ */
 export function replayCanvasLines({ from, to }: { from: string; to: string }, current: string): string {
-  return unlessConflict(() => mergeLines(from, to, current, (_base, ours) => ours)) ?? to
+  return unlessConflict(() => mergeLines(from, to, current, replaceLines)) ?? to
+}
+
+function replaceLines(old: string[], next: string[], current: string[]) {
+  const at = current.findIndex((_, start) => old.every((line, offset) => line === current[start + offset]))
+  return at === -1 ? next : current.toSpliced(at, old.length, ...next)
 }
 
 function mergeLines(
