@@ -30,14 +30,18 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     )
     // The application's window shows no downloads of its own.
     if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
-    const contents =
-      isSaved && kind === 'web' && (await getPublishContents(project.id).catch(() => undefined))
-    if (contents && contents.hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
+    if (isSaved && kind === 'web') await noticeLocalRooms(projectWindow)
   } catch (error) {
     projectWindow.report(error)
   } finally {
     projectWindow.set({ exporting: undefined })
   }
+}
+
+/** Says of a build that leaves this computer that its players can't meet elsewhere. */
+export async function noticeLocalRooms(projectWindow: ProjectWindow) {
+  const contents = await getPublishContents(projectWindow.projectId).catch(() => undefined)
+  if (contents?.hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
 }
 
 export async function rename(projectWindow: ProjectWindow, newName: string) {
