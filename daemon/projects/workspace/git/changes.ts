@@ -43,7 +43,9 @@ export async function readChanges(repository: Repository, path?: string): Promis
     if (change) change.conflicted = true
   }
   const settings = new GitSettings(repository)
-  await mapConcurrent(splitOutput(listed), UNTRACKED_AT_ONCE, async (untracked) => {
+  // Git lists a repository inside this one as a folder. Its files are its own.
+  const files = splitOutput(listed).filter((entry) => !entry.endsWith('/'))
+  await mapConcurrent(files, UNTRACKED_AT_ONCE, async (untracked) => {
     if (changes.get(untracked)?.kind !== 'removed') {
       const lines = await countLines(root, untracked)
       changes.set(untracked, { path: untracked, kind: 'added', untracked: true, ...(lines && { lines }) })

@@ -30,6 +30,7 @@ test('before the first commit every file is new', async () => {
   await write('staged.txt', 'a\nb\n')
   git('add', '.')
   await write('new.txt', 'a\nb\nc\n')
+  git('init', '-q', 'library')
   expect(await listWorkspaceGitChanges({ workspacePath: folder })).toEqual({
     available: true,
     changes: [
