@@ -53,7 +53,9 @@ export function connectionRoutes(server: HttpServer, { connections, invalidateSe
   route(server, 'POST /connections/:id/auth-start', step, ({ params, body }) =>
     connections.probe(params.id, 'auth-start', body.input),
   )
-  route(server, 'POST /connections/:id/auth-complete', step, ({ params, body }) =>
-    changing(connections.probe(params.id, 'auth-complete', body.input)),
-  )
+  route(server, 'POST /connections/:id/auth-complete', step, async ({ params, body }) => {
+    const result = await connections.probe(params.id, 'auth-complete', body.input)
+    if (!result.authorizationUrl) invalidateSessions()
+    return result
+  })
 }

@@ -76,6 +76,8 @@ export class ConnectionService {
   readonly #file: SettingsFile<typeof ConnectionsFile>
   /** For what writes both files. */
   readonly #queue = new KeyedQueue()
+  /** What the person's last test or sign-in found. It is newer than what older sessions say. */
+  readonly #tested = new Map<string, { status: string; toolCount: number; at: number }>()
 
   constructor(options: Options) {
     this.#options = options
@@ -149,6 +151,7 @@ export class ConnectionService {
         connections,
       }))
       await this.#options.configuration.remove(owner(id).id)
+      this.#tested.delete(id)
     })
   }
 
@@ -172,6 +175,7 @@ export class ConnectionService {
       const current = this.#template(id)
       if (current) protectDefinitions({ [SERVER]: current }, fields, values)
       await this.#storeTemplate(id, template, fields, values)
+      this.#tested.delete(id)
       return typeof disabled === 'boolean' ? this.update(id, { enabled: !disabled }) : this.read(id)
     })
   }
@@ -183,6 +187,7 @@ export class ConnectionService {
 
   async saveConfiguration(id: string, values: ConnectionValues['values']): Promise<ConnectionConfiguration> {
     this.#record(id)
+    this.#tested.delete(id)
     return this.#options.configuration.update(owner(id), values)
   }
 
@@ -204,7 +209,7 @@ export class ConnectionService {
         .replaceAll(`${name}_`, '') // before each tool's name
         .replaceAll(name, () => record.displayName)
     try {
-      return await host.probe({
+      const { status, toolCount, ...result } = await host.probe({
         key: owner(id).id,
         name,
         definition: launch.definition,
@@ -213,6 +218,8 @@ export class ConnectionService {
         input,
         redact,
       })
+      this.#tested.set(id, { status, toolCount, at: performance.now() })
+      return { status, toolCount, ...result }
     } catch (error) {
       throw new ConnectionError(redact(errorMessage(error))) // no `cause`: it holds the secrets
     }
@@ -221,7 +228,8 @@ export class ConnectionService {
   #summary(record: ConnectionRecord): Connection {
     const { id, displayName, enabled, projectTypes = [] } = record
     const launch = this.#launch(record)
-    const running = enabled ? this.#options.host.status(runtimeName(id)) : undefined
+    const tested = this.#tested.get(id)
+    const running = enabled ? (this.#options.host.status(runtimeName(id), tested?.at) ?? tested) : undefined
     return definedOnly({
       id,
       displayName,

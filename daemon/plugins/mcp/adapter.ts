@@ -52,7 +52,7 @@ interface FetchModule {
 /**
  * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so three of its
  * modules are replaced: the one that chooses a connection's `fetch`, a diagnosis of failed connections that follows
- * redirects, and the SDK's client.
+ * redirects, and the SDK's client. Two more would tell the person of another application, and of a page that opened.
  */
 export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter> {
   const [{ adapterCompiler }, { initTheme }] = await Promise.all([
@@ -66,8 +66,9 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   initTheme('dark') // the adapter fails at `session_start` without a theme once it has direct tools
   const plain = adapterCompiler(cacheDirectory)
   const entry = plain.esmResolve('pi-mcp-adapter')
-  const [original, sdk] = await Promise.all([
+  const [original, folders, sdk] = await Promise.all([
     plain.import<FetchModule>(new URL('http-ca.ts', entry).href),
+    plain.import<object>(new URL('agent-dir.ts', entry).href),
     plain.import<{ Client: ClientClass }>('@modelcontextprotocol/client'),
   ])
   const virtualModules = {
@@ -76,6 +77,14 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
       createCaFetch: (server) => boundedFetch(confinedFetch(server) ?? original.createCaFetch(server)),
     } satisfies FetchModule,
     '@modelcontextprotocol/client': { ...sdk, Client: boundedClient(sdk.Client) },
+    './agent-dir.ts': { ...folders, getAppName: () => 'Brivalto' },
+    './ui-session.ts': {
+      maybeStartUiSession: () => Promise.resolve(null),
+      summarizeUiSessionResult: () => ({
+        message: "The tool's interactive page can't open here.",
+        uiOpen: false,
+      }),
+    },
     './mcp-probe.ts': { probeMcpEndpoint: () => Promise.reject(new Error('The diagnosis is turned off')) },
   }
   return adapterCompiler(cacheDirectory, virtualModules).import<McpAdapter>(entry)

@@ -19,11 +19,13 @@ interface Options {
 export class PluginMcpHost {
   readonly #options: Options
   /** The latest snapshot of each live session that publishes its statuses. */
-  readonly #statuses = new Set<{ servers: McpServerStatus[] }>()
+  readonly #statuses = new Set<{ servers: McpServerStatus[]; at: number }>()
   readonly #sessions = new Set<() => Promise<void>>()
-  readonly #probes = new McpProbeManager(async (config, agentDir) =>
-    this.#open(await this.extension(config, { publishStatus: false }), agentDir, 'plugin-probe'),
-  )
+  readonly #probes = new McpProbeManager(async (config, agentDir, onSignInEnd) => {
+    const extension = await this.extension(config, { publishStatus: false })
+    const probe: ExtensionFactory = (agent) => extension({ ...agent, sendMessage: onSignInEnd })
+    return this.#open(probe, agentDir, 'plugin-probe')
+  })
   #adapter: Promise<McpAdapter> | undefined
   #isClosed = false
 
@@ -45,10 +47,11 @@ export class PluginMcpHost {
     const gated = gatedExtension(adapter, connect, gates)
     return async (agent) => {
       this.#assertOpen()
-      const latest = { servers: [] as McpServerStatus[] }
+      const latest = { servers: [] as McpServerStatus[], at: 0 }
       if (publishStatus) this.#statuses.add(latest)
       const stopListening = agent.events.on(adapter.MCP_STATUS_EVENT, (snapshot) => {
         latest.servers = (snapshot as Partial<typeof latest>).servers ?? latest.servers
+        latest.at = performance.now()
       })
       const stop = () => {
         stopListening()
@@ -64,9 +67,11 @@ export class PluginMcpHost {
     }
   }
 
-  /** The best status that the server has in any live session. */
-  status(name: string): McpServerStatus | undefined {
-    const found = [...this.#statuses].flatMap(({ servers }) => servers.filter((each) => each.name === name))
+  /** The best status that the server has in any live session that has reported since `after`. */
+  status(name: string, after = -1): McpServerStatus | undefined {
+    const found = [...this.#statuses]
+      .filter(({ at }) => at > after)
+      .flatMap(({ servers }) => servers.filter((each) => each.name === name))
     return (
       found.find(({ status }) => status === 'connected') ??
       found.find(({ status }) => status === 'needs-auth') ??

@@ -19,13 +19,17 @@ export interface McpProbe {
   definition: McpServer
   agentDir: string
   action: 'test' | 'auth-start' | 'auth-complete'
-  /** What the person pasted to complete a sign-in. */
+  /** What the person pasted to complete a sign-in. Without it, the browser may have completed it. */
   input?: string
   /** Hides secrets in the message. It runs before a long one is cut, which could leave a part of a secret. */
   redact: (message: string) => string
 }
 
+type OpenSession = (config: McpConfig, agentDir: string, onSignInEnd: () => void) => Promise<ProxySession>
+
 interface Runtime extends ProxySession {
+  /** The page that the person signs in on, while the sign-in waits for it. */
+  authorizationUrl?: string
   /** Identifies the definition that was probed. */
   signature: string
   expiry: NodeJS.Timeout
@@ -33,11 +37,11 @@ interface Runtime extends ProxySession {
 
 /** Tries single servers, each in a session of its own that is kept only while a sign-in waits for the person. */
 export class McpProbeManager {
-  readonly #open: (config: McpConfig, agentDir: string) => Promise<ProxySession>
+  readonly #open: OpenSession
   readonly #queue = new KeyedQueue()
   readonly #signIns = new Map<string, Runtime>()
 
-  constructor(open: (config: McpConfig, agentDir: string) => Promise<ProxySession>) {
+  constructor(open: OpenSession) {
     this.#open = open
   }
 
@@ -46,7 +50,7 @@ export class McpProbeManager {
       const runtime = await this.#runtimeFor(probe)
       let result: PluginMcpTestResult | undefined
       try {
-        result = await ask(runtime, probe)
+        result = await takeStep(runtime, probe)
         return result
       } finally {
         if (result?.authorizationUrl) this.#signIns.set(probe.key, runtime)
@@ -81,7 +85,10 @@ export class McpProbeManager {
       directTools: false,
       requestTimeoutMs: REQUEST_TIMEOUT,
     }
-    const session = await this.#open({ mcpServers: { [name]: server } }, agentDir)
+    const onSignInEnd = () => {
+      runtime.authorizationUrl = undefined
+    }
+    const session = await this.#open({ mcpServers: { [name]: server } }, agentDir, onSignInEnd)
     // In the queue, because the adapter stops its callback server for all sessions when the last one closes.
     const expire = () => void this.#queue.run(key, () => this.#end(key, runtime)).catch(() => {})
     const expiry = setTimeout(expire, SIGN_IN_LIFETIME).unref()
@@ -94,6 +101,16 @@ export class McpProbeManager {
     if (this.#signIns.get(key) === runtime) this.#signIns.delete(key)
     await runtime.close()
   }
+}
+
+async function takeStep(runtime: Runtime, probe: McpProbe): Promise<PluginMcpTestResult> {
+  const isLooking = probe.action === 'auth-complete' && !probe.input
+  const { authorizationUrl } = runtime
+  if (isLooking && authorizationUrl) return { status: 'needs-auth', toolCount: 0, authorizationUrl }
+
+  const result = await ask(runtime, isLooking ? { ...probe, action: 'test' } : probe)
+  runtime.authorizationUrl = result.authorizationUrl
+  return result
 }
 
 async function ask(
@@ -114,8 +131,17 @@ async function ask(
   return {
     status: isConnected ? 'connected' : needsSignIn ? 'needs-auth' : 'failed',
     toolCount: server?.toolCount ?? 0,
-    message: textStart(redact(text), MAX_MESSAGE),
+    message: textStart(redact(forPerson(text)), MAX_MESSAGE),
   }
+}
+
+/** Leaves out the sentences that tell a model which tool to call next. */
+function forPerson(text: string) {
+  const lines = text.split('\n').map((line) => {
+    const call = line.indexOf('mcp({')
+    return call < 0 ? line : line.slice(0, line.lastIndexOf('. ', call) + 1)
+  })
+  return lines.join('\n').trim()
 }
 
 async function callProxy({ tool }: ProxySession, input: object, timeout: number) {

@@ -8,6 +8,7 @@ import {
   updateConnection,
 } from '../../client/requests/connections.ts'
 import { useAction, type Action } from '../../client/use-action.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { ExternalLinkIcon, PlugIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -21,6 +22,8 @@ import { ConnectionConfigurationControls } from './connection-configuration.tsx'
 import '../../widgets/providers/texts.ts'
 import '../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
+
+const SIGN_IN_INTERVAL = 2000
 
 interface ConnectionItemProps {
   connection: Connection
@@ -96,6 +99,19 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
       if (step !== 'auth-complete') setResult(undefined) // or a sign-in that fails would lose its link
       setResult(await runConnectionAction(id, step, input))
     })
+  /** Mostly the browser completes the sign-in by itself. */
+  const lookForSignIn = async () => {
+    const next = await runConnectionAction(id, 'auth-complete')
+    if (next.authorizationUrl) return next
+    setResult(next)
+    await onChanged()
+    return next
+  }
+  const isSigningIn = result?.authorizationUrl !== undefined
+  const signIn = useRead(['mcp-sign-in', id], lookForSignIn, {
+    enabled: isSigningIn,
+    interval: SIGN_IN_INTERVAL,
+  })
   const edit = () =>
     run(async () => setDefinition(JSON.stringify((await getConnectionDefinition(id)).definition, null, 2)))
   const save = (text: string) =>
@@ -140,6 +156,7 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
           onComplete={(address) => probe('auth-complete', address)}
         />
       )}
+      {isSigningIn && <SettingsError error={signIn.error} />}
       {definition !== undefined && (
         <DefinitionEditor
           text={definition}

@@ -54,7 +54,8 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   expect((await service.call('GET /connections')).map(({ id }) => id)).toEqual(['everything', 'second'])
 
   await button('Test').click()
-  await page.getByText(/Connected · \d\d tools/).waitFor()
+  await page.getByText(/^Connected · \d\d tools/).waitFor()
+  await page.getByText(/Local command · Connected · \d\d tools/).waitFor()
   await button('Edit').click()
   expect(await page.getByLabel('Configuration').inputValue()).toContain(
     '"MY_TOKEN": "${config.server-env-my-token}"',
@@ -86,7 +87,7 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   expect(errors).toEqual([expect.stringContaining('400')]) // the refused definition
 })
 
-test('a server behind a sign-in shows the way to it, and serves the agent once the address is pasted', async () => {
+test('a server behind a sign-in shows the way to it, and serves the agent once signed in', async () => {
   const [service, { url }] = await Promise.all([startTestService(), startHttpMcpServer()])
   const { page } = await openSettings(app, 'connections', { service })
   await page.getByRole('button', { name: 'Add a connection' }).click()
@@ -94,8 +95,18 @@ test('a server behind a sign-in shows the way to it, and serves the agent once t
   await page.getByLabel('Server address').fill(`${url}/private`)
   await page.getByRole('button', { name: 'Add', exact: true }).click()
 
+  await page.getByRole('button', { name: 'Test', exact: true }).click()
+  await page.getByText('requires OAuth authentication.').waitFor()
+  expect(await page.getByText('mcp(').count()).toBe(0) // words for a model
+
   await page.getByRole('button', { name: 'Sign in' }).click()
   const link = page.getByRole('link', { name: 'Open the sign-in page' })
+  const finished = await fetch((await link.getAttribute('href'))!)
+  expect(await finished.text()).toContain('return to <span class="app">Brivalto</span>')
+  await page.getByText('HTTP · Connected · 1 tool', { exact: true }).waitFor()
+  expect(await link.count()).toBe(0)
+
+  await page.getByRole('button', { name: 'Sign in' }).click()
   const answer = await fetch((await link.getAttribute('href'))!, { redirect: 'manual' })
   await page.getByLabel('If the browser ends').fill(answer.headers.get('location')!)
   await page.getByRole('button', { name: 'Complete sign-in' }).click()
