@@ -6,6 +6,9 @@ export const PREVIEW_SOURCE_QUERY = '__brivalto_view'
 /** On the pages of an agent's playtest; the game's own server sees it too. */
 export const PLAYTEST_QUERY = 'brivaltoPlaytest'
 
+/** What a page of the game tells the window around its frame when it is left or loads again. */
+export const PAGE_LEFT_MESSAGE = 'brivalto:page-left'
+
 const PREVIEW_SOURCES: readonly string[] = [
   'editor',
   'player',

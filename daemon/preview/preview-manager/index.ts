@@ -50,7 +50,9 @@ export class PreviewManager {
   acquire(project: ProjectRecord, lease: string, automatic = false, paused = false) {
     const preview = this.#of(project)
     const isNew = preview.take(lease)
-    if (isNew && paused) preview.pause()
+    // A window's first lease asks for a start. One that only renews was open before this service was.
+    const isRecovered = !automatic && preview.hasNeverRun
+    if (isNew && (paused || isRecovered)) preview.pause()
     if (isNew && automatic) void preview.startAutomatically()
   }
 

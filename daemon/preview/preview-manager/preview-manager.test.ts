@@ -71,7 +71,10 @@ test('a plain game runs where it ran before, and reloads with its files', async 
   manager.acquire(project, 'editor:1')
   const url = await manager.ensureStarted(project)
   expect(await (await fetch(url)).text()).toContain('<h1>Game</h1>')
-  expect(seen.map(({ status, phase, command }) => [status, phase, command])).toEqual([
+  expect(
+    seen.map(({ status, phase, stopReason, command }) => [status, phase ?? stopReason, command]),
+  ).toEqual([
+    ['stopped', 'recovery', undefined], // the editor was open before this service was
     ['starting', 'checking', undefined],
     ['starting', 'launching', 'Serve static files'],
     ['ready', undefined, 'Serve static files'],

@@ -94,6 +94,10 @@ export class ProjectPreview {
     return this.#run.proxy
   }
 
+  get hasNeverRun(): boolean {
+    return this.project.preview.status === 'stopped' && this.#revision === 0
+  }
+
   get isRunningUnused(): boolean {
     const { status } = this.project.preview
     return !this.leases.isUsed && (status === 'ready' || status === 'starting')

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnostics.ts'
+import { PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
 import { DEFAULT_CLIENT } from './page-diagnostics.ts'
 import type { PageContext } from './pages.ts'
 
@@ -37,6 +38,7 @@ function previewBridgeScript(code: string, page: number, context: PageContext | 
     client: context?.client ?? DEFAULT_CLIENT,
     source: context?.source ?? 'external',
     reload: context?.reload,
+    leftMessage: PAGE_LEFT_MESSAGE,
   }
   return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
 }

@@ -30,7 +30,10 @@ export async function changeRunSettings(
     const canRun = supportsWebPreview(project) && project.preview.status !== 'waiting'
     if (wasRunning && canRun) inBackground(previews.start(project, false, false))
   }
-  inBackground(previews.automatic(project))
+  const starting = previews.automatic(project)
+  // Where nothing can start, the answer says why: it replaces what the window has heard of the preview.
+  if (project.preview.status === 'waiting') await starting
+  else inBackground(starting)
   return project
 }
 

@@ -20,15 +20,18 @@ interface FilePanelProps {
 }
 
 export function CodePanel({ toolbarTarget, ...panel }: FilePanelProps & { toolbarTarget?: HTMLElement }) {
-  const { projectId } = useProjectWindow()
+  const projectWindow = useProjectWindow()
+  const { projectId } = projectWindow
   const openFileRequest = useWindowState((state) => state.openFile)
   return (
     <CodeViewHost
       projectId={projectId}
       revision={usePanelRevision(panel)}
       enabled={panel.visible}
+      firstPath={projectWindow.state.shownFile}
       openFileRequest={openFileRequest}
       toolbarTarget={toolbarTarget}
+      onShown={(path) => projectWindow.set({ shownFile: path })}
       onFilesChanged={panel.changedFiles.raise}
     />
   )

@@ -56,6 +56,12 @@ addTexts({
       launching: ['Starting the game', '正在启动游戏'],
       connecting: ['Waiting for the game to answer', '正在等待游戏响应'],
     },
+    gameNotFound: ['The game wasn’t found', '没有找到游戏'],
+    gameNotFoundHint: [
+      'If the game is in another folder or starts in another way, say so in the project settings.',
+      '如果游戏在其他文件夹中，或以其他方式启动，请在项目设置中选择。',
+    ],
+    gameEnded: ['The game stopped unexpectedly', '游戏意外停止了'],
     previewFailed: ['The game couldn’t start', '游戏无法启动'],
     processStopped: ['The game’s server has stopped.', '游戏服务器已停止。'],
     pausedAfterRecovery: [
@@ -76,6 +82,7 @@ addTexts({
     retryPreview: ['Try again', '重试'],
     viewLogs: ['View logs', '查看日志'],
     askAgent: ['Ask the agent to fix it', '让 Agent 修复'],
+    openPlugins: ['Project plugins', '项目插件'],
     notStarted: ['Not started', '未启动'],
     noOutput: ['No output yet.', '暂无输出。'],
 

@@ -78,6 +78,10 @@ export interface WindowState {
   /** By panel key: what the pages of visible panels add to the message, and the keys that the person removed. */
   panelContexts: Record<string, WindowContext | undefined>
   removedPanelKeys: string[]
+  /** The size that the person chose for the game, in place of the project's own. */
+  gameViewport?: { id: string; inPlaceOf: string }
+  /** The file that the code panel shows. */
+  shownFile?: string
   /** The page of the game in which the person picks an element. */
   pickingClient?: string
   tuning?: GameTuningState

@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
-import { openProjectWindow } from '../../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 
 const app = sharedInterface()
 
@@ -27,8 +27,14 @@ test('the person plays, goes from page to page, and points at what they mean', a
   const location = page.locator('.preview-location')
   await expect.poll(() => location.textContent()).toBe('/two.html')
   await location.press('Enter')
-  await page.keyboard.type('index.html')
+  await page.getByRole('button', { name: '/', exact: true }).click()
+  await game.getByText('Level 1').waitFor()
+  await location.press('Enter')
+  await page.keyboard.type('two.html')
   await page.keyboard.press('Enter')
+  await game.getByText('Level 2').waitFor()
+  await location.press('Enter')
+  await page.getByRole('button', { name: '/', exact: true }).click()
   await game.getByText('Level 1').waitFor()
 
   const chooseSize = async (name: string) => {
@@ -75,6 +81,50 @@ test('values change while the game runs, and are saved when the person says so',
   await panel.getByRole('button', { name: 'Save', exact: true }).click()
   await panel.getByText('Saved to tuning.json').waitFor()
   expect(await saved()).toBe(5)
+})
+
+test('an undo changes neither the size of the game nor the file that is open', async () => {
+  const { page, game, prompt, model } = await playGame()
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitemradio', { name: 'Phone', exact: true }).click()
+  await showPanel(page, 'Code')
+  await page.getByRole('treeitem', { name: 'two.html' }).click()
+  await showPanel(page, 'Game')
+
+  const content = '<h1>Level 9</h1>'
+  model.reply({ calls: [{ name: 'write', args: { path: 'index.html', content } }] }, { text: 'Harder now.' })
+  await prompt.fill('Harder')
+  await prompt.press('Enter')
+  await game.getByText('Level 9').waitFor()
+  await page.locator('.turn-changes').getByRole('button', { name: 'Undo' }).click()
+  await game.getByText('Level 1').waitFor()
+  expect(await game.locator('body').evaluate(() => innerWidth)).toBe(375)
+  await showPanel(page, 'Code')
+  await page.getByRole('treeitem', { name: 'two.html', selected: true }).waitFor()
+})
+
+test('a game that starts otherwise is found through the project settings', async () => {
+  const { page } = await openProjectWindow(app, { files: { 'fox/index.html': GAME } })
+  const missing = page.getByText('The game wasn’t found')
+  await missing.waitFor()
+  const settings = page.getByRole('button', { name: 'Project settings' })
+  await settings.click()
+  await page.getByLabel('Folder', { exact: true }).fill('fox')
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await save.click()
+  const start = page.getByRole('button', { name: 'Start the game' })
+  await start.waitFor()
+  await settings.click()
+  await page.getByLabel('Start with').click()
+  await page.getByRole('option', { name: 'Package script' }).click()
+  await save.click()
+  await missing.waitFor()
+  await settings.click()
+  await page.getByLabel('Start with').click()
+  await page.getByRole('option', { name: 'Files as they are' }).click()
+  await save.click()
+  await start.click()
+  await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
 })
 
 test('an error in the game goes to the agent, and its source is plain', async () => {

@@ -1,7 +1,7 @@
 const HIDDEN_KEYS = ['__brivalto_client', '__brivalto_view', 'brivaltoPlaytest']
 
 /** The page's connection to the preview: messages go out in order, and changes come in on an event stream. */
-export function connect({ endpoint, reload: revision }) {
+export function connect({ endpoint, reload: revision, leftMessage }) {
   // Taken before the game can replace them.
   const fetch = window.fetch.bind(window)
   const { EventSource } = window
@@ -9,9 +9,17 @@ export function connect({ endpoint, reload: revision }) {
   let events
   let listener
 
+  /** Lets the window around the game prepare for its next page. */
+  const announceLeaving = () => {
+    if (parent !== window) parent.postMessage(leftMessage, '*')
+  }
+
   /** Any message with a new revision is a request to reload. */
   const see = (reload) => {
-    if (revision !== undefined && reload !== revision) location.reload()
+    if (revision !== undefined && reload !== revision) {
+      announceLeaving() // "pagehide" comes only once the next page is about to be painted
+      location.reload()
+    }
     revision = reload
   }
 
@@ -47,6 +55,7 @@ export function connect({ endpoint, reload: revision }) {
       events.onerror = () => events.readyState === EventSource.CLOSED && void send({ type: 'heartbeat' })
     },
     leave: () => {
+      announceLeaving()
       navigator.sendBeacon(endpoint, JSON.stringify({ type: 'close' }))
       events?.close()
     },

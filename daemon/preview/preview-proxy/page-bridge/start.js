@@ -9,7 +9,7 @@ import { createTuning } from './tuning.js'
 
 const HEARTBEAT_MS = 20_000
 
-/** `page`: endpoint, bridgePath, client, source, the reload revision, and the maximum length of an error text. */
+/** `page`: endpoint, bridgePath, client, source, the reload revision, the message for the window around a page that is left, and the maximum length of an error text. */
 export function startBridge(page) {
   const connection = connect(page)
   const { send } = connection

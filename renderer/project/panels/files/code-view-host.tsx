@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { getProjectFileContent } from '../../../client/requests/project-files.ts'
@@ -19,10 +19,13 @@ interface CodeViewHostProps {
   revision: number
   /** Nothing is requested while false. */
   enabled: boolean
+  /** Shown at first, if it is still there. The panel is made anew when files are restored. */
+  firstPath?: string
   /** A new id selects and loads the path, even if it is selected already. */
   openFileRequest?: { path: string; id: number }
   /** Receives the file's actions; without it they stand in a header above the file. */
   toolbarTarget?: HTMLElement
+  onShown: (path: string | undefined) => void
   onFilesChanged: () => void
 }
 
@@ -42,7 +45,10 @@ export function CodeViewHost(props: CodeViewHostProps) {
   const [filter, setFilter] = useState('')
   const searching = useSearching(filter)
 
-  const [selection, setSelection] = useState<Selection>({ path: request?.path, isLinked: true, count: 0 })
+  const [selection, setSelection] = useState<Selection>(() => {
+    const path = props.firstPath ?? request?.path
+    return { path, isLinked: path === request?.path, count: 0 }
+  })
   const select = (path: string | undefined, isLinked = false) =>
     setSelection(({ count }) => ({ path, isLinked, count: count + 1 }))
   const [handledId, setHandledId] = useState(request?.id)
@@ -54,6 +60,8 @@ export function CodeViewHost(props: CodeViewHostProps) {
   }
 
   const { path } = selection
+  const tellShown = useEffectEvent(props.onShown)
+  useEffect(() => tellShown(path), [path])
   const list = useFileList({ projectId, revision, selectedPath: path, searching, enabled })
   const entry = list.files.find((file) => file.path === path)
   const isSettled = enabled && !list.loading && !list.error && !isNewRequest

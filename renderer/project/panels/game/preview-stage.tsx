@@ -1,5 +1,4 @@
-import { useId, useState, type CSSProperties } from 'react'
-import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
+import { useState, type CSSProperties } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import '../../settings/texts.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
@@ -13,14 +12,17 @@ import { PlayIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { EmptyState } from '../../../ui/kit/messages.tsx'
+import { useWindowState } from '../../window/use-project-window.ts'
+import { isBusy } from '../../window/window-values.ts'
 import { PanelErrorDetails } from '../panel-status-card.tsx'
 import { nativePlayer } from '../play/native-player.ts'
 import { NativePreviewFrame } from '../play/native-preview-frame.tsx'
 import { GameStartCard, GameStartCommands } from '../run/game-start-card.tsx'
 import { previewFixPrompt } from '../run/preview-prompts.ts'
-import { PreviewStatus } from '../run/preview-status.tsx'
+import { PreviewEmptyState, PreviewStatus } from '../run/preview-status.tsx'
 import '../texts.ts'
 import { useAutomaticCover } from './automatic-cover.ts'
+import { GameFrame } from './game-frame.tsx'
 import { PreviewDiagnosticPanel, shownDiagnostic } from './preview-diagnostic.tsx'
 import './preview-stage.css'
 import type { Game } from './use-game.ts'
@@ -55,7 +57,6 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
     isClean: isShown && !diagnostic && !filter && !isSuspended && isServiceReady,
     capture: native && (() => native.preview.capture(project.id)),
   })
-  const filterId = useId()
   const { id: viewport, device } = view.viewport
   const deviceSize = device && {
     '--preview-device-width': `${device.width}px`,
@@ -70,6 +71,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
         <div className="preview-frame-wrap" hidden={isSuspended}>
           {native ? (
             <NativePreviewFrame
+              key={view.returns}
               player={native}
               projectId={project.id}
               url={url}
@@ -78,25 +80,13 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
               onReady={onLoaded}
             />
           ) : (
-            <>
-              {filter && (
-                <svg className="preview-filter" aria-hidden>
-                  <filter id={filterId} colorInterpolationFilters={filter.colorSpace}>
-                    <feColorMatrix type="matrix" values={colorMatrixValues(filter)} />
-                  </filter>
-                </svg>
-              )}
-              <iframe
-                key={`${view.reloads} ${url}`}
-                className="preview-frame"
-                title={t('workspace.previewTitle', { name: projectName(project) })}
-                src={url}
-                sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-                allow="gamepad; clipboard-write; focus-without-user-activation 'none'"
-                style={filter && { filter: `url("#${filterId}")` }}
-                onLoad={({ currentTarget }) => onLoaded(currentTarget)}
-              />
-            </>
+            <GameFrame
+              key={`${view.reloads} ${view.returns} ${url}`}
+              url={url}
+              title={t('workspace.previewTitle', { name: projectName(project) })}
+              filter={filter}
+              onLoaded={onLoaded}
+            />
           )}
         </div>
       )}
@@ -111,7 +101,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
           />
         )
       )}
-      {diagnostic && (
+      {diagnostic && isRunning && (
         <PreviewDiagnosticPanel
           key={diagnostic.message}
           project={project}
@@ -169,10 +159,15 @@ interface StoppedGameProps {
 /** Why the game doesn't run, and how to start it. */
 function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameProps) {
   const { project, restart, openSettings, askAgent } = game
-  const { status, error, knownError, phase, startedAt, issue, stopReason } = project.preview
+  const isAgentBusy = useWindowState(isBusy)
+  const { status, error, knownError, issue, stopReason } = project.preview
   const shownError = error && knownErrorText(knownError, error)
-  if (project.type === 'general' && status === 'waiting' && issue === 'no-web-project')
-    return <GameStartCard noWebProject onOpenSettings={openSettings} />
+  if (status === 'waiting') {
+    if (!error || isAgentBusy) return <PreviewEmptyState isInProgress={isAgentBusy} />
+    if (project.type === 'general' && issue === 'no-web-project')
+      return <GameStartCard noWebProject onOpenSettings={openSettings} />
+    return <GameNotFound game={game} error={issue === 'no-web-project' ? undefined : shownError} />
+  }
 
   const isStopped = status === 'stopped'
   const reasons = isStopped
@@ -181,19 +176,29 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
         stopReasonText(project),
       ].filter((reason) => reason !== false && reason !== undefined)
     : []
+  const needsPlugin = status === 'error' && knownError?.code === 'type_plugin_off'
   return (
     <div className="preview-status-panel">
-      <PreviewStatus status={status} error={shownError} phase={phase} startedAt={startedAt} />
+      <PreviewStatus preview={project.preview} error={shownError} />
       {reasons.map((reason) => (
         <p key={reason}>{t(`workspace.${reason}`)}</p>
       ))}
       {(isStopped || status === 'error') && (
         <>
           <div className="preview-recovery-actions">
-            <Button variant="primary" disabled={!isServiceReady} onClick={restart}>
+            {needsPlugin && (
+              <Button variant="primary" onClick={game.openPlugins}>
+                {t('workspace.openPlugins')}
+              </Button>
+            )}
+            <Button
+              variant={needsPlugin ? 'secondary' : 'primary'}
+              disabled={!isServiceReady}
+              onClick={restart}
+            >
               {t(isStopped ? 'projectSettings.startPreview' : 'workspace.retryPreview')}
             </Button>
-            {error && (
+            {error && !needsPlugin && (
               <Button onClick={() => askAgent(previewFixPrompt(project, error))}>
                 {t('workspace.askAgent')}
               </Button>
@@ -212,6 +217,31 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
       )}
       {status === 'error' && shownError && <PanelErrorDetails error={shownError} />}
     </div>
+  )
+}
+
+/** Something is written, but not where or as the run settings expect it. */
+function GameNotFound({ game, error }: { game: Game; error: string | undefined }) {
+  const { project, openSettings, askAgent } = game
+  return (
+    <EmptyState
+      fill
+      icon={<PlayIcon size="lg" />}
+      title={t('workspace.gameNotFound')}
+      description={t('workspace.gameNotFoundHint')}
+      details={error}
+      action={
+        <>
+          <Button
+            variant="primary"
+            onClick={() => askAgent(previewFixPrompt(project, project.preview.error!))}
+          >
+            {t('workspace.askAgent')}
+          </Button>
+          <Button onClick={openSettings}>{t('workspace.openProjectSettings')}</Button>
+        </>
+      }
+    />
   )
 }
 

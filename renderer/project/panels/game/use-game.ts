@@ -20,6 +20,7 @@ interface GameOptions {
 export function useGame({ project, visible, offered }: GameOptions) {
   const projectWindow = useProjectWindow()
   const pickingClient = useWindowState((state) => state.pickingClient)
+  const chosenViewport = useWindowState((state) => state.gameViewport)
   const { player, state } = usePlayInWindow(project.id, project.preview)
   const view = usePreviewView({
     ...offered,
@@ -27,6 +28,8 @@ export function useGame({ project, visible, offered }: GameOptions) {
     visible,
     player: state,
     pickingClient,
+    chosenViewport,
+    onViewportChange: (viewport) => projectWindow.set({ gameViewport: viewport }),
     onPickingChange: (client) => projectWindow.set({ pickingClient: client }),
   })
   const recording = useGameRecording(supportsWebPreview(project) ? project.id : undefined)
@@ -51,6 +54,7 @@ export function useGame({ project, visible, offered }: GameOptions) {
     restart: () => void restartGame(projectWindow),
     reinstall: () => void restartGame(projectWindow, true),
     stop: () => void stop(),
+    openPlugins: () => projectWindow.set({ dialog: 'plugins' }),
     openSettings: () => projectWindow.set({ settingsDialog: 'workspace' }),
     openFile: (path: string) => openWorkspaceFile(projectWindow, path),
     askAgent: (text: string) => askAgent(projectWindow, text),

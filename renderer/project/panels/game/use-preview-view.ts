@@ -28,11 +28,20 @@ export interface PreviewContributions {
   inputMaps: readonly PreviewInputMap[]
 }
 
+/** Counts for as long as the project's own size stays the same. */
+export interface ChosenViewport {
+  id: string
+  inPlaceOf: string
+}
+
 interface PreviewViewOptions extends PreviewContributions {
   project: ProjectRecord
   /** The game panel is on screen. */
   visible: boolean
   player: PlayInWindowState
+  /** Outlives the panel, which is made anew when files are restored. */
+  chosenViewport: ChosenViewport | undefined
+  onViewportChange: (viewport: ChosenViewport) => void
   /** The view in which the person picks an element. */
   pickingClient: string | undefined
   onPickingChange: (client: string | undefined) => void
@@ -40,7 +49,7 @@ interface PreviewViewOptions extends PreviewContributions {
 
 /** How the game panel shows the game: its page, size, colours, gamepad, and whether an element is being picked. */
 export function usePreviewView(options: PreviewViewOptions) {
-  const { project, visible, player, devices } = options
+  const { project, visible, player, devices, chosenViewport } = options
   const { id: projectId, preview, previewViewport = 'fit' } = project
   const [paneClient] = useState(() => crypto.randomUUID())
   const hasNativeView = nativePlayer() !== undefined
@@ -54,7 +63,7 @@ export function usePreviewView(options: PreviewViewOptions) {
     popupOpen: player.isPopup && player.open,
   })
   const [reloads, setReloads] = useState(0)
-  const [viewportId, setViewport] = useStateFor(`${projectId} ${previewViewport}`, previewViewport)
+  const [returns, setReturns] = useState(0)
   const [filterId, setFilter] = useStateFor<string | undefined>(projectId, undefined)
   const [isTuning, setTuning] = useState(false)
 
@@ -71,15 +80,22 @@ export function usePreviewView(options: PreviewViewOptions) {
     knownPaths: track.knownPaths,
     navigate: (path: string) => {
       const page = normalizePreviewPath(path)
-      if (isReady) setTrack({ ...visitPage(track, page), framePath: page })
+      if (!isReady) return
+      setTrack({ ...visitPage(track, page), framePath: page })
+      if (page === track.framePath && page !== track.currentPath) setReturns(returns + 1)
     },
+    /** Rises when the person goes back to the page that the frame loaded, and links in the game led away from. */
+    returns,
     reloads,
     reload: () => {
       if (!hasNativeView) setTrack({ ...track, framePath: track.currentPath })
       setReloads(reloads + 1)
     },
-    viewport: resolvePreviewViewport(viewportId, devices),
-    setViewport,
+    viewport: resolvePreviewViewport(
+      chosenViewport?.inPlaceOf === previewViewport ? chosenViewport.id : previewViewport,
+      devices,
+    ),
+    setViewport: (id: string) => options.onViewportChange({ id, inPlaceOf: previewViewport }),
     filter,
     setFilter,
     inputMap: useInputMap(projectId, options.inputMaps),

@@ -7,36 +7,38 @@ import { EmptyState } from '../../../ui/kit/messages.tsx'
 import { PanelStatusCard } from '../panel-status-card.tsx'
 import '../texts.ts'
 
-type PreviewStatusProps = Pick<PreviewState, 'status' | 'error' | 'phase' | 'startedAt'>
-
-/** Says why there is no game to see. */
-export function PreviewStatus({ status, error, phase, startedAt }: PreviewStatusProps) {
-  switch (status) {
-    case 'starting':
-      return <PreviewStarting phase={phase} startedAt={startedAt} />
-    case 'error':
-      return (
-        <PanelStatusCard
-          title={t('workspace.previewFailed')}
-          error={error || t('workspace.processStopped')}
-          detailsApart
-        />
-      )
-    case 'waiting':
-      return error ? <PanelStatusCard label={error} /> : <PreviewEmptyState />
-    case 'stopped':
-    case 'ready':
-      return null
-  }
+interface PreviewStatusProps {
+  preview: Pick<PreviewState, 'status' | 'knownError' | 'phase' | 'startedAt'>
+  /** In the person's language. */
+  error: string | undefined
 }
 
-export function PreviewEmptyState() {
+/** Says why there is no game to see. */
+export function PreviewStatus({ preview, error }: PreviewStatusProps) {
+  const { status, knownError, phase, startedAt } = preview
+  if (status === 'starting') return <PreviewStarting phase={phase} startedAt={startedAt} />
+  if (status !== 'error') return null
+  return (
+    <PanelStatusCard
+      title={t(`workspace.${knownError?.code === 'game_ended' ? 'gameEnded' : 'previewFailed'}`)}
+      error={error || t('workspace.processStopped')}
+      detailsApart
+    />
+  )
+}
+
+interface PreviewEmptyStateProps {
+  /** The agent is making the game. */
+  isInProgress: boolean
+}
+
+export function PreviewEmptyState({ isInProgress }: PreviewEmptyStateProps) {
   return (
     <EmptyState
       fill
       art={<GameIcon name="controller" tone="neutral" size={40} />}
       title={t('workspace.emptyTitle')}
-      description={t('workspace.emptyDescription')}
+      description={!isInProgress && t('workspace.emptyDescription')}
     />
   )
 }
