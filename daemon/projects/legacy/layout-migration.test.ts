@@ -12,6 +12,11 @@ test.each([
     after: ['.brivalto/.gitignore', '.brivalto/settings.json'],
   },
   {
+    name: 'a git branch from before the project was opened',
+    before: ['.brivalto/local/references/a.png'],
+    after: ['.brivalto/local/references/a.png'],
+  },
+  {
     name: 'an old folder',
     before: ['.data/asset-previews/a.png', '.data/agent-attachments/b.txt', '.brivalto/thumbnails/c.webp'],
     after: [

@@ -6,6 +6,7 @@ import {
   NODE_THUMBNAILS_DIRECTORY,
   PROJECT_DATA_DIRECTORY,
   PROJECT_LOCAL_DIRECTORY,
+  PROJECT_SETTINGS_FILE,
   STORY_RUNTIME_UPDATES_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
@@ -36,10 +37,13 @@ export async function migrateProjectLayout(workspace: string) {
   const old = await Promise.all(
     [OLD_DATA, OLD_THUMBNAILS, OLD_STORY_RUNTIME].map((path) => entryStatus(join(workspace, path))),
   )
-  if (old.some(Boolean) && !(await moveOldLayout(workspace))) return
+  const isOld = old.some(Boolean)
+  if (isOld && !(await moveOldLayout(workspace))) return
 
+  // A git branch from before the project was opened has no settings, and gets no file that another branch tracks.
+  const isProject = isOld || (await entryStatus(join(workspace, PROJECT_SETTINGS_FILE))) !== undefined
   const dataFolder = join(workspace, PROJECT_DATA_DIRECTORY)
-  if (await isRealFolder(dataFolder)) await ignoreLocalFiles(dataFolder)
+  if (isProject && (await isRealFolder(dataFolder))) await ignoreLocalFiles(dataFolder)
 }
 
 /** Returns false when the data folder is a link, so that nothing may be moved into it. */

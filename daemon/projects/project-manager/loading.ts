@@ -7,6 +7,7 @@ import { mapConcurrent } from '../../core/map-concurrent.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
 import type { ProjectCovers } from '../project-covers.ts'
+import { hideLocalFiles } from '../records/folder-settings.ts'
 import { projectState, workspaceOf } from '../records/metadata.ts'
 import { readProject, writeProject, type SettingsLocation } from '../records/record-file.ts'
 import { isRunnableStartupWorkspace } from '../startup-folder.ts'
@@ -68,6 +69,7 @@ async function loadProject(
       onProblem(storagePath, error, "Could not bring the project's folder up to date")
     await covers.migrate(storagePath, join(workspacePath, PROJECT_DATA_DIRECTORY)).catch(report)
     await migrateProjectLayout(workspacePath).catch(report)
+    await hideLocalFiles(workspacePath).catch(report)
     await recoverRemovals({ storagePath, workspacePath }).catch(report)
   }
 

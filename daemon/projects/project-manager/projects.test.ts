@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   access,
   lstat,
@@ -352,6 +353,19 @@ describe('settings in the folder', () => {
   test("come with the rule that keeps this computer's files out of the repository", async () => {
     const { folder } = await opened()
     expect(await readFile(join(folder, '.brivalto/.gitignore'), 'utf8')).toBe('local/\nbuild/\n')
+  })
+
+  test('are not written on a git branch that has none, where local files stay hidden', async () => {
+    const { data, folder } = await opened()
+    const git = (...words: string[]) => execFileSync('git', words, { cwd: folder, encoding: 'utf8' })
+    git('init', '-q')
+    git('add', 'index.html')
+    await rm(join(folder, 'brivalto.json'))
+    await rm(join(folder, '.brivalto'), { recursive: true })
+    await mkdir(join(folder, '.brivalto/local'), { recursive: true })
+    await writeFile(join(folder, '.brivalto/local/cover-auto.webp'), '')
+    await start(data)
+    expect(git('status', '--short')).toBe('A  index.html\n')
   })
 
   test('are the truth: a change made there counts at the next save', async () => {

@@ -10,11 +10,13 @@ import {
   type FolderSettings,
 } from '#shared/projects/project-archive.ts'
 import {
+  PROJECT_BUILD_DIRECTORY,
   PROJECT_DATA_DIRECTORY,
   PROJECT_DATA_GITIGNORE,
+  PROJECT_LOCAL_DIRECTORY,
   PROJECT_SETTINGS_FILE,
 } from '#shared/projects/project-layout.ts'
-import { isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { readPlainFile, replaceUnchanged } from '../plain-file.ts'
 import { parseMetadata } from './metadata.ts'
@@ -93,10 +95,22 @@ export async function writeFolderSettings(
 }
 
 /** Keeps what belongs to this computer out of the project's own repository. An existing file stays as it is. */
-export async function ignoreLocalFiles(dataFolder: string) {
-  await writeFile(join(dataFolder, '.gitignore'), PROJECT_DATA_GITIGNORE, { flag: 'wx' }).catch((error) => {
+export async function ignoreLocalFiles(folder: string, rules = PROJECT_DATA_GITIGNORE) {
+  await writeFile(join(folder, '.gitignore'), rules, { flag: 'wx' }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
+}
+
+/**
+ * The same on a git branch from before the project was opened, where those files are still there. The rules hide
+ * themselves too: an untracked `.brivalto/.gitignore` would keep git from switching to a branch that has one.
+ */
+export async function hideLocalFiles(workspacePath: string) {
+  if (await entryStatus(join(workspacePath, PROJECT_DATA_DIRECTORY, '.gitignore'))) return
+  for (const path of [PROJECT_LOCAL_DIRECTORY, PROJECT_BUILD_DIRECTORY]) {
+    const folder = join(workspacePath, path)
+    if (await isRealFolder(folder)) await ignoreLocalFiles(folder, '*\n')
+  }
 }
 
 /** Settings of a later version, which every rewrite keeps. */
