@@ -5,7 +5,7 @@ import { clamp } from '../model/board-layout.ts'
 export const MIN_ZOOM = 0.1
 export const MAX_ZOOM = 2
 export const FIT_PADDING = '8%'
-const ZOOMED_OUT_BELOW = 0.3
+const ZOOMED_OUT_BELOW = 0.5
 /** In powers of two. */
 const MARKED_ZOOM_STEP = 0.5
 const ZOOM_REST = 120

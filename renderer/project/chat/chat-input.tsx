@@ -1,12 +1,15 @@
 import type { ReactNode } from 'react'
+import { t } from '../../i18n/translate.ts'
 import type { InitialDraft } from '../../navigation/initial-prompts.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
+import { isBuiltInProjectType } from '../../widgets/project-list/project-types.ts'
 import { ApprovalCard } from '../cards/approval-card.tsx'
 import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
 import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
 import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
 import { thenWrite } from '../commands/next-message.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
+import type { WindowState } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
 import {
   hasBlockingQuestion,
@@ -15,6 +18,7 @@ import {
   pendingApprovals,
   pendingQuestion,
 } from '../window/window-values.ts'
+import '../../widgets/composer/texts.ts'
 
 interface ChatInputProps {
   placeholder?: string
@@ -36,6 +40,7 @@ export function ChatInput({
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
   const isBlocked = useWindowState(hasBlockingQuestion)
+  const emptyType = useWindowState(typeOfEmptyProject)
   return (
     <>
       <PendingApproval />
@@ -53,7 +58,7 @@ export function ChatInput({
           key={conversationId}
           projectId={projectWindow.projectId}
           conversationId={conversationId}
-          placeholder={placeholder}
+          placeholder={placeholder ?? (emptyType && t(`newGame.placeholder.${emptyType}`))}
           jumpToLatest={jumpToLatest}
           initialDraft={initialDraft?.conversationId === conversationId ? initialDraft.draft : undefined}
           onInitialDraftHandled={onInitialDraftHandled}
@@ -61,6 +66,12 @@ export function ChatInput({
       )}
     </>
   )
+}
+
+/** Where there is nothing yet, nothing can change. */
+function typeOfEmptyProject({ conversation: { project, turns } }: WindowState) {
+  const isEmpty = project?.preview.status === 'waiting' && turns.length === 0
+  return isEmpty && isBuiltInProjectType(project.type) ? project.type : undefined
 }
 
 /** One request at a time; those of the running turn come first. */

@@ -35,7 +35,7 @@ export function AppSidebar({ activePage, onNavigate }: AppSidebarProps) {
           aria-label={t('sidebar.brandHome')}
           onClick={() => onNavigate('home')}
         >
-          <BrandLogoIcon size={collapsed ? 32 : 22} />
+          <BrandLogoIcon size={collapsed ? 28 : 22} />
           {!collapsed && 'Brivalto'}
         </button>
         {!collapsed && (

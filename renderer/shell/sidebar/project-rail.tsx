@@ -107,7 +107,7 @@ export function ProjectRailFrame({ label, onNavigate, children }: ProjectRailFra
             aria-label={t('sidebar.brandHome')}
             onClick={() => goTo('home')}
           >
-            <BrandLogoIcon size={32} />
+            <BrandLogoIcon size={28} />
           </button>
         </Tooltip>
       </div>

@@ -8,13 +8,15 @@ interface RemixButtonProps {
   exampleId: string
   remixing: string | undefined
   onRemix: () => void
+  variant?: 'primary'
 }
 
-export function RemixButton({ exampleId, remixing, onRemix }: RemixButtonProps) {
+export function RemixButton({ exampleId, remixing, onRemix, variant }: RemixButtonProps) {
   const busy = remixing === exampleId
   return (
     <Button
       size="sm"
+      variant={variant}
       className="example-remix"
       title={t('examples.remixTitle')}
       disabled={remixing !== undefined}

@@ -3,12 +3,6 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   newGame: {
     types: ['Type of project', '项目类型'],
-    placeholder: {
-      'web-game': ['Describe the game you have in mind…', '描述你想做的游戏…'],
-      general: ['Describe the game and how it should be made…', '描述游戏以及制作方式…'],
-      'asset-canvas': ['Describe the art, sound or models you need…', '描述你需要的美术、声音或模型…'],
-      'godot-game': ['Describe the game you have in mind…', '描述你想做的游戏…'],
-    },
     unavailableType: [
       'No installed plugin offers this type of project. Choose another type.',
       '没有已安装的插件提供此类项目。请选择其他类型。',

@@ -32,7 +32,11 @@ export function EmptyState({
       className={classes('ui-empty', fill && 'is-fill', tone && `is-${tone}`)}
       role={tone === 'error' ? 'alert' : undefined}
     >
-      {art ?? (icon && <span className="ui-empty-icon">{icon}</span>)}
+      {art ? (
+        <span className="ui-empty-art">{art}</span>
+      ) : (
+        icon && <span className="ui-empty-icon">{icon}</span>
+      )}
       <strong className="ui-empty-title">{title}</strong>
       {description && <span className="ui-empty-description">{description}</span>}
       {action && <div className="ui-empty-actions">{action}</div>}

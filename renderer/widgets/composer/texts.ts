@@ -11,6 +11,14 @@ const MESSAGE = sizeText(MAX_ATTACHMENT_BATCH_BYTES)
 const COUNT = countText(MAX_ATTACHMENT_FILES)
 
 addTexts({
+  newGame: {
+    placeholder: {
+      'web-game': ['Describe the game you have in mind…', '描述你想做的游戏…'],
+      general: ['Describe the game and how it should be made…', '描述游戏以及制作方式…'],
+      'asset-canvas': ['Describe the art, sound or models you need…', '描述你需要的美术、声音或模型…'],
+      'godot-game': ['Describe the game you have in mind…', '描述你想做的游戏…'],
+    },
+  },
   composer: {
     prompt: ['Prompt', '提示词'],
     drop: ['Drop files to attach them', '松开即可添加文件'],

@@ -54,7 +54,10 @@ export function ModelPanel(props: ModelPanelProps) {
   const panel = useRef<HTMLDivElement>(null)
   const search = useRef<HTMLInputElement>(null)
   const [recent] = useState(readRecentModels)
-  const [view, setView] = useState(MAIN_VIEW)
+  const [view, setView] = useState(() => {
+    const hasRecent = recentRows(models, recent, current.value, allowFast).length > 0
+    return { ...MAIN_VIEW, listing: !hasRecent && models.length > 1 }
+  })
   useEffect(() => search.current!.focus(), [])
   useCloseOnMove(panel, onDone)
 

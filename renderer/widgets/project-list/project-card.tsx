@@ -5,7 +5,7 @@ import { CheckIcon } from '../../ui/icons/icon-set.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { ContextMenuArea } from '../../ui/overlays/menu.tsx'
-import { attentionDescription, AttentionMark } from '../attention/attention-mark.tsx'
+import { attentionDescription, attentionLabel, AttentionMark } from '../attention/attention-mark.tsx'
 import { useProjectAttention } from '../attention/attention-provider.tsx'
 import type { ProjectActions } from './project-actions.tsx'
 import { ProjectCoverPreview } from './project-cover.tsx'
@@ -147,7 +147,14 @@ export function ProjectActivityLabel({
   project,
   agentStatus,
 }: Pick<ProjectItemProps, 'project' | 'agentStatus'>) {
+  const attention = useProjectAttention(project.id)
   if (!agentStatus) return relativeEditTime(project.updatedAt)
+  if (attention === 'waiting')
+    return (
+      <span className="project-activity" role="status">
+        {attentionLabel(attention)}
+      </span>
+    )
   return (
     <span className="project-activity" role="status">
       <Spinner size="xs" />

@@ -93,18 +93,19 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
       onDelete={() => setDoomed(entry)}
     />
   )
+  const addButton = (
+    <Button size="sm" icon={<PlusIcon size="sm" />} onClick={() => setAdding({})}>
+      {t('providers.addCustom')}
+    </Button>
+  )
   return (
     <>
       {providers.some(isConnected) && <GlobalMediaDefaults />}
       <SettingsGroup
         bare
-        title={t(isStart ? 'providers.start' : 'providers.catalogue')}
+        title={isStart && t('providers.start')}
         description={isStart && t('providers.startHint')}
-        actions={
-          <Button size="sm" icon={<PlusIcon size="sm" />} onClick={() => setAdding({})}>
-            {t('providers.addCustom')}
-          </Button>
-        }
+        actions={isStart && addButton}
       >
         <div className="provider-catalogue-tools">
           <SearchInput
@@ -120,6 +121,7 @@ export function ProviderCatalogue({ filter, onFilterChange, onOpen, onOpenAgent 
             tabs={filterTabs(view.addedCount)}
             onChange={onFilterChange}
           />
+          {!isStart && addButton}
         </div>
         {loading ? (
           <SettingsLoading label={t('providers.loadingProviders')} />

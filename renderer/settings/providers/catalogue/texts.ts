@@ -6,7 +6,6 @@ addTexts({
     fromPluginsHint: ['Plugins can add other providers.', '插件可以添加其他服务商。'],
     action: { manage: ['Manage', '管理'] },
     addCustom: ['Custom', '自定义'],
-    catalogue: ['All providers', '全部服务商'],
     filterAdded: ['Added', '已添加'],
     filterLabel: ['Filter providers by capability', '按能力筛选服务商'],
     gateway: ['Gateway', '网关'],
