@@ -1,7 +1,7 @@
 import { appendFile, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SessionManager } from '@earendil-works/pi-coding-agent'
-import { expect, test } from 'vitest'
+import { SessionManager } from '@earendil-works/pi-coding-agent'
+import { expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { promptContextBlock } from '../messages/prompt-context.ts'
@@ -166,6 +166,12 @@ test('a branch ends at the chosen answer and is the newest conversation', async 
   await expect(conversations.branch(project, source, aborted)).rejects.toThrow(
     'Choose a completed agent response on the current conversation branch',
   )
+
+  vi.spyOn(SessionManager.prototype, 'appendSessionInfo').mockImplementationOnce(() => {
+    throw new Error('No space left')
+  })
+  await expect(conversations.branch(project, source, answerId)).rejects.toThrow('No space left')
+  expect(await conversations.list(project)).toHaveLength(2)
 })
 
 test('choices for an outside agent hold for their model, and accounts for the whole conversation', async () => {

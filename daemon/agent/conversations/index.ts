@@ -148,12 +148,19 @@ export class ConversationManager {
       throw new ConversationError('Choose a completed agent response on the current conversation branch')
     // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
     const session = await openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
-    if (!session.createBranchedSession(entryId))
-      throw new ConversationError('Could not create a persistent conversation branch')
+    const original = session.getSessionFile()
     const title = Array.from(stored.summary.title)
       .slice(0, TITLE_MAX_LENGTH - BRANCH_SUFFIX.length)
       .join('')
-    session.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
+    try {
+      if (!session.createBranchedSession(entryId))
+        throw new ConversationError('Could not create a persistent conversation branch')
+      session.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
+    } catch (error) {
+      const copy = session.getSessionFile()
+      if (copy && copy !== original) await rm(copy, { force: true }) // a full disk cuts it off
+      throw error
+    }
     return this.get(project, session.getSessionId())
   }
 
