@@ -64,6 +64,28 @@ test('the person plays, goes from page to page, and points at what they mean', a
   expect(await accessibilityProblems(page, '.dock-area-center')).toEqual([])
 })
 
+test('a game that the person starts hears the keyboard at once, unless they have begun to write', async () => {
+  const files = {
+    'index.html': `<canvas tabindex="0" onkeydown="document.querySelector('output').textContent += event.key"></canvas>
+      <output></output><script>document.querySelector('canvas').focus()</script>`,
+  }
+  const { page, prompt, project, ask } = await openProjectWindow(app, { files })
+  const start = page.getByRole('button', { name: 'Start the game' })
+  const canvas = page.frameLocator('.preview-frame').locator('canvas')
+  const hasKeyboard = () => canvas.evaluate((element) => document.hasFocus() && element.matches(':focus'))
+  await start.click()
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.press('a')
+  await page.frameLocator('.preview-frame').getByText('a', { exact: true }).waitFor()
+
+  await ask(`/projects/${project.id}/preview`, undefined, 'DELETE')
+  await start.click()
+  await prompt.click()
+  await canvas.waitFor()
+  await page.keyboard.type('Jump')
+  await expect.poll(() => prompt.textContent()).toBe('Jump')
+})
+
 test('values change while the game runs, and are saved when the person says so', async () => {
   const values = [{ id: 'jump', label: 'Jump', value: 4, min: 0, max: 10, step: 1 }]
   const tuning = JSON.stringify({ schemaVersion: 1, values })

@@ -1,4 +1,4 @@
-import { useState, type CSSProperties } from 'react'
+import { useRef, useState, type CSSProperties } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import '../../settings/texts.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
@@ -57,6 +57,18 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
     isClean: isShown && !diagnostic && !filter && !isSuspended && isServiceReady,
     capture: native && (() => native.preview.capture(project.id)),
   })
+  /** The person has pressed "Start the game", and plays once it has loaded. */
+  const isAwaited = useRef(false)
+  const start = () => {
+    isAwaited.current = true
+    game.restart()
+  }
+  const frameLoaded = (frame: HTMLIFrameElement) => {
+    onLoaded(frame)
+    // The pressed button is gone, so the focus is nowhere unless the person has put it somewhere since.
+    if (isAwaited.current && document.activeElement === document.body) frame.focus()
+    isAwaited.current = false
+  }
   const { id: viewport, device } = view.viewport
   const deviceSize = device && {
     '--preview-device-width': `${device.width}px`,
@@ -85,7 +97,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
               url={url}
               title={t('workspace.previewTitle', { name: projectName(project) })}
               filter={filter}
-              onLoaded={onLoaded}
+              onLoaded={frameLoaded}
             />
           )}
         </div>
@@ -98,6 +110,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
             game={game}
             pausedAfterRecovery={pausedAfterRecovery}
             isServiceReady={isServiceReady}
+            onStart={start}
           />
         )
       )}
@@ -154,11 +167,12 @@ interface StoppedGameProps {
   game: Game
   pausedAfterRecovery: boolean
   isServiceReady: boolean
+  onStart: () => void
 }
 
 /** Why the game doesn't run, and how to start it. */
-function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameProps) {
-  const { project, restart, openSettings, askAgent } = game
+function StoppedGame({ game, pausedAfterRecovery, isServiceReady, onStart }: StoppedGameProps) {
+  const { project, openSettings, askAgent } = game
   const isAgentBusy = useWindowState(isBusy)
   const { status, error, knownError, issue, stopReason } = project.preview
   const shownError = error && knownErrorText(knownError, error)
@@ -194,7 +208,7 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady }: StoppedGameP
             <Button
               variant={needsPlugin ? 'secondary' : 'primary'}
               disabled={!isServiceReady}
-              onClick={restart}
+              onClick={onStart}
             >
               {t(isStopped ? 'projectSettings.startPreview' : 'workspace.retryPreview')}
             </Button>
