@@ -33,6 +33,10 @@ export function publishRoutes(
     ({ params, body }) => publishing.publish(findProject(projects, params), body),
   )
 
+  route(server, 'GET /projects/:projectId/publish/state', ({ params }) => ({
+    publishing: publishing.isPublishing(findProject(projects, params).id),
+  }))
+
   route(server, 'GET /projects/:projectId/publish/contents', ({ params }) =>
     publishContents(findProject(projects, params)),
   )

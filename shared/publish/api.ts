@@ -60,6 +60,8 @@ export type NewDisplayName = Type.Static<typeof NewDisplayName>
 /** Where a body has no `accessToken`, the account's token is in the header `x-publish-access-token`. */
 export interface PublishApi {
   'POST /projects/:projectId/publish': { body: GameDetails; answer: PublishResult }
+  /** For a window that opens meanwhile; others follow the events. */
+  'GET /projects/:projectId/publish/state': { answer: { publishing: boolean } }
   'GET /projects/:projectId/publish/contents': { answer: PublishContents }
   'POST /projects/:projectId/build': { answer: Bytes }
 

@@ -3,6 +3,7 @@ import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { getConversation, listConversations } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
+import { isPublishing } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
 import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
@@ -21,6 +22,7 @@ export class EventEffects {
   #stopped: AbortSignal
   #noticeLimits = new Map<string, () => boolean>()
   #savedTuning: string | undefined
+  #publishEnds = 0
 
   constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
     this.#window = projectWindow
@@ -67,6 +69,12 @@ export class EventEffects {
       }
       case 'preview.picked':
         return this.#picked(event.data)
+      case 'publish.started':
+        return projectWindow.set({ publishing: true })
+      case 'publish.completed':
+      case 'publish.error':
+        this.#publishEnds++
+        return projectWindow.set({ publishing: false })
       case 'conversation.renamed': {
         const { conversation } = event.data
         const conversations = projectWindow.state.conversations.map((each) =>
@@ -84,6 +92,14 @@ export class EventEffects {
       default:
         return
     }
+  }
+
+  /** A publication goes on without the window that began it. */
+  readPublishing() {
+    const ends = this.#publishEnds
+    this.#read(isPublishing(this.#window.projectId), (publishing) => {
+      if (ends === this.#publishEnds) this.#window.set({ publishing })
+    })
   }
 
   #showNotice({ plugin, message, tone }: RuntimeEventData['plugin.notice']) {

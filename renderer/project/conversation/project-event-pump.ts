@@ -30,6 +30,7 @@ export class ProjectEventPump {
       onReset: () => this.#reset(),
     })
     this.#stopped.signal.addEventListener('abort', stop)
+    this.#effects.readPublishing()
   }
 
   /** Final: another conversation gets its own pump. */
@@ -65,6 +66,7 @@ export class ProjectEventPump {
     )
     projectWindow.dispatch({ type: 'initialized', project, detail })
     projectWindow.raiseWorkspaceRevision()
+    this.#effects.readPublishing()
     return detail
   }
 }

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -102,6 +104,27 @@ test('under local debug a game is exported, published with a cover, and played',
   await dialog.getByText('The size is known once the game has been built.').waitFor()
   await publish.click()
   await dialog.getByRole('alert').getByText('Level 3 has no exit').waitFor()
+})
+
+test('a publication that takes its time is still shown after a reload', async () => {
+  const service = await startLocalDebugService()
+  const wait = `const { existsSync } = require('node:fs')
+    const timer = setInterval(() => { if (existsSync('finish')) throw new Error('It broke') }, 50)`
+  const { id, workspacePath } = await addGame(service, builtBy(wait))
+  const { page } = await app.openPage(`#/projects/${id}`, { service })
+  await choose(page, 'Publish to the community')
+  await page.getByRole('dialog').getByRole('button', { name: 'Publish', exact: true }).click()
+  await expect
+    .poll(() => service.call('GET /projects/:projectId/publish/state', { params: { projectId: id } }))
+    .toEqual({ publishing: true })
+
+  await page.reload()
+  const publishing = page.getByTitle('Publishing…')
+  await publishing.waitFor()
+  expect(await publishing.isDisabled()).toBe(true)
+  await writeFile(join(workspacePath, 'finish'), '')
+  await page.getByText('It broke').waitFor()
+  await publishing.waitFor({ state: 'detached' })
 })
 
 test('without a cloud nothing is offered for publishing, and an export says where its rooms are', async () => {
