@@ -1,7 +1,7 @@
 import Type from 'typebox'
 import type { Bytes, EventStream } from '#shared/core/route-content.ts'
 import { MEDIA_CONTENT_TYPES, type MediaKind } from '#shared/media/media-files.ts'
-import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
+import type { CanvasGenerationJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import { MAX_CANVAS_NAME_LENGTH } from './canvas-limits.ts'
 import type { CanvasBoard } from './schemas/asset-canvas-schema.ts'
@@ -245,8 +245,14 @@ export interface CanvasApi {
   }
   'PUT /projects/:projectId/canvas/boards/:boardId/view': { body: Type.Static<typeof CanvasView> }
 
-  /** Answers as soon as the run has started, and always pays for a new one. Follow the "jobs" scope for its end. */
-  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate': { answer: CanvasGenerationJob }
+  /**
+   * Answers as soon as the run has started, and pays for a new one unless `reuse` accepts what already fits. Follow
+   * the "jobs" scope for its end.
+   */
+  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate': {
+    query: { reuse?: 'true' }
+    answer: StartedJob
+  }
   /** Also runs the nodes that depend on this one, unless their output already fits. */
   'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate': { answer: CanvasChain }
   /** By node id, oldest first. */

@@ -16,7 +16,7 @@ export function generationRoutes(server: HttpServer, services: GenerationRouteSe
     server,
     'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate',
     { status: 202 },
-    ({ params }) => generation.generateNode(params),
+    ({ params, query }) => generation.generateNode(params, { reuse: asRecord(query).reuse === 'true' }),
   )
   route(
     server,

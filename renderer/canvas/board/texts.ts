@@ -40,6 +40,11 @@ addTexts({
     groupGenerationFailed: ['The generation didn’t finish.', '生成未能完成。'],
     groupNodeUnavailable: ['This node is busy or was removed.', '该节点正忙或已被删除。'],
     groupTooLarge: ['These nodes are too far apart for one group.', '这些节点相距太远，无法放入同一个分组。'],
+    groupUpToDate: ['Everything in this group is already made', '该分组的内容都已生成'],
+    groupUpToDateHint: [
+      'To make one of its nodes again, generate that node.',
+      '如需重新生成某个节点，请在该节点上生成。',
+    ],
     importing: ['Importing…', '正在导入…'],
     importRunning: ['Another import is still running.', '另一个导入仍在进行中。'],
     instructionRequired: ['First say what to write.', '请先说明要写什么。'],

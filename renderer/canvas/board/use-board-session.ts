@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
-import { useWindowClosing } from '../../shell/window/close-guard.ts'
+import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
+import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
 import { toBoardNode } from '../rules/board-form.ts'
 import type { BoardProps } from './board-props.ts'
 import { followJobs } from './commands/jobs.ts'
@@ -26,28 +27,69 @@ export function useBoardSession<Session extends BoardSession>(
     listedDocuments: useStore(documents.store.state, ({ workspace }) => workspace!.documents),
     documentGenerations: useStore(documents.store.state, ({ generations }) => generations),
   }
-  const [session] = useState(() => new Session(project.id, boardId, inputs))
+  const [session] = useState(
+    () => leftSession(Session, project.id, boardId) ?? new Session(project.id, boardId, inputs),
+  )
   useLayoutEffect(() => session.setInputs(inputs, settled))
 
   const isReady = useStore(session.store, ({ status }) => status === 'ready')
   const isLive = !useWindowClosing() && isReady
 
   useEffect(() => {
+    if (session.state.status === 'ready') return // it was left during a group run
     const loading = new AbortController()
     void session.load(loading.signal)
     return () => loading.abort()
   }, [session])
-  useEffect(() => () => session.state.folderQuestion?.answer(), [session])
+  useEffect(
+    () => () => {
+      session.state.folderQuestion?.answer()
+      session.attach({ flow: undefined }) // it would answer with another viewport from now on
+    },
+    [session],
+  )
   useEffect(() => {
     if (!isLive) return
+    leftSessions.delete(sessionKey(session))
     const stopJobs = followJobs(session)
     return () => {
-      stopJobs()
-      session.state.groupRun?.abort()
+      if (isWindowClosing()) session.state.groupRun?.stop()
+      if (session.state.groupRun) void keepRunning(session).then(stopJobs)
+      else stopJobs()
     }
   }, [session, isLive])
   useReports(session, props)
   return { session, isReady, isLive }
+}
+
+/** Boards that were left while a group runs, until they are shown again or have nothing more to tell. */
+const leftSessions = new Map<string, BoardSession>()
+
+const sessionKey = ({ projectId, boardId }: Pick<BoardSession, 'projectId' | 'boardId'>) =>
+  `${projectId} ${boardId}`
+
+function leftSession<Session extends BoardSession>(
+  Session: new (projectId: string, boardId: string, inputs: BoardInputs) => Session,
+  projectId: string,
+  boardId: string,
+) {
+  const left = leftSessions.get(sessionKey({ projectId, boardId }))
+  const isCurrent = left?.storage.version === getWorkspaceVersion(projectId)
+  return isCurrent && left instanceof Session ? left : undefined
+}
+
+/** Resolves when the group run has ended. Its failures wait for the person's return. */
+async function keepRunning(session: BoardSession) {
+  const key = sessionKey(session)
+  leftSessions.set(key, session)
+  await new Promise<void>((resolve) => {
+    const unsubscribe = session.store.subscribe(({ groupRun }) => {
+      if (groupRun) return
+      unsubscribe()
+      resolve()
+    })
+  })
+  if (session.state.actionError === undefined && leftSessions.get(key) === session) leftSessions.delete(key)
 }
 
 /** What the workspace view is told, and can ask for. */

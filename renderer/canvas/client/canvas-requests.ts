@@ -200,9 +200,16 @@ export function cancelCanvasJob(projectId: string, jobId: string) {
   })
 }
 
-export function generateNode(projectId: string, boardId: string, nodeId: string, workspaceVersion: string) {
+export function generateNode(
+  projectId: string,
+  boardId: string,
+  nodeId: string,
+  workspaceVersion: string,
+  { reuse = false } = {},
+) {
   return request('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', {
     params: { projectId, boardId, nodeId },
+    query: { reuse: reuse ? 'true' : undefined },
     workspaceVersion,
   })
 }

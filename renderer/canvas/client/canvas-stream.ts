@@ -11,12 +11,13 @@ const streams = new Map<string, { controller: AbortController; listeners: Set<Li
 
 /**
  * Calls `run` at once, whenever the scope changes, every minute and when the page becomes visible; one call at a time,
- * and none while the window is closing. `run` shows its own failures. Returns the function that stops the loop.
+ * and none while the window is closing, nor while the page is hidden unless `runsHidden`. `run` shows its own failures. Returns the function that stops the loop.
  */
 export function startCanvasRefreshLoop(
   projectId: string,
   scope: CanvasScope,
   run: () => Promise<unknown>,
+  { runsHidden = (): boolean => false } = {},
 ): () => void {
   let active = true
   let running = false
@@ -26,7 +27,7 @@ export function startCanvasRefreshLoop(
   async function drain() {
     if (running) return
     running = true
-    while (active && pending && !isWindowClosing() && (forced || !document.hidden)) {
+    while (active && pending && !isWindowClosing() && (forced || !document.hidden || runsHidden())) {
       forced = pending = false
       await run().catch(() => {})
     }

@@ -1,7 +1,7 @@
 import { NodeToolbar, Position, useViewportStore } from '@xyflow/react'
 import type { ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { GroupIcon, PlayIcon, UngroupIcon } from '../../ui/icons/icon-set.tsx'
+import { GroupIcon, PlayIcon, StopIcon, UngroupIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import type { EditorNode } from '../model/editor-node.ts'
 import { absoluteNodePosition } from '../model/node-tree.ts'
@@ -30,20 +30,43 @@ export function GroupToolbar({ onGroup, onUngroup, ...selection }: Selection & G
   )
 }
 
-/** Without `onExecute` the group can't run. */
-export function GroupRunToolbar(props: Selection & GroupActions & { onExecute?: () => void }) {
-  const { selected, nodes, onExecute, onUngroup } = props
+export interface GroupToolbarRun {
+  stop: () => void
+  isStopping: boolean
+}
+
+interface GroupRunToolbarProps extends Selection, GroupActions {
+  /** Absent when the group can't run. */
+  onExecute?: () => void
+  /** Present while the group runs. */
+  run?: GroupToolbarRun
+}
+
+export function GroupRunToolbar({ selected, nodes, onExecute, run, onUngroup }: GroupRunToolbarProps) {
   return (
     <SelectionToolbar selected={selected} nodes={nodes}>
-      <Button
-        size="sm"
-        variant="ghost"
-        icon={<PlayIcon />}
-        disabled={!onExecute}
-        onClick={() => onExecute!()}
-      >
-        {t('assetCanvas.runGroup')}
-      </Button>
+      {run ? (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<StopIcon />}
+          title={t('assetCanvas.stopGroupHint')}
+          disabled={run.isStopping}
+          onClick={() => run.stop()}
+        >
+          {t('assetCanvas.stopGroup')}
+        </Button>
+      ) : (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<PlayIcon />}
+          disabled={!onExecute}
+          onClick={() => onExecute!()}
+        >
+          {t('assetCanvas.runGroup')}
+        </Button>
+      )}
       <GroupButtons onUngroup={onUngroup} />
     </SelectionToolbar>
   )

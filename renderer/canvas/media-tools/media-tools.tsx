@@ -12,7 +12,7 @@ import type { CanvasCatalogs } from '../model/catalogs.ts'
 import { nodeAssetId, type EditorNode } from '../model/editor-node.ts'
 import { MediaComposeDialog, type ComposeOperation } from './compose-dialog.tsx'
 import { ImageCropOverlay } from './crop-overlay.tsx'
-import { GroupRunToolbar, GroupToolbar } from './group-toolbars.tsx'
+import { GroupRunToolbar, GroupToolbar, type GroupToolbarRun } from './group-toolbars.tsx'
 import { mediaSelection, type MediaOperation } from './media-selection.ts'
 import { MediaToolbarPanel } from './media-toolbar.tsx'
 import {
@@ -48,6 +48,8 @@ export interface MediaToolsProps {
   onUngroup?: () => void
   /** Absent while the selected group can't run. */
   onRunGroup?: () => void
+  /** The run of the selected group. */
+  groupRun?: GroupToolbarRun
 }
 
 /** The toolbars over a board's selection, with the crop overlay and the compose dialog. Draw it inside the flow. */
@@ -134,7 +136,13 @@ export function MediaTools(props: MediaToolsProps) {
       )}
       {!media && selected.length > 1 && <GroupToolbar {...grouping} selected={selected} nodes={nodes} />}
       {selected.length === 1 && selected[0]!.type === 'group' && (
-        <GroupRunToolbar selected={selected} nodes={nodes} onExecute={props.onRunGroup} {...grouping} />
+        <GroupRunToolbar
+          selected={selected}
+          nodes={nodes}
+          onExecute={props.onRunGroup}
+          run={props.groupRun}
+          {...grouping}
+        />
       )}
       {cropped && (
         <ImageCropOverlay

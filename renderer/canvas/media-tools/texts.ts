@@ -5,6 +5,8 @@ addTexts({
     groupToolbar: ['Selection', '所选内容'],
     createGroup: ['Group', '成组'],
     runGroup: ['Run group', '运行分组'],
+    stopGroup: ['Stop run', '停止运行'],
+    stopGroupHint: ['Nodes that have started will finish', '已开始的节点会继续完成'],
     addNameToProject: ['Add {{name}} to a project', '将 {{name}} 添加到项目'],
     copyImageName: ['Copy {{name}}', '复制 {{name}}'],
     downloadName: ['Download {{name}}', '下载 {{name}}'],

@@ -1,5 +1,5 @@
 import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
-import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
+import type { StartedJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
@@ -12,18 +12,21 @@ import '../texts.ts'
 import { importLibraryAsset } from './imports.ts'
 import { addNodes, hasRoomFor } from './selection.ts'
 
-/** Starts the node's generation, or gives the job that already runs. A failure also shows on the node. */
+/**
+ * Starts the node's generation, or gives the job that already runs; with `reuse` also the one whose output still fits.
+ * A failure also shows on the node.
+ */
 export async function generateNode(
   session: BoardSession,
   id: string,
-  signal?: AbortSignal,
-): Promise<CanvasGenerationJob> {
+  { signal, reuse }: { signal?: AbortSignal; reuse?: boolean } = {},
+): Promise<StartedJob> {
   const latest = session.state.jobs.get(id)
   if (latest?.status === 'running') return latest
   return whileRequesting(session, id, signal, async () => {
     await saveAsShown(session, [id])
     signal?.throwIfAborted()
-    return showJob(session, id, await session.storage.generate(id))
+    return showJob(session, id, await session.storage.generate(id, { reuse }))
   })
 }
 
@@ -45,7 +48,6 @@ export function writeText(
     signal?.throwIfAborted()
     const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
     const answer = await generateCanvasText(projectId, request, storage.version)
-    signal?.throwIfAborted()
     const { reasoningLevel, nativeReasoningLevel } = effort
     session.history.commit()
     session.patchData(id, {
@@ -72,7 +74,7 @@ async function whileRequesting<Result>(
   try {
     return await request()
   } catch (error) {
-    if (!signal?.aborted) session.setNodeError(nodeId, error)
+    if (!signal?.aborted || error !== signal.reason) session.setNodeError(nodeId, error)
     throw error
   } finally {
     session.set({ requesting: session.state.requesting.difference(own) })
@@ -128,7 +130,7 @@ function saveAsShown(session: BoardSession, ids: string[]) {
   return session.flush()
 }
 
-function showJob(session: BoardSession, nodeId: string, job: CanvasGenerationJob) {
+function showJob(session: BoardSession, nodeId: string, job: StartedJob): StartedJob {
   const { jobs } = session.state
   // A quick job may have been listed as finished before the answer that started it arrives.
   const known = jobs.get(nodeId)

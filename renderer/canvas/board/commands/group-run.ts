@@ -1,4 +1,4 @@
-import { canvasNodeRuns } from '#shared/canvas/canvas-chains.ts'
+import { canvasNodeRuns, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import '../../nodes/media/texts.ts'
 import { errorText, retiredProviderMessage } from '../../../client/api-error.ts'
@@ -6,7 +6,7 @@ import { t } from '../../../i18n/translate.ts'
 import { isWindowClosing } from '../../../shell/window/close-guard.ts'
 import { orderByDependencies, type OrderedNode } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
-import { parentsFirst, withDescendants } from '../../model/node-tree.ts'
+import { nodesById, parentsFirst, withDescendants } from '../../model/node-tree.ts'
 import { GROUP_RUN_CONCURRENCY } from '../../rules/chain-offers.ts'
 import { findModel } from '../../rules/model-choices.ts'
 import { composerEffort } from '../../rules/text-effort.ts'
@@ -15,6 +15,8 @@ import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
 import { generateNode, writeText } from './generation.ts'
 import { jobEnd } from './jobs.ts'
+
+const PROMPT_START = 40
 
 /** The nodes in a group, at any depth, that make something. */
 export function nodesToRun(session: BoardSession, groupId: string): AssetCanvasNode[] {
@@ -28,22 +30,35 @@ export function nodesToRun(session: BoardSession, groupId: string): AssetCanvasN
   )
 }
 
-/** Runs a group's nodes, a few at a time and each after those that it reads. The failures are shown together. */
+/**
+ * Runs a group's nodes, a few at a time and each after those that it reads. A node that already shows what it would
+ * make is left alone, so a run that was stopped goes on where it was. The failures are shown together.
+ */
 export async function runGroup(session: BoardSession, groupId: string) {
   if (session.state.groupRun || isWindowClosing()) return
   const entries = orderByDependencies(nodesToRun(session, groupId))
   if (!entries) return session.report(t('assetCanvas.groupDependencyCycle'))
 
-  const groupRun = new AbortController()
-  session.set({ groupRun, actionError: undefined })
+  const controller = new AbortController()
+  const { signal } = controller
+  const stop = () => {
+    controller.abort()
+    session.set({ groupRun: { groupId, stop, isStopping: true } })
+  }
+  session.set({ groupRun: { groupId, stop, isStopping: false }, actionError: undefined })
+  let made = 0
   const failures = await runInOrder(
     entries,
-    (node) => runNode(session, node, groupRun.signal),
-    groupRun.signal,
+    async (node) => {
+      if (await runNode(session, node, signal)) made++
+    },
+    signal,
   )
-  const lines = [...failures].map(([{ id }, error]) => `${nodeTitle(id, session.state)}: ${errorText(error)}`)
-  session.set({ groupRun: undefined })
-  if (lines.length > 0 && !groupRun.signal.aborted) session.report(lines.join('\n'))
+  const lines = [...failures].flatMap(([{ id }, error]) =>
+    error === signal.reason ? [] : [`${describeNode(session, id)}: ${errorText(error)}`],
+  )
+  session.set({ groupRun: undefined, actionError: lines.length > 0 ? lines.join('\n') : undefined })
+  return made === 0 && lines.length === 0 && !signal.aborted ? 'up-to-date' : 'ended'
 }
 
 /** Gives the failure of each node that failed, or that read one that did. */
@@ -68,9 +83,10 @@ export async function runInOrder(
     succeeded.set(node.id, !failures.has(node))
   }
 
-  while (!signal.aborted && pending.size + running.size > 0) {
+  // What has started when the run is stopped is still waited for, so that its failure is told.
+  while (running.size > 0 || (pending.size > 0 && !signal.aborted)) {
     for (const entry of pending) {
-      if (running.size === GROUP_RUN_CONCURRENCY) break
+      if (signal.aborted || running.size === GROUP_RUN_CONCURRENCY) break
       if (!entry.dependencies.every((id) => succeeded.has(id))) continue
       pending.delete(entry)
       const started: Promise<void> = runEntry(entry).then(() => void running.delete(started))
@@ -81,16 +97,44 @@ export async function runInOrder(
   return failures
 }
 
+/** What each text node was written from. Its text has no job that would tell. */
+const written = new Map<string, string>()
+
+/** Gives whether anything new was made. */
 async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, signal: AbortSignal) {
   const node = session.node(id)
   if (node?.type !== type) throw new Error(t('assetCanvas.groupNodeUnavailable'))
-  if (node.type === 'text') return writeText(session, id, textChoice(session, node), signal)
+  if (node.type === 'text') {
+    const key = [session.projectId, session.boardId, id].join()
+    if (written.get(key) === textInputs(session, id)) return false
+    await writeText(session, id, textChoice(session, node), signal)
+    written.set(key, textInputs(session, id))
+    return true
+  }
 
-  await generateNode(session, id, signal)
+  const started = await generateNode(session, id, { signal, reuse: true })
+  if (started.reused === 'output') return false
   const job = await jobEnd(session, id, signal)
   if (job?.status !== 'succeeded')
     throw new Error(retiredProviderMessage(job?.error ?? t('assetCanvas.groupGenerationFailed')))
   await session.sync.refresh() // brings its output in before the nodes that read it are saved
+  return true
+}
+
+function textInputs(session: BoardSession, id: string) {
+  const { nodes } = session.board()
+  const node = nodesById(nodes).get(id)!
+  const markdown = (documentId: string) => nodesById(session.state.listedDocuments).get(documentId)?.markdown
+  return JSON.stringify([node.data, canvasUpstreamKeys(nodes, node, markdown)])
+}
+
+/** Nodes without a title of their own share one, so the prompt tells them apart. */
+function describeNode(session: BoardSession, id: string) {
+  const node = session.node(id)
+  const prompt = node && !node.title?.trim() && 'prompt' in node.data ? node.data.prompt?.trim() : undefined
+  const title = nodeTitle(id, session.state)
+  if (!prompt) return title
+  return `${title} “${prompt.length > PROMPT_START ? `${prompt.slice(0, PROMPT_START)}…` : prompt}”`
 }
 
 function textChoice(session: BoardSession, { data }: EditorNode<'text'>) {

@@ -6,7 +6,7 @@ import type { BoardSession } from '../state/board-session.ts'
 /** Keeps each node's latest job current. Returns the function that stops it. */
 export function followJobs(session: BoardSession): () => void {
   let active = true
-  const stop = startCanvasRefreshLoop(session.projectId, 'jobs', async () => {
+  const refresh = async () => {
     const asked = session.state.jobs
     const listed = await session.storage.jobs()
     if (!active) return
@@ -24,7 +24,10 @@ export function followJobs(session: BoardSession): () => void {
       [...succeeded].flatMap(([id, job]) => (job.upstream ? [[id, job.upstream]] : [])),
     )
     session.set({ jobs, upstream: sameJson(upstream, shownUpstream) ? shownUpstream : upstream })
-  })
+  }
+  // A group run goes on in a hidden window, and learns here that a node has finished.
+  const runsHidden = () => session.state.groupRun !== undefined
+  const stop = startCanvasRefreshLoop(session.projectId, 'jobs', refresh, { runsHidden })
   return () => {
     active = false
     stop()

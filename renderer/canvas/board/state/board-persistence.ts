@@ -168,9 +168,10 @@ export class BoardPersistence {
     return (await listCanvasJobs(projectId)).filter(({ context }) => context?.boardId === boardId)
   }
 
-  async generate(nodeId: string) {
+  /** With `reuse`, a node whose output already fits gives the job that made it. */
+  async generate(nodeId: string, options?: { reuse?: boolean }) {
     await this.#prepareRun()
-    return generateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version)
+    return generateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version, options)
   }
 
   async regenerate(nodeId: string) {

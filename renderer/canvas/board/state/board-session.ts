@@ -38,6 +38,13 @@ export interface Port {
   handle?: string
 }
 
+export interface GroupRun {
+  groupId: string
+  /** Nodes that have started finish. */
+  stop: () => void
+  isStopping: boolean
+}
+
 export interface BoardState extends BoardInputs, SyncState {
   rules: ConnectionRules
   status: 'loading' | 'ready' | 'error'
@@ -72,7 +79,7 @@ export interface BoardState extends BoardInputs, SyncState {
   requesting: ReadonlySet<string>
   /** Why each node's last request failed. */
   nodeErrors: ReadonlyMap<string, string>
-  groupRun?: AbortController
+  groupRun?: GroupRun
   confirmingRegenerate?: string
   batchSource?: string
 
