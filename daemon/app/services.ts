@@ -68,7 +68,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     compactEvent: (event) => agent.images.event(event),
     epoch: () => agent.notices.epoch,
     hasProject: (projectId) => projects.manager.get(projectId) !== undefined,
-    onWindowsChange: (projectId) => plugins.syncFileWatch(projectId),
+    onWindowsChange: (projectId) => {
+      plugins.syncFileWatch(projectId)
+      const project = projects.manager.get(projectId)
+      // The next checkpoint reports what keeps this one from being taken.
+      if (project && windows(projectId) === 1) history.upkeep.prepare(project).catch(() => {})
+    },
     activitySnapshot: () => ({
       activity: agent.agents.projectActivity(),
       names: projects.manager.list().map(({ id, name, nameSource }) => ({ id, name, nameSource })),

@@ -64,6 +64,15 @@ export class HistoryUpkeep {
     })
   }
 
+  /**
+   * Stores a project's files ahead of its first message, which would wait for them: for seconds in a large project, and
+   * after each start of the computer until they are verified. Nobody waits for this, and no write does.
+   */
+  async prepare(project: ProjectRecord) {
+    const { store } = this.#around
+    if (!(await store.unfinished(project))) await store.snapshot(project)
+  }
+
   /** For a caller that holds the workspace already. */
   async snapshotHeld(project: ProjectRecord): Promise<string> {
     await this.#assertRestored(project)
