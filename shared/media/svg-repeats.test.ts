@@ -30,6 +30,14 @@ test.each([
     least: 1000,
   },
   {
+    what: 'nested uses behind other names for the same ids',
+    content: `${nested(
+      (id, content) => `<g id="p${id}%">${content}</g>`,
+      (id) => `<use link:href="#%70${id}%"/>`,
+    )}<g id="p1%"/><g id="p2%"/>`,
+    least: 1000,
+  },
+  {
     what: 'nested masks',
     content: nested(
       (id, content) => `<mask id="p${id}">${content}</mask>`,
@@ -55,7 +63,7 @@ test.each([
     least: 1000,
   },
 ])('$what are counted with what they repeat', ({ content, least, most = Infinity }) => {
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" xmlns:link="http://www.w3.org/1999/xlink">${content}</svg>`
   const repeats = countSvgRepeats(new DOMParser().parseFromString(svg, 'text/xml').documentElement!)
   expect(repeats).toBeGreaterThanOrEqual(least)
   expect(repeats).toBeLessThanOrEqual(most)

@@ -19,7 +19,8 @@ const INHERITED = /^(?:fill|stroke|marker.*)$/
 export function countSvgRepeats(root: SvgElement): number {
   const elements = [root]
   for (const element of elements) for (const child of childElements(element)) elements.push(child)
-  const byId = new Map(elements.map((element) => [attribute(element, 'id'), element]))
+  // Where several have one id, browsers take the first of the document. Here all count.
+  const byId = Map.groupBy(elements, (element) => attribute(element, 'id'))
   const hasMarkers = elements.some(({ tagName }) => tagName === 'marker')
 
   /** A marker stands at every point of a line. */
@@ -36,9 +37,10 @@ export function countSvgRepeats(root: SvgElement): number {
     const inner = childElements(element).reduce((sum, child) => sum + drawnSize(child), ownSize(element))
     let size = inner
     for (const { name, id } of references(element)) {
-      const target = byId.get(id)
-      if (!target || target.tagName.endsWith('Gradient')) continue
-      size += drawnSize(target) * (INHERITED.test(name) ? inner : 1)
+      for (const target of byId.get(id) ?? []) {
+        if (target.tagName.endsWith('Gradient')) continue
+        size += drawnSize(target) * (INHERITED.test(name) ? inner : 1)
+      }
     }
     sizes.set(element, size)
     return size
@@ -56,12 +58,18 @@ function attribute({ attributes }: SvgElement, wanted: string) {
 
 function references({ attributes }: SvgElement) {
   return [...attributes].flatMap(({ name, value }) => {
-    if (name === 'href' || name === 'xlink:href')
-      return value.startsWith('#') ? { name, id: value.slice(1) } : []
+    // Its prefix can be any that the file gives to XLink.
+    if (/^(?:.+:)?href$/.test(name))
+      return value.startsWith('#') ? { name, id: decodeId(value.slice(1)) } : []
     const properties = name === 'style' ? value.split(';').map((each) => each.split(':')) : [[name, value]]
     return properties.flatMap(([property = '', text = '']) => {
       const id = /url\(\s*["']?#([^"')\s]+)/i.exec(text)?.[1]
-      return id === undefined ? [] : { name: property.trim(), id }
+      return id === undefined ? [] : { name: property.trim(), id: decodeId(id) }
     })
   })
+}
+
+/** Browsers find the id "a" for "#%61" too. Unlike `decodeURIComponent`, this takes a single "%" as they do. */
+function decodeId(id: string) {
+  return new URLSearchParams(`=${id.replace(/[+&]/g, encodeURIComponent)}`).get('')!
 }
