@@ -2,12 +2,13 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { DemoInMemoryAuthProvider } from '@modelcontextprotocol/sdk/examples/server/demoInMemoryOAuthProvider.js'
+import { InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
 import { requireBearerAuth } from '@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js'
 import { mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import express, { type Request, type Response } from 'express'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { TestPlugin } from './plugin-folders.ts'
 
 /** The protocol's reference server, for `node` to run. */
@@ -34,7 +35,10 @@ export async function startHttpMcpServer() {
   app.post('/mcp', serve)
   app.post('/private', requireBearerAuth({ verifier: provider }), serve)
   app.get(['/mcp', '/private'], (_request, response) => void response.sendStatus(405))
-  return { url, requests }
+  /** Makes "/private" refuse every token that it has given. */
+  const revoke = () =>
+    vi.spyOn(provider, 'verifyAccessToken').mockRejectedValue(new InvalidTokenError('Revoked'))
+  return { url, requests, revoke }
 }
 
 async function serve(request: Request, response: Response) {

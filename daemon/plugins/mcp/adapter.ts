@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { Threads } from '../../core/threads.ts'
@@ -31,8 +32,12 @@ export interface McpApprovalRequest {
   claim(decide: () => Promise<'abstain'>): boolean
 }
 
+/** What a call of a tool met on the way. The adapter still calls a server "connected" that no longer takes its token. */
+export const calls = new AsyncLocalStorage<{ isRefused?: true }>()
+
 /** What the host reads of the `details` in the answers of the adapter's tools. */
 export interface McpDetails {
+  server?: string
   error?: string
   authenticated?: boolean
   authorizationUrl?: string
@@ -111,11 +116,18 @@ function boundedFetch(connection: ConnectionFetch = { fetch, async close() {} })
     ...connection,
     async fetch(input, init) {
       try {
-        return boundedResponse(await connection.fetch(input, init))
+        const response = await connection.fetch(input, init)
+        const call = calls.getStore()
+        if (call && needsSignIn(response)) call.isRefused = true
+        return boundedResponse(response)
       } catch (error) {
         if (error instanceof TypeError) error.message = errorMessageWithCause(error)
         throw error
       }
     },
   }
+}
+
+function needsSignIn({ status, headers }: Response) {
+  return status === 401 || (status === 403 && headers.get('www-authenticate')?.includes('insufficient_scope'))
 }

@@ -8,7 +8,7 @@ import {
   type ToolHooks,
 } from '../../agent/tool-hooks.ts'
 import type { ToolDefinition } from '../../tools/tool-definition.ts'
-import type { McpAdapter, McpApprovalRequest, McpDetails } from './adapter.ts'
+import { calls, type McpAdapter, type McpApprovalRequest, type McpDetails } from './adapter.ts'
 import { boundedContent } from './answer-limits.ts'
 
 export const PROXY_TOOL = 'mcp'
@@ -21,6 +21,8 @@ export interface McpGates {
   toolHooks?: ToolHooks
   /** Filled with the names of the tools that the adapter registers. */
   toolNames?: Set<string>
+  /** A call failed because the server wants another sign-in. */
+  onSignInNeeded?: (server: string) => void
 }
 
 /** What the gates made of one execution of an adapter's tool. Empty when it called no server's tool. */
@@ -35,7 +37,7 @@ export function gatedExtension(
   connect: ExtensionFactory,
   gates: McpGates,
 ): ExtensionFactory {
-  const { guard, toolHooks, toolNames = new Set() } = gates
+  const { guard, toolHooks, toolNames = new Set(), onSignInNeeded } = gates
   // The adapter has no event for a finished call, and its approval request doesn't name the execution that raised it.
   const executions = new AsyncLocalStorage<Execution>()
 
@@ -58,12 +60,15 @@ export function gatedExtension(
       ...(tool.name === PROXY_TOOL && withoutMissingFeatures(tool)),
       async execute(...call) {
         const execution: Execution = {}
-        const answer = await executions.run(execution, () => tool.execute(...call))
+        const met: { isRefused?: true } = {}
+        const answer = await calls.run(met, () => executions.run(execution, () => tool.execute(...call)))
         const result = { ...answer, content: boundedContent(answer.content) }
         const { allowed, refusal } = execution
         // The adapter words every refusal as the person's, and as a success.
         if (refusal !== undefined) throw new Error(refusal)
-        const failed = (result.details as McpDetails | undefined)?.error !== undefined
+        const { error, server } = (result.details ?? {}) as McpDetails
+        const failed = error !== undefined
+        if (failed && met.isRefused && server) onSignInNeeded?.(server)
         if (allowed) notifyToolResult(toolHooks, toolHookResult(allowed, failed, result.content))
         return failed ? { ...result, isError: true } : result
       },

@@ -158,8 +158,9 @@ test('a server that lists too much, or never ends a message, is given up', async
 })
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
-  const { probe } = await startHost()
-  const server = { url: `${(await startHttpMcpServer()).url}/private` }
+  const { host, probe, open } = await startHost()
+  const { url, revoke } = await startHttpMcpServer()
+  const server = { url: `${url}/private` }
   const expired = 'Authorization expired. Start authorization again.'
   expect(await probe(server)).toMatchObject({ status: 'needs-auth', toolCount: 0 })
 
@@ -180,6 +181,12 @@ test('a sign-in takes two probes of one key and an unchanged definition, within 
   const answer = (await fetch(started.authorizationUrl!, { redirect: 'manual' })).headers.get('location')!
   expect(await probe(server, 'auth-complete', answer)).toMatchObject({ status: 'connected', toolCount: 1 })
   expect(await probe(server)).toMatchObject({ status: 'connected', toolCount: 1 })
+
+  const { call } = await open(server)
+  expect(host.status('kit')).toMatchObject({ status: 'connected' })
+  revoke()
+  expect(await call({ server: 'kit', tool: 'ping' })).toMatchObject({ isError: true })
+  expect(host.status('kit')).toMatchObject({ status: 'needs-auth' })
 })
 
 test('the status is the best of the live sessions, and closing ends every server', async () => {

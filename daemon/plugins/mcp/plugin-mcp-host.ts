@@ -44,7 +44,8 @@ export class PluginMcpHost {
       throw error
     }))
     const connect = adapter.createMcpAdapter({ config: adapterConfig(config, environment) })
-    const gated = gatedExtension(adapter, connect, gates)
+    const onSignInNeeded = (server: string) => this.#needsSignIn(server)
+    const gated = gatedExtension(adapter, connect, { ...gates, onSignInNeeded })
     return async (agent) => {
       this.#assertOpen()
       const latest = { servers: [] as McpServerStatus[], at: 0 }
@@ -77,6 +78,17 @@ export class PluginMcpHost {
       found.find(({ status }) => status === 'needs-auth') ??
       found.at(-1)
     )
+  }
+
+  /** The sessions share a server's sign-in. */
+  #needsSignIn(name: string) {
+    for (const latest of this.#statuses) {
+      if (!latest.servers.some((server) => server.name === name)) continue
+      latest.at = performance.now()
+      latest.servers = latest.servers.map((server) =>
+        server.name === name ? { ...server, status: 'needs-auth' } : server,
+      )
+    }
   }
 
   /** Makes the session's `dispose`, and the host's `close`, stop its servers first. Returns the close operation. */
