@@ -68,8 +68,8 @@ function isError(message: ConsoleMessage) {
   return message.type() === 'error' && !isWithoutCloud
 }
 
-/** As the development server does. */
-function passRequestsTo(context: BrowserContext, { url, token }: Pick<TestService, 'url' | 'token'>) {
+/** As the development server does. The service of the latest call answers. */
+export function passRequestsTo(context: BrowserContext, { url, token }: Pick<TestService, 'url' | 'token'>) {
   return context.route('**/api/**', (route) => {
     const { pathname, search } = new URL(route.request().url())
     const headers = { ...route.request().headers(), authorization: `Bearer ${token}` }

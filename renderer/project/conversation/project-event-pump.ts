@@ -1,5 +1,6 @@
 import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import { ApiError } from '../../client/api-error.ts'
 import { watchProjectEvents, type EventPosition } from '../../client/event-followers.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { getConversation } from '../../client/requests/conversations.ts'
@@ -16,9 +17,12 @@ export class ProjectEventPump {
   #stopped = new AbortController()
   #deltas: DeltaBuffer
   #effects: EventEffects
+  #onGone: () => void
 
-  constructor(projectWindow: ProjectWindow, detail: ConversationView) {
+  /** `onGone` is called, in place of further events, when the service no longer knows the conversation. */
+  constructor(projectWindow: ProjectWindow, detail: ConversationView, onGone: () => void) {
     this.#window = projectWindow
+    this.#onGone = onGone
     this.#conversationId = detail.conversation.id
     this.#deltas = new DeltaBuffer((event) => projectWindow.dispatch({ type: 'runtime-event', event }))
     this.#effects = new EventEffects(projectWindow, this.#conversationId, this.#stopped.signal)
@@ -55,7 +59,13 @@ export class ProjectEventPump {
     const [project, detail] = await Promise.all([
       getProject(projectId),
       getConversation(projectId, this.#conversationId, true),
-    ])
+    ]).catch((error: unknown) => {
+      if (error instanceof ApiError && error.status === 404 && !this.#stopped.signal.aborted) {
+        this.stop()
+        this.#onGone()
+      }
+      throw error
+    })
     if (this.#stopped.signal.aborted) return detail
 
     this.#deltas.clear()

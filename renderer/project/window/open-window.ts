@@ -82,19 +82,26 @@ async function checkUnfinishedRestore(projectWindow: ProjectWindow, signal: Abor
   }
 }
 
-/** One window follows one conversation at a time. */
-const pumps = new WeakMap<ProjectWindow, ProjectEventPump>()
+/** How to stop following. One window follows one conversation at a time. */
+const followed = new WeakMap<ProjectWindow, () => void>()
 
 function followEvents(projectWindow: ProjectWindow, detail: ConversationView) {
   stopFollowing(projectWindow)
-  pumps.set(projectWindow, new ProjectEventPump(projectWindow, detail))
+  const reopening = new AbortController()
+  // A conversation without a message is gone once the service restarts.
+  const reopen = () => void openWindow(projectWindow, reopening.signal)
+  const pump = new ProjectEventPump(projectWindow, detail, reopen)
+  followed.set(projectWindow, () => {
+    reopening.abort()
+    pump.stop()
+  })
 }
 
 export function isFollowing(projectWindow: ProjectWindow): boolean {
-  return pumps.has(projectWindow)
+  return followed.has(projectWindow)
 }
 
 export function stopFollowing(projectWindow: ProjectWindow) {
-  pumps.get(projectWindow)?.stop()
-  pumps.delete(projectWindow)
+  followed.get(projectWindow)?.()
+  followed.delete(projectWindow)
 }

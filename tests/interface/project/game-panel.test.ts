@@ -1,8 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { accessibilityProblems, passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
+import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
 
@@ -146,6 +147,17 @@ test('a game that starts otherwise is found through the project settings', async
   await page.getByRole('option', { name: 'Files as they are' }).click()
   await save.click()
   await start.click()
+  await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
+})
+
+test('a tab that outlives the service opens again, and says why its game is paused', async () => {
+  const { page, service } = await playGame()
+  await service.kill()
+  await page.getByText('Connection lost').waitFor()
+  await passRequestsTo(page.context(), await startTestService({ dataDirectory: service.dataDirectory }))
+  await page.getByText('The game is paused because').waitFor()
+  await page.getByText('Connection lost').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Start the game' }).click()
   await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
 })
 
