@@ -118,6 +118,16 @@ test('a plain game that gets a package script runs with that, and every open pag
   expect(await revision()).toBeGreaterThan(before)
 })
 
+test('whoever opens a game that has just got a package script is given that', async () => {
+  const { manager, project, write } = await previewOf(PAGE)
+  await manager.start(project)
+  await write('server.cjs', answering.replace('process.argv[2]', 'process.env.PORT'))
+  await write('package.json', JSON.stringify({ scripts: { dev: 'node server.cjs' } }))
+  const [first, second] = [manager.ensureStarted(project), manager.ensureStarted(project)]
+  expect(await (await fetch(await first)).text()).toMatch(/^\d+$/)
+  expect(await second).toBe(await first)
+})
+
 test('a running game isn’t loaded again for what changed before it started', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

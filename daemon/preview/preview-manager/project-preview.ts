@@ -170,7 +170,8 @@ export class ProjectPreview {
     }
     if (this.#starting) return this.#starting
     const { status, url } = this.project.preview
-    return !this.#stopping && status === 'ready' && url ? url : this.start({ manual })
+    if (this.#stopping || status !== 'ready' || !url) return this.start({ manual })
+    return (await this.#startOtherwise(false)) ?? url
   }
 
   start({ reinstall = false, manual = true } = {}): Promise<string> {
@@ -441,7 +442,8 @@ export class ProjectPreview {
     const { status, command } = this.project.preview
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
-      if (!startRefusal(this.project) && (await this.#startsOtherwise())) return this.#startAnew()
+      // The person who started the game by hand wants to see what has become of it.
+      if ((await this.#startOtherwise(this.#automaticAllowed())) !== undefined) return
       // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
       if (command === SERVE_FILES && this.#isDirty) this.proxy?.reload()
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
@@ -464,17 +466,16 @@ export class ProjectPreview {
     return folder !== undefined && folder !== '.' && `${path.split(sep).join('/')}/`.startsWith(`${folder}/`)
   }
 
-  /** Whether the running game would now be started in another way: a plain page has got a build, or lost it. */
-  async #startsOtherwise(): Promise<boolean> {
+  /** Starts a running game anew if it now starts in another way: a plain page has got a build, or lost it. */
+  async #startOtherwise(automatic: boolean): Promise<string | undefined> {
+    if (startRefusal(this.project)) return undefined // a page may run, but not what comes with it
     const run = this.#run
-    const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined) // half written: it runs on
-    return next !== undefined && run === this.#run && !sameJson(next, this.#workspace)
-  }
-
-  /** The person who started the game by hand wants to see what has become of it. */
-  #startAnew() {
+    const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined)
+    const isHalfWritten = next === undefined
+    if (isHalfWritten || run !== this.#run || sameJson(next, this.#workspace)) return undefined
+    if (this.#starting) return this.#starting
     this.#isDirty = false
-    return this.#begin({ automatic: this.#automaticAllowed() })
+    return this.#begin({ automatic })
   }
 }
 
