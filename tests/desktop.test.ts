@@ -117,7 +117,7 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   const shown = () => withNotifications(page, 'this.map(({ title, body }) => [title, body])')
   await eventually(shown).toEqual([['Leap', 'The agent has finished']])
   await withNotifications(page, `this[0].dispatchEvent(new Event('click'))`)
-  await page.getByText('It jumps.').waitFor()
+  await page.locator('.turn').getByText('It jumps.').waitFor()
   await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)
 
   const before = await serviceState(page)
@@ -125,7 +125,7 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   await eventually(() => serviceState(page)).toMatchObject({ status: 'ready', generation: 2 })
   expect((await serviceState(page)).runtime!.url).not.toBe(before.runtime!.url)
   await send('Higher')
-  await page.getByText('It jumps higher.').waitFor()
+  await page.locator('.turn').getByText('It jumps higher.').waitFor()
   expect((await shown())?.length ?? 0).toBeLessThan(2)
 
   await page.evaluate(`brivaltoDesktop.removeProject('${id}')`)
@@ -167,7 +167,7 @@ test('a game that wants everything at once leaves the person to write, and the w
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await page.keyboard.type('Make the fish jump higher', { delay: 30 })
   await page.getByRole('button', { name: 'Send' }).click()
-  await page.getByText('It jumps.').waitFor()
+  await page.locator('.turn').getByText('It jumps.').waitFor()
   expect(JSON.stringify(await model.request(0))).toContain('Make the fish jump higher')
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const { targetInfos } = await browser.send('Target.getTargets')

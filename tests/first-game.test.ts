@@ -35,7 +35,7 @@ test(
     await page.getByRole('button', { name: /Web game/ }).click()
     await page.getByRole('textbox').fill('Catch the stars')
     await page.keyboard.press('Enter')
-    await page.getByText('Click to catch a star.').waitFor()
+    await page.locator('.turn').getByText('Click to catch a star.').waitFor()
     const game = page.frameLocator('iframe')
     await game.getByText('0 stars').click()
     await game.getByText('1 star', { exact: true }).waitFor()

@@ -1,6 +1,14 @@
 import { addTexts } from '../i18n/dictionaries.ts'
 
 addTexts({
+  chatStatus: {
+    answersItself: [
+      'If you don’t answer, the recommended answer is chosen soon.',
+      '如果你不回答，稍后将自动选择推荐答案。',
+    ],
+    question: ['The agent asks: {{question}}', 'Agent 提问：{{question}}'],
+    working: ['The agent is working', 'Agent 正在工作'],
+  },
   commandMenu: {
     layout: ['Layout: {{name}}', '布局：{{name}}'],
     panels: ['Panels', '面板'],

@@ -17,7 +17,7 @@ test('a person with only Codex gets to a playing game, then changes its permissi
   await page.getByRole('button', { name: /Web game/ }).click()
   await page.getByRole('textbox').fill('A fox game')
   await page.keyboard.press('Enter')
-  await page.getByText('Click the fox.').waitFor()
+  await page.locator('.turn').getByText('Click the fox.').waitFor()
   await page.frameLocator('iframe').getByText('3 foxes').waitFor()
   await page.getByText(PROJECT_NAME).first().waitFor()
 
@@ -37,7 +37,7 @@ test('a person with only Codex gets to a playing game, then changes its permissi
   await page.keyboard.press('Enter')
   await page.getByText('May I?').waitFor()
   await page.getByRole('button', { name: 'Deny' }).click()
-  await page.getByText('Left alone.').waitFor()
+  await page.locator('.turn').getByText('Left alone.').waitFor()
   await page
     .getByRole('button', { name: /account/i })
     .last()

@@ -24,7 +24,7 @@ test('the Plugins sheet turns a plugin on, allows the copy that a folder from el
   })
   await prompt.fill('Hello')
   await page.keyboard.press('Enter')
-  await page.getByText('Hi there').waitFor()
+  await page.locator('.turn').getByText('Hi there').waitFor()
 
   await page.locator('.project-name').click()
   await page.getByRole('menuitem', { name: 'Plugins' }).click()

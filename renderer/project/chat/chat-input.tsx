@@ -19,6 +19,7 @@ import {
   pendingQuestion,
 } from '../window/window-values.ts'
 import '../../widgets/composer/texts.ts'
+import { ChatStatus } from './chat-status.tsx'
 
 interface ChatInputProps {
   placeholder?: string
@@ -43,6 +44,7 @@ export function ChatInput({
   const emptyType = useWindowState(typeOfEmptyProject)
   return (
     <>
+      <ChatStatus />
       <PendingApproval />
       <PendingQuestion />
       {unfinishedRestore && (

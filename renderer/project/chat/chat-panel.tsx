@@ -29,7 +29,7 @@ export function ChatPanel({ bodyRef, placeholder, firstMessage }: ChatPanelProps
   return (
     <section className="agent-pane" aria-label={t('workspace.agent')}>
       <div ref={bodyRef} className="agent-body">
-        <div className="timeline" aria-live="polite">
+        <div className="timeline">
           {isSending && <SentMessage text={firstMessage} />}
           {isLoading && !isSending && <ChatSkeleton />}
           {isEmpty && !isSending && <ChatStart placeholder={placeholder} />}

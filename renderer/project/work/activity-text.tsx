@@ -24,7 +24,7 @@ export function ActivityText({ text, active = true, className, title, role }: Ac
 export function ThinkingIndicator() {
   return (
     <p className="work-line">
-      <ActivityText text={t('timeline.thinking')} role="status" />
+      <ActivityText text={t('timeline.thinking')} />
     </p>
   )
 }

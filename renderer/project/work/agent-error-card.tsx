@@ -23,7 +23,7 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
   const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
   const section = agentErrorSettingsSection(error)
   return (
-    <div className="agent-error" role="alert">
+    <div className="agent-error" role="group" aria-label={title}>
       <strong className="agent-error-title">
         <WarningIcon size="sm" />
         {title}

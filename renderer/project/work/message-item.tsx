@@ -45,9 +45,7 @@ export const MessageItem = memo(function MessageItem({
       return <QuestionOutcome item={item} />
     case 'modelChange':
       return (
-        <p className="timeline-event" role="status">
-          {t('timeline.switchedTo', { model: item.name ?? item.model.id })}
-        </p>
+        <p className="timeline-event">{t('timeline.switchedTo', { model: item.name ?? item.model.id })}</p>
       )
     case 'imageRead':
       return <ImageRead count={item.count} images={images} />

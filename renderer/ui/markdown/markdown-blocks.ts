@@ -88,6 +88,23 @@ class WrittenTables extends Tokenizer {
   }
 }
 
+/** A text without its marks and code, to be read aloud. */
+export function markdownWords(text: string): string {
+  return lexBlocks(new Lexer({ gfm: true, tokenizer: new WrittenTables() }), text)
+    .map(wordsOf)
+    .join(' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+function wordsOf(token: Token): string {
+  if (token.type === 'code') return ''
+  const inner = innerTokens(token as MarkedToken)
+  if (inner.length > 0)
+    return inner.map(wordsOf).join(token.type === 'list' || token.type === 'table' ? ' ' : '')
+  return 'text' in token ? token.text : ' '
+}
+
 function isDeeperThan(depth: number, token: Token): boolean {
   const inner = innerTokens(token as MarkedToken)
   return inner.length > 0 && (depth === 0 || inner.some((each) => isDeeperThan(depth - 1, each)))

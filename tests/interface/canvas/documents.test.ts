@@ -53,7 +53,7 @@ test('the person, the agent and an outside editor change one document, and all t
   const allowSaves = await holdSaves(page)
   await page.keyboard.insertText(' Dash') // at once: slow typing would be several undo steps
   startedTyping()
-  await page.getByText('Done.').waitFor()
+  await page.locator('.turn').getByText('Done.').waitFor()
   await files.write(FILE, (await saved()).replace('Bats.', 'Bats and moths.'))
   await expect.poll(() => source.inputValue()).toContain('moths')
   allowSaves()

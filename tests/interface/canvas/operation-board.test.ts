@@ -44,7 +44,7 @@ test('with the switch on, edits go as operations, undo outlives the agent’s, a
   )
   await page.getByRole('textbox', { name: 'Prompt', exact: true }).fill('Draw the hero')
   await page.keyboard.press('Enter')
-  await page.getByText('Drawn.').waitFor()
+  await page.locator('.turn').getByText('Drawn.').waitFor()
   const agentMark = hero.locator('.canvas-node-agent')
   await agentMark.waitFor()
   const { assetId: agentsPicture } = (await savedData(1)) as { assetId: string }

@@ -23,7 +23,7 @@ test('a prompt becomes a picture that the conversation shows and the game loads'
   await prompt.fill('Draw a fox and put it in the game')
   await prompt.press('Enter')
 
-  await page.getByText('The fox is in the game.').waitFor()
+  await page.locator('.turn').getByText('The fox is in the game.').waitFor()
   await page.frameLocator('iframe').getByText('The fox is 96 wide').waitFor()
   await page.getByText(/^Worked for/).waitFor()
   const shown = page.getByTitle('An-orange-fox.png').locator('img')

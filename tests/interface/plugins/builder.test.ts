@@ -75,7 +75,7 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   await prompt.fill('Mend it')
   await prompt.press('Enter')
   await page.getByRole('tab', { name: 'Main (preview)' }).waitFor()
-  await page.getByText('Now it works.').waitFor()
+  await page.locator('.turn').getByText('Now it works.').waitFor()
 
   await button(page, 'Allow').click()
   expect(await accessibilityProblems(page)).toEqual([])
@@ -103,7 +103,7 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   model.reply({ text: 'It had no end.' })
   await prompt.fill('Why does it go on?')
   await prompt.press('Enter')
-  await page.getByText('It had no end.').waitFor({ timeout: 20_000 }) // a run may take a minute
+  await page.locator('.turn').getByText('It had no end.').waitFor({ timeout: 20_000 }) // a run may take a minute
 
   await button(page, 'Changes by plugins').click()
   await page.getByRole('dialog', { name: 'Paint' }).getByText('Try paint').waitFor()
@@ -117,7 +117,7 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   await prompt.filter({ hasText: /Paint.*Paint it red/ }).waitFor()
   model.reply({ calls: [{ name: 'personal__paint__paint', args: { colour: 'red' } }] }, { text: 'All red.' })
   await page.getByRole('button', { name: /^Send/ }).click()
-  await page.getByText('All red.').waitFor()
+  await page.locator('.turn').getByText('All red.').waitFor()
   expect(existsSync(join(game.workspacePath, 'paint.txt'))).toBe(true)
 
   await writePlugin(draft, paint({ version: '1.1.0', capabilities: { models: true } }))

@@ -60,7 +60,7 @@ test(
       const prompt = page.getByRole('textbox', { name: 'Prompt' })
       await prompt.fill('Look at the draft')
       await prompt.press('Enter')
-      await page.getByText(answer).waitFor()
+      await page.locator('.turn').getByText(answer).waitFor()
       const { body } = model.requests.findLast((request) => request.body.tools)! // the project's naming may be later
       const [, picture] = /data:image\/webp;base64,([^"]+)/.exec(JSON.stringify(body))!
       expect((await sharp(Buffer.from(picture!, 'base64')).stats()).entropy).toBeGreaterThan(0.05) // not blank

@@ -37,7 +37,7 @@ test('a draft runs beside the chat on its playground, from the moment that the a
   await prompt.press('Enter')
   const notes = await connectedPage(page, 'Notes')
   turn.resolve()
-  await page.getByText('Have a look.').waitFor()
+  await page.locator('.turn').getByText('Have a look.').waitFor()
   await page.getByRole('tab', { name: 'Notes (preview)' }).waitFor()
 
   await expect.poll(() => askHost(notes, 'files.write', { path: 'a.txt', data: 'x' })).toBe('a.txt')

@@ -82,5 +82,5 @@ test('plugins that were never allowed say what they ask for before a project use
   expect(await accessibilityProblems(page, '.ui-dialog')).toEqual([])
   expect(await service.call('GET /projects')).toEqual([])
   await dialog.getByRole('button', { name: 'Create and start' }).click()
-  await page.getByText('Hi there').waitFor()
+  await page.locator('.turn').getByText('Hi there').waitFor()
 })

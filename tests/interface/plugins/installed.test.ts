@@ -159,7 +159,7 @@ test('a plugin that crashed is turned on again and tried in a project', async ()
     .filter({ hasText: /Kit.*Make a cave level/ })
     .waitFor()
   await page.getByRole('button', { name: /^Send/ }).click()
-  await page.getByText('The cave is there.').waitFor()
+  await page.locator('.turn').getByText('The cave is there.').waitFor()
   expect(model.requests.flatMap(({ body }) => body.messages)).toContainEqual(
     expect.objectContaining({ role: 'tool', content: 'Dug' }),
   )

@@ -38,7 +38,7 @@ test('a panel saves a file, also during a turn, and the person undoes it', async
   const turn = Promise.withResolvers<void>()
   model.reply({ text: 'Thinking it over.', until: turn.promise })
   await say('Make it harder')
-  await page.getByText('Thinking it over.').waitFor()
+  await page.locator('.turn').getByText('Thinking it over.').waitFor()
   await save('Less lava')
   expect(await read('notes.txt')).toBe('More lava')
   expect(await notes.evaluate('host.files.read("notes.txt").then((file) => file.text())')).toBe('Less lava')
@@ -70,7 +70,7 @@ test("the page answers the agent's tool, and its assistant edits with the same t
   await page.getByRole('group').getByText('Notes: Page 1').waitFor()
   model.reply(writeNote('A boss'), writeNote('cycle'), { text: 'Noted.' })
   await say('Note a boss')
-  await page.getByText('Noted.').waitFor()
+  await page.locator('.turn').getByText('Noted.').waitFor()
   const answered = model.requests.filter(({ body }) => body.tools) // the project's naming comes at any time
   const [asked, written, refused] = answered.map(lastMessage)
   expect(asked).toContain('The first page is open.')

@@ -72,7 +72,7 @@ test('the panels of the template and of the Skill for making plugins work in a p
   )
   await say('Add a dark blue')
   await colours.getByText('#112233').waitFor()
-  await page.getByText('Added a dark blue.').waitFor()
+  await page.locator('.turn').getByText('Added a dark blue.').waitFor()
   expect(JSON.parse(await readFile(join(workspacePath, 'palette.json'), 'utf8'))).toEqual([
     '#ff8800',
     '#112233',

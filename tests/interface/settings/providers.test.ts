@@ -336,6 +336,6 @@ test('a canvas node, the model picker and an error card lead to the providers', 
   model.reply({ status: 401, error: 'Incorrect API key provided' })
   await prompt.fill('Hello')
   await prompt.press('Enter')
-  await page.getByRole('alert').getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.locator('.agent-error').getByRole('button', { name: 'Settings', exact: true }).click()
   await arriveAndLeave('All')
 })

@@ -66,6 +66,6 @@ async function prepareDraft(window: Window) {
   model.reply({ calls: [prepare] }, { text: 'Have a look.' })
   await prompt.fill('Make a kit')
   await prompt.press('Enter')
-  await page.getByText('Have a look.').waitFor()
+  await page.locator('.turn').getByText('Have a look.').waitFor()
   return address
 }

@@ -60,5 +60,5 @@ export function pressEveryControl(places: readonly Place[]) {
 export async function playOneTurn({ page, prompt }: Window) {
   await prompt.fill('Make it jump')
   await prompt.press('Enter')
-  await page.getByText('It jumps.').waitFor()
+  await page.locator('.turn').getByText('It jumps.').waitFor()
 }

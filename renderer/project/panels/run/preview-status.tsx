@@ -53,7 +53,8 @@ function PreviewStarting({ phase = 'launching', startedAt }: Pick<PreviewState, 
   return (
     <p className="preview-starting" role="status">
       <SpinnerIcon size="sm" />
-      {t(`workspace.phase.${phase}`)} · {seconds}s
+      {t(`workspace.phase.${phase}`)}
+      <span aria-hidden> · {seconds}s</span>
     </p>
   )
 }

@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { agentErrorText } from '../../i18n/agent-error.ts'
+import { t } from '../../i18n/translate.ts'
+import { markdownWords } from '../../ui/markdown/markdown-blocks.ts'
+import { approvalTitle } from '../cards/approval-texts.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
+import type { WindowState } from '../window/project-window.ts'
+import { useWindowState, useWindowStates } from '../window/use-project-window.ts'
+import { pendingApprovals, pendingQuestion, runningTurn } from '../window/window-values.ts'
+import '../texts.ts'
+import '../timeline/texts.ts'
+import '../work/texts.ts'
+
+/**
+ * Tells a screen reader once, wherever the focus is, what the agent does and asks, and how the turn ended. The timeline
+ * itself is no live region: it would be read word by word while it streams, and whole when it opens.
+ */
+export function ChatStatus() {
+  const running = useWindowState((state) => runningTurn(state)?.id)
+  const [followed, setFollowed] = useState(running)
+  if (running && running !== followed) setFollowed(running)
+  const { id, text } = useWindowStates((state) => statusOf(state, followed))
+  return (
+    <div className="visually-hidden" role="status">
+      {/* A new element is announced even when its text is that of the one before. */}
+      <p key={id}>{text}</p>
+    </div>
+  )
+}
+
+interface Status {
+  id?: string
+  text?: string
+}
+
+/** Only a turn that this window has seen running is reported, not the end of a conversation that is opened. */
+function statusOf(state: WindowState, followed: string | undefined): Status {
+  const approval = pendingApprovals(state)[0] ?? state.conversation.nativeActivity?.approvals[0]
+  if (approval) return { id: approval.requestId, text: approvalTitle(approval.request) }
+
+  const question = pendingQuestion(state)
+  if (question) {
+    const asked = t('chatStatus.question', { question: question.questions[0]?.prompt })
+    const { requestId, autoAnswerAt } = question
+    return { id: requestId, text: autoAnswerAt ? `${asked} ${t('chatStatus.answersItself')}` : asked }
+  }
+
+  const turn = state.conversation.turns.findLast(({ id }) => id === followed)
+  if (!turn) return {}
+  return { id: `${turn.id} ${turn.status}`, text: turnText(turn) }
+}
+
+function turnText({ status, items }: ShownTurn): string {
+  const messages = items.filter((item) => item.type === 'agentMessage')
+  switch (status) {
+    case 'inProgress':
+      return t('chatStatus.working')
+    case 'cancelled':
+      return t('timeline.stopped')
+    case 'interrupted':
+      return t('timeline.interrupted')
+    case 'failed': {
+      const { title, message } = agentErrorText(messages.findLast(({ error }) => error)?.error ?? {})
+      return `${title}. ${message}`
+    }
+    case 'completed': {
+      const answers = messages.filter(({ phase }) => phase === 'final_answer')
+      return answers.map(({ text }) => markdownWords(text)).join(' ') || t('timeline.noAnswer')
+    }
+  }
+}
