@@ -25,6 +25,7 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
     if (!body || !visible) return
     moveDockNode(body, chatInput)
     const toEnd = () => {
+      body.style.setProperty('--chat-input-height', `${chatInput.offsetHeight}px`)
       if (followingRef.current) body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
       else setFarFromEnd(distanceToEnd(body) > FAR_FROM_END)
     }
