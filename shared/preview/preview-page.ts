@@ -9,6 +9,10 @@ export const PLAYTEST_QUERY = 'brivaltoPlaytest'
 /** What a page of the game tells the window around its frame when it is left or loads again. */
 export const PAGE_LEFT_MESSAGE = 'brivalto:page-left'
 
+/** The one key that a game in a frame can't have: it gives the focus back to the window around the frame. */
+export const LEAVE_GAME_KEY = 'F6'
+export const LEAVE_GAME_MESSAGE = 'brivalto:leave-game'
+
 const PREVIEW_SOURCES: readonly string[] = [
   'editor',
   'player',

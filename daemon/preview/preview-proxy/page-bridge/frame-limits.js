@@ -1,10 +1,22 @@
 /** Keeps a game from disturbing the interface around its frame. */
-export function limitFrame() {
+export function limitFrame(leaveKey) {
   if (!isInInterface()) return
+  keepKey(leaveKey)
   holdFocus()
   window.print = () => console.info('Brivalto: a game can print only in a browser tab of its own.')
   // The frame would have the permission that the person gave to the interface.
   if (window.Notification) window.Notification = DeniedNotification
+}
+
+/** A game may take Tab for itself. Its own listeners come after this one, so they can't take this key. */
+function keepKey({ key, message }) {
+  const leave = (event) => {
+    if (event.key !== key || !event.isTrusted) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    top.postMessage(message, '*')
+  }
+  addEventListener('keydown', leave, true)
 }
 
 function isInInterface() {

@@ -1,7 +1,10 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState, type RefObject } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
-import { PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
+import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
+import { t } from '../../../i18n/translate.ts'
 import { classes } from '../../../ui/kit/classes.ts'
+import { focusableElements } from '../../../ui/overlays/modal-focus.ts'
+import '../texts.ts'
 import type { PreviewFilter } from './preview-devices.ts'
 
 /** A loaded game has drawn its first picture by then. */
@@ -26,12 +29,15 @@ export function GameFrame({ url, title, filter, onLoaded }: GameFrameProps) {
     return () => clearTimeout(timer)
   }, [state])
   useEffect(() => {
-    const listen = ({ source, data }: MessageEvent) => {
+    const listen = ({ source, origin, data }: MessageEvent) => {
       if (data === PAGE_LEFT_MESSAGE && source === frame.current?.contentWindow) setState('loading')
+      // The key may have been pressed in a frame of the game's own.
+      if (data === LEAVE_GAME_MESSAGE && origin === new URL(url).origin) leaveFrame(frame.current)
     }
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)
-  }, [])
+  }, [url])
+  const hasKeyboard = useHasKeyboard(frame)
   return (
     <>
       {filter && (
@@ -54,6 +60,30 @@ export function GameFrame({ url, title, filter, onLoaded }: GameFrameProps) {
           onLoaded(currentTarget)
         }}
       />
+      <p className="preview-leave-hint" role="status">
+        {hasKeyboard && t('workspace.leaveGame', { key: LEAVE_GAME_KEY })}
+      </p>
     </>
   )
+}
+
+/** Puts the focus on what follows the game, if the game has it. */
+function leaveFrame(frame: HTMLIFrameElement | null) {
+  if (!frame || document.activeElement !== frame) return
+  const controls = focusableElements(document.body)
+  const isAfter = (control: HTMLElement) =>
+    (frame.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+  ;(controls.find(isAfter) ?? controls[0])?.focus()
+}
+
+/** A frame reports no focus of its own; the window loses it to the frame. */
+function useHasKeyboard(frame: RefObject<HTMLIFrameElement | null>) {
+  const [hasKeyboard, setHasKeyboard] = useState(false)
+  useEffect(() => {
+    const look = () => setHasKeyboard(document.activeElement === frame.current)
+    const listening = new AbortController()
+    for (const type of ['blur', 'focus']) window.addEventListener(type, look, { signal: listening.signal })
+    return () => listening.abort()
+  }, [frame])
+  return hasKeyboard
 }
