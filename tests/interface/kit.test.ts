@@ -31,6 +31,14 @@ test('the keyboard alone works a select, a menu and a search in a popover', asyn
   await device.focus()
   for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   expect(await device.textContent()).toBe('Tablet') // the phone below it is disabled
+  for (const [keys, chosen] of [
+    [['Enter', 'End', 'Space'], 'Tablet'], // the last that isn't disabled
+    [['Space', 'Home', 'Space'], 'Fit to panel'],
+    [['t', 'Space'], 'Tablet'],
+  ] as const) {
+    for (const key of keys) await page.keyboard.press(key)
+    expect(await device.textContent(), keys.join()).toBe(chosen)
+  }
   for (const key of ['Enter', 'Tab']) await page.keyboard.press(key)
   expect(await page.getByRole('listbox').count()).toBe(0)
 

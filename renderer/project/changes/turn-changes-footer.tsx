@@ -70,6 +70,11 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
     update((current) => ({ ...withOutcome(current, direction, choice, outcome), submitting: false }))
   }
 
+  const undo = undoAction && ({ direction: 'undo', label: undoAction, icon: <UndoIcon size="xs" /> } as const)
+  const reapply =
+    undone && ({ direction: 'reapply', label: 'reapply', icon: <ReapplyIcon size="xs" /> } as const)
+  const actions = [undo, reapply].filter((action) => !!action)
+
   return (
     <section className="turn-changes">
       <button
@@ -109,31 +114,22 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
           )}
         </div>
       )}
-      {!changes.cleared && (undoAction || undone) && (
+      {!changes.cleared && actions.length > 0 && (
         <div className="turn-changes-actions">
           {undoAction === 'undoRest' && <span className="changes-note">{t('checkpoints.partlyUndone')}</span>}
-          {undoAction && (
+          {actions.map(({ direction, label, icon }, at) => (
+            // By position: the button that was pressed becomes the way back, and keeps the focus.
             <Button
+              key={at}
               size="sm"
               variant="ghost"
-              icon={<UndoIcon size="xs" />}
+              icon={icon}
               disabled={busy}
-              onClick={() => act('undo')}
+              onClick={() => act(direction)}
             >
-              {t(`checkpoints.${undoAction}`)}
+              {t(`checkpoints.${label}`)}
             </Button>
-          )}
-          {undone && (
-            <Button
-              size="sm"
-              variant="ghost"
-              icon={<ReapplyIcon size="xs" />}
-              disabled={busy}
-              onClick={() => act('reapply')}
-            >
-              {t('checkpoints.reapply')}
-            </Button>
-          )}
+          ))}
         </div>
       )}
       {result && (

@@ -6,6 +6,7 @@ import { skillRequestContext } from '#shared/skills/skill-request.ts'
 import { getCanvasDocument } from '../../canvas/client/canvas-requests.ts'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
+import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
 import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
@@ -60,8 +61,7 @@ export function useComposerActions(
     } finally {
       session.update({ submitting: false })
       // The person may be typing somewhere else by now.
-      const { activeElement } = document
-      if (activeElement === focused || activeElement?.matches('body, :disabled')) input.current?.focus()
+      if (document.activeElement === focused || hasLostFocus()) input.current?.focus()
     }
   }
 

@@ -1,5 +1,46 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { useState, type ComponentProps, type MouseEvent, type ReactNode } from 'react'
 import { classes } from './classes.ts'
+
+/**
+ * A button without a look. While it has the focus, `disabled` only makes it do nothing: a button that is switched off
+ * for the time of its work would otherwise drop the focus to the page.
+ */
+export function PlainButton({
+  disabled = false,
+  type = 'button',
+  onClick,
+  onKeyDown,
+  onFocus,
+  onBlur,
+  ...rest
+}: ComponentProps<'button'>) {
+  const [focused, setFocused] = useState(false)
+  const isHeld = disabled && focused
+  return (
+    <button
+      type={type}
+      {...rest}
+      {...(isHeld && { 'aria-disabled': true })}
+      disabled={disabled && !focused}
+      onClick={isHeld ? ignore : onClick}
+      onKeyDown={isHeld ? undefined : onKeyDown}
+      onFocus={(event) => {
+        setFocused(true)
+        onFocus?.(event)
+      }}
+      onBlur={(event) => {
+        // Also reported when the whole window loses the focus, which then comes back to the button.
+        setFocused(document.activeElement === event.currentTarget)
+        onBlur?.(event)
+      }}
+    />
+  )
+}
+
+function ignore(event: MouseEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+}
 
 interface ButtonProps extends ComponentProps<'button'> {
   /** One primary button per view, the rest secondary or ghost. */
@@ -14,18 +55,16 @@ export function Button({
   icon,
   className,
   children,
-  type = 'button',
   ...rest
 }: ButtonProps) {
   return (
-    <button
-      type={type}
+    <PlainButton
       className={classes('ui-button', `ui-button-${variant}`, `ui-button-${size}`, className)}
       {...rest}
     >
       {icon && <span className="ui-button-icon">{icon}</span>}
       {children}
-    </button>
+    </PlainButton>
   )
 }
 
@@ -36,17 +75,9 @@ interface IconButtonProps extends ComponentProps<'button'> {
 }
 
 /** A button without text: the label is its name and its tooltip. */
-export function IconButton({
-  label,
-  active = false,
-  size = 'md',
-  className,
-  type = 'button',
-  ...rest
-}: IconButtonProps) {
+export function IconButton({ label, active = false, size = 'md', className, ...rest }: IconButtonProps) {
   return (
-    <button
-      type={type}
+    <PlainButton
       className={classes('ui-icon-button', `ui-icon-button-${size}`, active && 'is-active', className)}
       aria-label={label}
       aria-pressed={active || undefined}

@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { indexAfterKey } from '../behavior/arrow-keys.ts'
 import { CheckIcon } from '../icons/icon-set.tsx'
+import { PlainButton } from './button.tsx'
 import { classes } from './classes.ts'
 
 export interface Option<Value extends string = string> {
@@ -112,8 +113,7 @@ interface SwitchProps {
 
 export function Switch({ checked, onChange, label, disabled, size = 'md' }: SwitchProps) {
   return (
-    <button
-      type="button"
+    <PlainButton
       role="switch"
       className={classes('ui-switch', `ui-switch-${size}`, checked && 'is-on')}
       aria-checked={checked}
@@ -122,7 +122,7 @@ export function Switch({ checked, onChange, label, disabled, size = 'md' }: Swit
       onClick={() => onChange(!checked)}
     >
       <span className="ui-switch-thumb" />
-    </button>
+    </PlainButton>
   )
 }
 

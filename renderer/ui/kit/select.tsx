@@ -3,6 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import { indexAfterKey, useActiveOptionInView } from '../behavior/arrow-keys.ts'
 import { CheckIcon, ChevronDownIcon } from '../icons/icon-set.tsx'
 import { Popover } from '../overlays/popover.tsx'
+import { PlainButton } from './button.tsx'
 import type { Option } from './choices.tsx'
 import { classes } from './classes.ts'
 import './texts.ts'
@@ -40,25 +41,31 @@ export function Select<Value extends string>({
     trigger.current!.focus()
   }
   const { active, setActive, onKeyDown } = useListNavigation(options, choose)
+  const findTyped = useTypedLabel(options)
   const show = () => {
     setActive(chosen)
     setOpen(true)
   }
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Tab') return setOpen(false) // Tab moves the focus on and closes the list
+    const typed = findTyped(event, open ? active : chosen)
+    if (typed !== undefined) {
+      event.preventDefault()
+      setActive(typed)
+      return setOpen(true)
+    }
     if (open) return onKeyDown(event)
-    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
+    if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
     event.preventDefault()
     show()
   }
   const option = options[chosen]
   return (
     <>
-      <button
+      <PlainButton
         ref={trigger}
         id={id}
         name={name}
-        type="button"
         role="combobox"
         className={classes('ui-select', `ui-select-${size}`)}
         aria-label={label}
@@ -76,7 +83,7 @@ export function Select<Value extends string>({
           {option?.label ?? placeholder}
         </span>
         <ChevronDownIcon size="xs" className="ui-select-caret" />
-      </button>
+      </PlainButton>
       <Popover open={open} onClose={() => setOpen(false)} anchor={trigger} matchWidth label={label}>
         <OptionListbox
           id={listId}
@@ -92,21 +99,43 @@ export function Select<Value extends string>({
   )
 }
 
-/** Keyboard choice in a list whose focus stays on another element: a trigger or a search field. */
-export function useListNavigation(options: readonly { disabled?: boolean }[], pick: (index: number) => void) {
+/** Keyboard choice in a list whose focus stays on its trigger. */
+function useListNavigation(options: readonly { disabled?: boolean }[], pick: (index: number) => void) {
   const [active, setActive] = useState(-1)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return // the key belongs to an input method
     const isDisabled = (index: number) => options[index]!.disabled === true
-    const next = indexAfterKey(event, active, options.length, { isDisabled })
+    const next = indexAfterKey(event, active, options.length, { homeAndEnd: true, isDisabled })
     if (next !== undefined) setActive(next)
     const option = options[active]
-    if (event.key === 'Enter' && option && !option.disabled) {
+    if ((event.key === 'Enter' || event.key === ' ') && option && !option.disabled) {
       event.preventDefault()
       pick(active)
     }
   }
   return { active, setActive, onKeyDown }
+}
+
+const TYPING_PAUSE = 700
+
+/** Finds the option that begins with what is typed. The same letter again goes on to the next one. */
+function useTypedLabel(options: readonly Option[]) {
+  const typed = useRef({ text: '', at: 0 })
+  return ({ key, ctrlKey, metaKey, altKey, timeStamp }: KeyboardEvent, from: number): number | undefined => {
+    if (key.length !== 1 || ctrlKey || metaKey || altKey) return undefined
+    const before = timeStamp - typed.current.at < TYPING_PAUSE ? typed.current.text : ''
+    if (key === ' ' && !before) return undefined // opens the list, or chooses
+
+    const text = before + key.toLowerCase()
+    typed.current = { text, at: timeStamp }
+    const isRepeated = text === key.toLowerCase().repeat(text.length)
+    const wanted = isRepeated ? text[0]! : text
+    const fits = ({ label, disabled }: Option) => !disabled && label.toLowerCase().startsWith(wanted)
+    const first = isRepeated ? from + 1 : from
+    const after = options.findIndex((option, index) => index >= first && fits(option))
+    const found = after === -1 ? options.findIndex(fits) : after
+    return found === -1 ? undefined : found
+  }
 }
 
 interface OptionListboxProps<Value extends string> {

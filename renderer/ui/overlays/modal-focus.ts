@@ -51,7 +51,14 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
       if (event.key === 'Tab' && !event.defaultPrevented) keepInside(modal, event)
     }
     document.addEventListener('keydown', handleKey)
+    // The focused control may go away or be switched off; the page behind the modal must not get the focus.
+    const changes = new MutationObserver(() => {
+      const isLost = document.activeElement?.matches('body, :disabled')
+      if (isLost && openModals.at(-1) === modal) modal.focus({ preventScroll: true })
+    })
+    changes.observe(modal, { subtree: true, childList: true, attributeFilter: ['disabled'] })
     return () => {
+      changes.disconnect()
       document.removeEventListener('keydown', handleKey)
       if (before instanceof HTMLElement) before.focus()
     }

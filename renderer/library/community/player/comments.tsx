@@ -3,6 +3,7 @@ import type { CommunityComment, CommunityGame } from '#shared/publish/community.
 import { COMMUNITY_COMMENT_MAX_LENGTH } from '#shared/publish/publish-v1.ts'
 import { t } from '../../../i18n/translate.ts'
 import { useAuth, type AccountUser } from '../../../shell/account/auth-context.ts'
+import { hasLostFocus } from '../../../ui/behavior/lost-focus.ts'
 import { SpinnerIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
@@ -110,8 +111,7 @@ function CommentForm({ user, text, busy, isPosting, onChange, onPost }: CommentF
   const box = useRef<HTMLTextAreaElement>(null)
   const wasPosting = useRef(false)
   useEffect(() => {
-    const hasLostFocus = document.activeElement?.matches('body, :disabled')
-    if (wasPosting.current && hasLostFocus) box.current!.focus({ preventScroll: true })
+    if (wasPosting.current && hasLostFocus()) box.current!.focus({ preventScroll: true })
     wasPosting.current = isPosting
   }, [isPosting])
   return (
