@@ -22,14 +22,13 @@ export function CustomProviderDialog(props: CustomProviderDialogProps) {
   const { provider, form, buttons } = useCustomProviderForm(props)
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing) return
-    event.preventDefault()
-    event.stopPropagation()
     if (!provider.isSaving.current) props.onClose()
   })
   useEffect(() => {
     const handle = (event: KeyboardEvent) => closeOnEscape(event)
-    window.addEventListener('keydown', handle, true)
-    return () => window.removeEventListener('keydown', handle, true)
+    // On the document, as dialogs listen: an open list has taken its Escape before.
+    document.addEventListener('keydown', handle)
+    return () => document.removeEventListener('keydown', handle)
   }, [])
 
   return (
