@@ -3,6 +3,7 @@ import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import { RECOMMENDED_MARK } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { t } from '../../i18n/translate.ts'
+import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
@@ -41,8 +42,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
     // The focused element (the composer, or a button of the previous question) may have been unmounted.
-    const { activeElement } = document
-    if (!activeElement || activeElement.matches('body, :disabled')) card.current?.focus()
+    if (hasLostFocus()) card.current?.focus()
   }, [answers.index])
   const question = questions[answers.index]
   if (!question) return null
@@ -82,7 +82,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
       ref={card}
       tabIndex={-1}
       className="ask-card questionnaire"
-      aria-label={t('questionnaire.label')}
+      aria-label={`${t('questionnaire.label')}: ${prompt}`}
       onPointerDownCapture={() => void hold()}
       onKeyDownCapture={() => void hold()}
     >
@@ -93,7 +93,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
             <IconButton
               size="sm"
               className="is-back"
-              label={t('questionnaire.previous')}
+              label={t('questionnaire.previousQuestion')}
               disabled={submitting || answers.index === 0}
               onClick={() => show(answers.index - 1)}
             >
@@ -104,7 +104,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
             </span>
             <IconButton
               size="sm"
-              label={t('questionnaire.next')}
+              label={t('questionnaire.nextQuestion')}
               disabled={submitting || isLast}
               onClick={() => show(answers.index + 1)}
             >
@@ -114,7 +114,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
         )}
       </header>
       {multiSelect && <p>{t('questionnaire.multiple')}</p>}
-      <div className="questionnaire-options">
+      <div className="questionnaire-options" role="group" aria-label={prompt}>
         {options.map(({ value, label, description, recommended }) => {
           const selected = chosen.includes(value)
           return (
