@@ -7,6 +7,7 @@ import { listAgentAccountProfiles } from '../../client/requests/agent-runtimes.t
 import { useRead, FOLLOW_MODELS } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
+import { moveFocusByKey } from '../../ui/behavior/arrow-keys.ts'
 import {
   CheckIcon,
   ChevronDownIcon,
@@ -153,7 +154,18 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
             {isRefreshing ? <SpinnerIcon size="sm" /> : <RefreshIcon size="sm" />}
           </IconButton>
         </header>
-        <div role="radiogroup" aria-label={name} onPointerLeave={() => setPeek(undefined)}>
+        <div
+          role="radiogroup"
+          aria-label={name}
+          tabIndex={-1}
+          onPointerLeave={() => setPeek(undefined)}
+          // The arrows only move: choosing closes the list and changes the account.
+          onKeyDown={(event) =>
+            moveFocusByKey(event, event.currentTarget.querySelectorAll<HTMLElement>('button:enabled'), {
+              wrap: true,
+            })
+          }
+        >
           {profiles.map((profile) => {
             const { id, auth } = profile
             const limits = currentLimits(profile, now)

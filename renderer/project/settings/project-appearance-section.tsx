@@ -5,6 +5,7 @@ import { t } from '../../i18n/translate.ts'
 import { SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
+import { RadioButtons } from '../../ui/kit/radio-buttons.tsx'
 import { ProjectCoverPlaceholder, useProjectImage } from '../../widgets/project-list/project-cover.tsx'
 import { PROJECT_PLACEHOLDER_ICON_MAP } from '../../widgets/project-list/project-icons.tsx'
 import './texts.ts'
@@ -100,7 +101,7 @@ function IconLibrary({ look }: { look: ReturnType<typeof useAppearance> }) {
   const shown = projectSymbol(project.id, appearance)
   return (
     <div className="project-icon-library">
-      <div role="radiogroup" aria-label={t('projectAppearance.library')}>
+      <RadioButtons label={t('projectAppearance.library')}>
         {PROJECT_ICONS.map((icon) => {
           const Symbol = PROJECT_PLACEHOLDER_ICON_MAP[icon]
           const label = t(`projectAppearance.icons.${icon}`)
@@ -118,8 +119,8 @@ function IconLibrary({ look }: { look: ReturnType<typeof useAppearance> }) {
             </button>
           )
         })}
-      </div>
-      <div role="radiogroup" aria-label={t('projectAppearance.tone')}>
+      </RadioButtons>
+      <RadioButtons label={t('projectAppearance.tone')}>
         {Array.from({ length: PROJECT_TONES }, (_, tone) => {
           const label = t('projectAppearance.toneOption', { number: tone + 1 })
           return (
@@ -136,7 +137,7 @@ function IconLibrary({ look }: { look: ReturnType<typeof useAppearance> }) {
             />
           )
         })}
-      </div>
+      </RadioButtons>
     </div>
   )
 }

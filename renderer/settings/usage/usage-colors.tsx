@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 import { classes } from '../../ui/kit/classes.ts'
-import { RadioButtons } from '../parts/radio-buttons.tsx'
+import { RadioButtons } from '../../ui/kit/radio-buttons.tsx'
 import './texts.ts'
 
 /** `page` tints the section; `dark` and `light` are the accent of the card, which is drawn without the page's tokens. */

@@ -5,6 +5,7 @@ import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { BlankIcon, FolderOpenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
+import { RadioButtons } from '../../ui/kit/radio-buttons.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { composerDrafts, homeDraftKey } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { HomeComposerBoxProps } from '../../widgets/composer/home/first-message.ts'
@@ -82,7 +83,7 @@ export function NewGameDialog({
         </>
       }
     >
-      <div className="new-game-types" role="radiogroup" aria-label={t('newGame.types')}>
+      <RadioButtons label={t('newGame.types')} className="new-game-types">
         {[...HOME_PROJECT_TYPES, ...types.map(({ id }) => id)].map((each) => (
           <button
             key={each}
@@ -96,7 +97,7 @@ export function NewGameDialog({
             <span>{projectTypeTitle(each, types)}</span>
           </button>
         ))}
-      </div>
+      </RadioButtons>
       <Suspense fallback={<EarlyPrompt />}>
         <HomeComposerBox
           draftKey="home"

@@ -1,9 +1,9 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { moveFocusByKey } from '../../ui/behavior/arrow-keys.ts'
+import { moveFocusByKey } from '../behavior/arrow-keys.ts'
 
 interface RadioButtonsProps {
   label: string
-  className: string
+  className?: string
   /** Buttons with the role "radio". */
   children: ReactNode
 }
@@ -11,7 +11,7 @@ interface RadioButtonsProps {
 /** A radio group of buttons that draw themselves, such as tiles or swatches. The arrow keys choose. */
 export function RadioButtons({ label, className, children }: RadioButtonsProps) {
   const chooseByKey = (event: KeyboardEvent<HTMLElement>) => {
-    const radios = event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')
+    const radios = event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]:enabled')
     const next = moveFocusByKey(event, radios, { axis: 'both', wrap: true })
     if (next !== undefined) radios[next]?.click()
   }
