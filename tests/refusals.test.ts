@@ -13,6 +13,7 @@ test('ordinary refusals are worded in Chinese', async () => {
   const one = `/projects/${project.id}`
   const art = { parent: '', name: 'art', kind: 'folder' }
   await service.ask(`${one}/files`, art)
+  await service.ask('/connections', { displayName: 'Mine', definition: { url: service.url } })
   const discovery = { name: 'Mine', api: 'openai-completions', authentication: 'none' }
   const proxy = { mode: 'manual', proxyUrl: 'http://me:secret@127.0.0.1:1/', noProxy: '' }
 
@@ -36,6 +37,7 @@ test('ordinary refusals are worded in Chinese', async () => {
       baseUrl: 'http://127.0.0.1:1',
     }),
     refused: await said('/settings/models/providers/discover', { ...discovery, baseUrl: service.url }),
+    signIn: await said('/connections/mine/auth-complete', {}),
   }).toEqual({
     taken: '已有同名的文件或文件夹。',
     long: '最多可输入 200 个字符。',
@@ -47,5 +49,6 @@ test('ordinary refusals are worded in Chinese', async () => {
     endpoint: '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
     unreachable: '无法连接该接口。请检查接口地址，或手动添加模型。',
     refused: '获取模型失败（HTTP 401）。请检查接口地址和 API 密钥，或手动添加模型。',
+    signIn: '此次登录已过期。请重新登录。',
   })
 })

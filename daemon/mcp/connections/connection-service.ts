@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import Type from 'typebox'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { knownError } from '#shared/core/known-errors.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type {
   ConfigurationField,
@@ -221,7 +222,8 @@ export class ConnectionService {
       this.#tested.set(id, { status, toolCount, at: performance.now() })
       return { status, toolCount, ...result }
     } catch (error) {
-      throw new ConnectionError(redact(errorMessage(error))) // no `cause`: it holds the secrets
+      // Without its `cause`, which holds the secrets.
+      throw Object.assign(new ConnectionError(redact(errorMessage(error))), knownError(error))
     }
   }
 

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { withCode } from '#shared/core/known-errors.ts'
 import { textStart } from '#shared/core/text-start.ts'
 import type { PluginMcpTestResult } from '#shared/plugins/plugin-views.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -72,10 +73,13 @@ export class McpProbeManager {
     if (action === 'auth-complete' && waiting?.signature === signature) return waiting
     if (waiting) await this.#end(key, waiting)
     if (action === 'auth-complete')
-      throw new Error(
-        waiting
-          ? 'MCP configuration changed. Start authorization again.'
-          : 'Authorization expired. Start authorization again.',
+      throw withCode(
+        'sign_in_expired',
+        new Error(
+          waiting
+            ? 'MCP configuration changed. Start authorization again.'
+            : 'Authorization expired. Start authorization again.',
+        ),
       )
 
     const server = {
