@@ -87,6 +87,42 @@ test('nodes from the toolbar land beside each other, with their panel clear of i
   await expect.poll(bottom).toBeLessThan((await toolbar.boundingBox())!.y)
 })
 
+test('a group run goes on while another page is shown, can be stopped, and pays for nothing twice', async () => {
+  const providers = await startMediaProviders()
+  const names = ['fox', 'owl', 'cat', 'hen', 'bee']
+  const { page, surface, nodeOf, project } = await openCanvasWindow(app, {
+    nodes: [
+      node('group', 'group', {}, { width: 1800, height: 500 }),
+      ...names.map((id, index) =>
+        node(id, 'image', { prompt: id }, { ...at(40 + index * 340, 60), parentId: 'group' }),
+      ),
+    ],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  const prompts = () => providers.paid().map(({ body }) => body.prompt)
+  const held = Promise.withResolvers<void>()
+  providers.beforeAnswer(() => held.promise)
+  await nodeOf('group').getByText('Heroes').click()
+  await page.getByRole('button', { name: 'Run group' }).click()
+  await expect.poll(prompts).toHaveLength(3)
+
+  const show = (hash: string) => page.evaluate((to) => void (location.hash = to), hash)
+  await show('#/')
+  await surface.waitFor({ state: 'detached' })
+  const last = Promise.withResolvers<void>()
+  providers.beforeAnswer(() => last.promise)
+  held.resolve()
+  await expect.poll(prompts).toHaveLength(5)
+
+  await show(`#/projects/${project.id}`)
+  await page.getByRole('button', { name: 'Stop run' }).click()
+  last.resolve()
+  for (const name of names) await nodeOf(name).locator('.canvas-media-stage img').waitFor()
+  await page.getByRole('button', { name: 'Run group' }).click()
+  await page.getByText('Everything in this group is already made').waitFor()
+  expect(prompts().toSorted((a, b) => names.indexOf(a) - names.indexOf(b))).toEqual(names)
+})
+
 test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
   const providers = await startMediaProviders()
   const inGroup = (x: number) => ({ ...at(x, 60), parentId: 'group' })
