@@ -9,6 +9,7 @@ import { BoardNotices } from './board-notices.tsx'
 import { BoardPane } from './board-pane.tsx'
 import type { BoardProps } from './board-props.ts'
 import { NodeDragging } from './commands/dragging.ts'
+import { followLateOutputs } from './commands/late-outputs.ts'
 import { followProjectCover } from './commands/project-cover.ts'
 import { SelectionTools } from './selection-tools.tsx'
 import { WholeBoardSession } from './state/whole-board-session.ts'
@@ -48,6 +49,7 @@ function useWholeBoardSession(props: BoardProps) {
     if (isLive && !isInConflict)
       return startCanvasRefreshLoop(session.projectId, 'board', () => session.sync.refresh())
   }, [session, isLive, isInConflict])
+  useEffect(() => (isReady ? followLateOutputs(session) : undefined), [session, isReady])
   useEffect(() => (keepsCover ? followProjectCover(session) : undefined), [session, keepsCover])
   return { session, isReady }
 }

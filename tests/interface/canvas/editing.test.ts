@@ -123,6 +123,27 @@ test('a group run goes on while another page is shown, can be stopped, and pays 
   expect(prompts().toSorted((a, b) => names.indexOf(a) - names.indexOf(b))).toEqual(names)
 })
 
+test('a node that is deleted while its picture is made has the picture after an undo', async () => {
+  const providers = await startMediaProviders()
+  const { page, nodeOf, service, project } = await openCanvasWindow(app, {
+    nodes: [node('fox', 'image', { prompt: 'A fox' })],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  const held = Promise.withResolvers<void>()
+  providers.beforeAnswer(() => held.promise)
+  await header(nodeOf('fox')).click()
+  await nodeOf('fox').getByRole('textbox').press('Enter')
+  await expect.poll(() => providers.paid().length).toBe(1)
+  await header(nodeOf('fox')).click()
+  await page.keyboard.press('Delete')
+  await nodeOf('fox').waitFor({ state: 'detached' })
+  held.resolve()
+  const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
+  await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
+  await page.keyboard.press('Control+z')
+  await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
+})
+
 test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
   const providers = await startMediaProviders()
   const inGroup = (x: number) => ({ ...at(x, 60), parentId: 'group' })
