@@ -24,6 +24,9 @@ const [MODEL, ...ASSETS] = [
   ...Asset[],
 ]
 
+const DRAWING =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="160" height="90"><circle cx="80" cy="45" r="40" fill="teal"/></svg>'
+
 export function MediaSamples() {
   const [open, setOpen] = useState<Asset>()
   const toast = useToast()
@@ -32,7 +35,10 @@ export function MediaSamples() {
     <>
       <Section title="Images and assets">
         <ImageGallery
-          images={[0, 2, 4].map((time) => ({ mediaType: 'image/png', data: samplePicture(time) }))}
+          images={[
+            ...[0, 2].map((time) => ({ mediaType: 'image/png', data: samplePicture(time) })),
+            { mediaType: 'image/svg+xml', data: btoa(DRAWING) },
+          ]}
           alt={(index) => `image ${index + 1}`}
         />
         <ThumbnailReaderProvider>

@@ -3,10 +3,10 @@ import { accessibilityProblems, sharedInterface } from '../../support/browser.ts
 
 const app = sharedInterface()
 
-test('an image opens over the page, is copied as PNG, and any click closes it', async () => {
+test('a drawing opens over the page, is copied as PNG, and any click closes it', async () => {
   const { page } = await app.openPage('kit.html', { permissions: ['clipboard-read', 'clipboard-write'] })
-  await page.getByRole('button', { name: 'Open image 2' }).click()
-  const picture = page.getByRole('dialog', { name: 'image 2' })
+  await page.getByRole('button', { name: 'Open image 3' }).click()
+  const picture = page.getByRole('dialog', { name: 'image 3' })
   expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
   await picture.getByRole('button').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy image' }).click()

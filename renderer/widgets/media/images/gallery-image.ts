@@ -1,4 +1,5 @@
 import { useCallback } from 'react'
+import { blobUrl } from '../../../client/blob-url.ts'
 import { getConversationImage } from '../../../client/requests/conversations.ts'
 import { useImageLoader } from '../../../ui/images/use-image-loader.tsx'
 
@@ -26,11 +27,17 @@ export function useGalleryImageUrl(image: GalleryImage, enabled = true): string 
 /** The clipboard takes images as PNG only. */
 export async function toPngBlob(blob: Blob): Promise<Blob> {
   if (blob.type === 'image/png') return blob
-  const bitmap = await createImageBitmap(blob)
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
-  const context = canvas.getContext('2d')
-  if (!context) throw new Error('Could not encode the image')
-  context.drawImage(bitmap, 0, 0)
-  bitmap.close()
-  return canvas.convertToBlob({ type: 'image/png' })
+  const url = await blobUrl(blob)
+  try {
+    const image = new Image() // `createImageBitmap` refuses SVG
+    image.src = url
+    await image.decode()
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+    const context = canvas.getContext('2d')
+    if (!context) throw new Error('Could not encode the image')
+    context.drawImage(image, 0, 0)
+    return await canvas.convertToBlob({ type: 'image/png' })
+  } finally {
+    URL.revokeObjectURL(url)
+  }
 }
