@@ -307,6 +307,9 @@ describe('loading', () => {
       type: 'general',
       pluginType: { id: 'acme/engine:game', plugin: 'acme/engine', preview: 'native' },
     })
+    await writeFile(join(canvas, 'brivalto.json'), projectFile('general'))
+    const { projects: last } = await start(join(projects.storage, '..'))
+    expect(last.get(canvasId)?.pluginType).toBeUndefined()
   })
 
   test('an old story becomes a web game with its Library files in the project', async () => {

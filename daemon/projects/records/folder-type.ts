@@ -17,7 +17,8 @@ export function typeFromFile(
   known?: KnownType,
 ): KnownType {
   const plugin = projectTypePlugin(fileType)
-  if (plugin === undefined) return { type: kind ?? 'general' }
+  // Explicitly none, in place of one that the record still has.
+  if (plugin === undefined) return { type: kind ?? 'general', pluginType: undefined }
 
   const pluginType =
     known?.pluginType?.id === fileType
