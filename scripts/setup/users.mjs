@@ -54,6 +54,7 @@ function tryLock() {
     return true
   } catch (error) {
     if (error.code === 'EEXIST') return false
+    rmSync(LOCK, { force: true }) // a full disk leaves it empty
     throw error
   }
 }
