@@ -3,13 +3,13 @@ import type { KnownErrorCode } from '#shared/core/known-errors.ts'
 export type SignInMethod = 'api_key' | 'oauth'
 
 /**
- * Whether the agent framework's error says that a provider no longer takes a stored sign-in. Without a connection it
- * couldn't be renewed either, and is still good.
+ * Whether the agent framework's error says that a provider no longer takes a stored sign-in. It also fails to renew one
+ * that is still good: without a connection, behind a login page, or while the provider is busy.
  */
 export function isSignInEnded(message: string): boolean {
   return (
     message.startsWith('OAuth refresh failed for ') &&
-    !/fetch failed|ENOTFOUND|ECONN|timed? ?out|\b5\d\d\b/i.test(message)
+    /\b40[01]\b|invalid_grant|no longer valid|reconnect/i.test(message)
   )
 }
 

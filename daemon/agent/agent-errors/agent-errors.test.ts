@@ -20,6 +20,10 @@ test.each([
   { message: 'authentication required', code: 'authentication_failed' },
   { message: 'OAuth refresh failed for xai: x (HTTP 400): invalid_grant', code: 'sign_in_expired' },
   { message: 'OAuth refresh failed for xai: fetch failed', code: 'network_error' },
+  {
+    message: 'OAuth refresh failed for x: status=429; body={"type":"rate_limit_error"}',
+    code: 'rate_limited',
+  },
   { message: 'Codex is not signed in: 401', code: 'authentication_failed' },
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
