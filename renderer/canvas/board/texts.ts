@@ -33,7 +33,7 @@ addTexts({
     emptyTitle: ['This board is empty', '画板还是空的'],
     expandedText: ['Text editor', '文本编辑器'],
     groupDependencyCycle: [
-      'Nodes of this group read each other in a loop. Remove one of those connections.',
+      'Nodes of this group use each other in a loop. Remove one of those connections.',
       '该分组中的节点互相引用形成了循环，请移除其中一条连线。',
     ],
     groupDependencyFailed: ['A node that it uses failed.', '它引用的节点运行失败。'],
@@ -71,7 +71,7 @@ addTexts({
       '将运行 {{count}} 次生成，服务商可能会收费。',
     ],
     regenerateDescription_other: [
-      'This runs up to {{count}} generations: this node and those that read it. Your provider may charge for each.',
+      'This runs up to {{count}} generations: this node and those that use it. Your provider may charge for each.',
       '最多将运行 {{count}} 次生成（此节点及引用它的节点），服务商可能会对每次生成收费。',
     ],
     regenerateTitle: ['Regenerate from this node?', '从此节点重新生成？'],

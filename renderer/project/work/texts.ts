@@ -7,8 +7,8 @@ addTexts({
       'The answer was cut off at the model’s length limit. Write “Continue” to get the rest.',
       '回答达到模型的长度上限，未能完整显示。发送“继续”即可获取其余内容。',
     ],
-    compactedFrom: ['{{before}} tokens before', '压缩前 {{before}} 个 token'],
-    compactedFromTo: ['From {{before}} to {{after}} tokens', '从 {{before}} 压缩到 {{after}} 个 token'],
+    compactedFrom: ['{{before}} tokens before', '压缩前 {{before}} 个 Token'],
+    compactedFromTo: ['From {{before}} to {{after}} tokens', '从 {{before}} 压缩到 {{after}} 个 Token'],
     compaction: {
       cancelled: ['Compacting was stopped', '已停止压缩上下文'],
       completed: ['Earlier messages were summarized', '已总结较早的消息'],

@@ -39,7 +39,7 @@ addTexts({
     bypass: ['Bypass the proxy for', '不使用代理的主机'],
     bypassHint: [
       'Hosts separated by commas. This computer is always reached directly.',
-      '多个主机用逗号分隔。本机地址始终直接连接。',
+      '多个主机用逗号分隔。这台电脑上的地址始终直接连接。',
     ],
     status: ['State of the network settings', '网络设置状态'],
     unsaved: ['Your changes aren’t saved yet.', '更改尚未保存。'],
