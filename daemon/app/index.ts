@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { checkAccess } from '../core/http/access.ts'
 import { acceptBodyTypes } from '../core/http/body-types.ts'
 import { createHttpServer, type HttpServer } from '../core/http/http-server.ts'
-import { beginClosing, closeServices, loadServices, warmUp } from './lifecycle.ts'
+import { beginClosing, closeServices, loadServices, warmUpInPause } from './lifecycle.ts'
 import type { AppOptions } from './options.ts'
 import { createServices } from './services.ts'
 
@@ -24,13 +24,13 @@ export function createApp(options: AppOptions): App {
   const services = createServices(options, server.log)
   // Older releases kept an identity for likes, which need an account now. May go from 2027-06.
   rm(join(options.dataDirectory, 'community-visitor.json'), { force: true }).catch(() => {})
-  // Wraps every route's handler, so it comes before the first route.
+  // These two see every request, so they come before the first route.
+  warmUpInPause(services, server)
   services.history.writes.install(server)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
   acceptBodyTypes(server)
   for (const subsystem of Object.values(services)) subsystem.routes(server)
   server.addHook('onReady', () => loadServices(services, server.log))
-  void services.core.streams.firstOpened.then(() => warmUp(services, server.log))
   server.addHook('preClose', async () => beginClosing(services))
   server.addHook('onClose', () => closeServices(services, server.log))
   const { editors } = services.plugins.services.hosts

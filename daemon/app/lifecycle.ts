@@ -1,7 +1,9 @@
 import type { FastifyBaseLogger } from 'fastify'
+import type { HttpServer } from '../core/http/http-server.ts'
 import type { Services } from './services.ts'
 
-const WARM_UP_DELAY = 2000
+/** How long the service must have had no request before it warms up, which would hold the next one up. */
+const WARM_UP_PAUSE = 2000
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
@@ -42,10 +44,24 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
 }
 
 /**
- * Prepares for the first prompt once a window has connected and loaded. Importing the agent framework blocks the event
- * loop for half a second, and a service that nobody uses shouldn't spend the memory.
+ * Prepares for the first prompt, in the first pause after a window has connected and loaded. Importing the agent
+ * framework blocks the event loop for half a second, and a service that nobody uses shouldn't spend the memory.
  */
-export function warmUp({ projects, history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
+export function warmUpInPause(services: Services, server: HttpServer) {
+  let pause: NodeJS.Timeout | undefined
+  server.addHook('onRequest', (_request, _reply, done) => {
+    pause?.refresh()
+    done()
+  })
+  void services.core.streams.firstOpened.then(() => {
+    pause = setTimeout(() => {
+      pause = undefined
+      void warmUp(services, server.log)
+    }, WARM_UP_PAUSE).unref()
+  })
+}
+
+async function warmUp({ projects, history, models, canvas, agent }: Services, log: FastifyBaseLogger) {
   const prepare = async () => {
     await agent.warmUp()
     await agent
@@ -55,14 +71,10 @@ export function warmUp({ projects, history, models, canvas, agent }: Services, l
     await history.checkpoints.warmUp()
     await canvas.warmUp()
   }
-  setTimeout(() => {
-    prepare()
-      .catch((err: unknown) => log.warn({ err }, 'Could not prepare for the first message'))
-      .then(() => history.clearOldHistory())
-      .catch((err: unknown) => log.warn({ err }, 'Could not clear old file history'))
-      .then(() => projects.removeCutOffWrites())
-      .catch((err: unknown) => log.warn({ err }, 'Could not remove what an earlier run was writing'))
-  }, WARM_UP_DELAY).unref()
+  const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
+  await prepare().catch(warn('Could not prepare for the first message'))
+  await history.clearOldHistory().catch(warn('Could not clear old file history'))
+  await projects.removeCutOffWrites().catch(warn('Could not remove what an earlier run was writing'))
 }
 
 /** Ends what would keep the server waiting for its clients. Runs before it stops taking requests. */
