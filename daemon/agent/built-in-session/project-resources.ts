@@ -9,7 +9,8 @@ import { readFileBounded } from '../../core/files/bounded-read.ts'
 const CONTEXT_FILES = ['AGENTS.override.md', 'AGENTS.md', 'AGENTS.MD', 'CLAUDE.md', 'CLAUDE.MD']
 const IGNORE_FILES = ['.gitignore', '.ignore', '.fdignore']
 const MAX_FILE_BYTES = 1024 * 1024
-const MAX_SKILL_ENTRIES = 5000
+/** Collections of over a thousand skills exist. The framework lists this many entries in half a second. */
+const MAX_SKILL_ENTRIES = 20_000
 
 /** Instructions for agents in the agent folder and the project. Those in the folders above aren't this game's. */
 export async function projectContextFiles(workspace: string, agentDir: string) {
