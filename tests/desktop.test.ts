@@ -190,7 +190,9 @@ test('a game that wants everything at once leaves the person to write, and the w
   ])
   await play.getByText('Tired').waitFor()
   expect(await app.openedLinks()).toEqual([])
-  await play.getByRole('button').click()
+  // A locator's click would wait for the refused navigation, which Playwright may take for one that goes on.
+  const { x, y } = (await play.getByRole('button').boundingBox())!
+  await play.mouse.click(x + 5, y + 5)
   await eventually(app.openedLinks).toEqual([advertisement])
 })
 
