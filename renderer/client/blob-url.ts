@@ -21,12 +21,25 @@ export async function blobUrl(blob: Blob, until?: AbortSignal): Promise<string> 
 const MAX_SVG_REPEATS = 10_000
 
 /** An SVG that would block the window gets an address that shows no picture. */
-function svgUrl(bytes: Uint8Array<ArrayBuffer>) {
+async function svgUrl(bytes: Uint8Array<ArrayBuffer>) {
   const text = decodeXml(bytes)
-  const { documentElement } = new DOMParser().parseFromString(text, 'image/svg+xml')
-  if (countSvgRepeats(documentElement) > MAX_SVG_REPEATS) return 'data:,'
+  if ((await countRepeats(text)) > MAX_SVG_REPEATS) return 'data:,'
   // The browser must read the very text that was checked.
   return `data:image/svg+xml;charset=utf-8;base64,${new TextEncoder().encode(text).toBase64()}`
+}
+
+/** Counts those of the SVGs inside it too. */
+async function countRepeats(text: string): Promise<number> {
+  const { documentElement } = new DOMParser().parseFromString(text, 'image/svg+xml')
+  let count = countSvgRepeats(documentElement)
+  for (const { attributes } of documentElement.querySelectorAll('[*|href], [src]')) {
+    for (const { value } of attributes) {
+      if (!/^\s*data:\s*image\/svg/i.test(value)) continue
+      const inner = await fetch(value).catch(() => undefined) // malformed, so browsers don't draw it either
+      if (inner) count += await countRepeats(decodeXml(await inner.bytes()))
+    }
+  }
+  return count
 }
 
 function decodeXml(bytes: Uint8Array<ArrayBuffer>) {

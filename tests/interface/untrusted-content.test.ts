@@ -62,9 +62,11 @@ test('a 3D model asks no other server for its textures, and an SVG without end l
   })
   const tenTimes = (level: number) => `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(10)}</g>`
   const shapes = `<path id="g0"/>${Array.from({ length: 8 }, (_, at) => tenTimes(at + 1)).join('')}`
+  const endless = `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`
   const { page } = await openProjectWindow(app, {
     files: {
-      'assets/endless.svg': `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`,
+      'assets/endless.svg': endless,
+      'assets/framed.svg': `<svg xmlns="http://www.w3.org/2000/svg"><image href="data:image/svg+xml;base64,${btoa(endless)}"/></svg>`,
       'assets/model.glb': model,
     },
   })
