@@ -33,7 +33,11 @@ export function AssistantResponse({
   const finished = active ? [] : items.filter(({ status, text }) => status === 'completed' && text.trim())
   const last = finished.at(-1)
   return (
-    <div className={classes('assistant-response', isLatest && 'is-latest')}>
+    <div
+      className={classes('assistant-response', isLatest && 'is-latest')}
+      role="group"
+      aria-label={t('timeline.fromAgent')}
+    >
       {items.map((item) => (
         <MessageItem
           key={item.id}

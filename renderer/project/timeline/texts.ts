@@ -32,6 +32,8 @@ addTexts({
     earlierMessages: ['Show earlier messages', '显示更早的消息'],
     editMessage: ['Edit message', '编辑消息'],
     editorContext: ['Sent along', '随附内容'],
+    fromAgent: ['Answer of the agent', 'Agent 的回答'],
+    fromPerson: ['Your message', '你的消息'],
     noAnswer: [
       'The model answered with nothing. Send the message again, or choose another model.',
       '模型没有给出任何回答。请重新发送消息，或选择其他模型。',

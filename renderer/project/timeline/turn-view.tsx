@@ -9,6 +9,7 @@ import { SteerWaitingIndicator, ThinkingIndicator } from '../work/activity-text.
 import { MessageItem } from '../work/message-item.tsx'
 import { ActiveWork, WorkSummary } from '../work/work-summary.tsx'
 import { AssistantResponse } from './assistant-response.tsx'
+import { shownText } from './message-source.ts'
 import {
   createRunningDisplay,
   hasNoAnswer,
@@ -32,6 +33,9 @@ interface TurnViewProps {
   onBranch?: (entryId: string) => void
   branchDisabled: boolean
 }
+
+/** A turn is named after the beginning of its message. */
+const NAME_LENGTH = 80
 
 type TurnBodyProps = TurnViewProps & { display: TurnDisplay }
 
@@ -88,7 +92,11 @@ function TurnBody({
     <TurnChangesFooter checkpointId={checkpointId} changes={changes} controls={changeControls} />
   )
   return (
-    <article className="turn" data-turn={turn.id}>
+    <article
+      className="turn"
+      data-turn={turn.id}
+      aria-label={user && shownText(user).text.slice(0, NAME_LENGTH)}
+    >
       {user && (
         <UserInput
           item={user}

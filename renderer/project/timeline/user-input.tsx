@@ -56,7 +56,7 @@ export const UserInput = memo(function UserInput({
   const { id, images = [], attachments = [], contexts = [], mentions = [] } = item
   const files = attachments.filter(({ relativePath }) => images.every(({ name }) => name !== relativePath))
   return (
-    <div className="user-input">
+    <div className="user-input" role="group" aria-label={t('timeline.fromPerson')}>
       {item.source && <MessageSource item={item} />}
       {images.length > 0 && (
         <>
