@@ -1,5 +1,13 @@
 import { NodeToolbar, Position, useReactFlow } from '@xyflow/react'
-import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type SyntheticEvent } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type PointerEvent,
+  type SyntheticEvent,
+} from 'react'
 import { createPortal } from 'react-dom'
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { sameJson } from '#shared/core/same-json.ts'
@@ -60,14 +68,14 @@ export function ImageCropOverlay({ nodeId, asset, busy, error, onClose, onSubmit
     },
     STAGE,
   )
-  const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
+  const closeOnEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const isListOpen = (event.target as Element).matches('[role="combobox"][aria-expanded="true"]')
     if (event.key !== 'Escape' || isListOpen) return
     event.stopPropagation()
     if (!busy) onClose()
   })
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => closeOnEscape(event)
+    const listener = (event: globalThis.KeyboardEvent) => closeOnEscape(event)
     addEventListener('keydown', listener, true)
     return () => removeEventListener('keydown', listener, true)
   }, [])
@@ -144,6 +152,14 @@ export function ImageCropOverlay({ nodeId, asset, busy, error, onClose, onSubmit
   )
 }
 
+const KEY_STEPS = 50
+const ARROWS: Record<string, { x: number; y: number }> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+}
+
 interface CropDrawingProps {
   picture: Picture
   rectangle: CropRectangle
@@ -173,6 +189,29 @@ function CropDrawing({ picture: { image, place }, rectangle, ratio, busy, onChan
     if (next) onChange(next)
   }
 
+  /** The arrows move the part, and with Shift its lower right corner. */
+  const moveByKey = (event: KeyboardEvent) => {
+    const direction = ARROWS[event.key]
+    if (!direction || busy) return
+    event.preventDefault()
+    event.stopPropagation()
+    const step = Math.max(1, Math.max(image.width, image.height) / KEY_STEPS)
+    const start = handlePoint('se', rectangle)
+    if (!event.shiftKey) {
+      const end = { x: start.x + direction.x * step, y: start.y + direction.y * step }
+      return onChange(draggedCrop({ handle: 'move', start, rectangle }, end, image)!)
+    }
+    // With a ratio both sides change, whichever arrow it is.
+    const across = ratio ? direction.x + direction.y : direction.x
+    const down = ratio ? across / ratio : direction.y
+    const end = {
+      x: clamp(start.x + across * step, rectangle.left + 1, image.width),
+      y: clamp(start.y + down * step, rectangle.top + 1, image.height),
+    }
+    const next = draggedCrop({ handle: 'se', start, rectangle }, end, image, ratio)
+    if (next) onChange(next)
+  }
+
   const { left, top, width, height } = rectangle
   const outline = `M${left} ${top}h${width}v${height}h${-width}z`
   const guides = [1 / 3, 2 / 3].map(
@@ -180,9 +219,13 @@ function CropDrawing({ picture: { image, place }, rectangle, ratio, busy, onChan
   )
   const handleSide = Math.max(image.width, image.height) / 40
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- an application takes its own keys
     <svg
       className="canvas-crop nodrag nopan nokey"
-      role="presentation"
+      role="application"
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the arrow keys choose the part
+      tabIndex={0}
+      aria-label={t('assetCanvas.mediaTools.cropKeys')}
       style={place}
       viewBox={`0 0 ${image.width} ${image.height}`}
       preserveAspectRatio="none"
@@ -191,6 +234,7 @@ function CropDrawing({ picture: { image, place }, rectangle, ratio, busy, onChan
       onLostPointerCapture={() => (drag.current = undefined)}
       onClick={stop}
       onDoubleClick={stop}
+      onKeyDown={moveByKey}
     >
       <rect width={image.width} height={image.height} fill="transparent" />
       <path className="canvas-crop-shade" d={`M0 0H${image.width}V${image.height}H0z${outline}`} />

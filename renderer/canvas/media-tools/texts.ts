@@ -32,6 +32,10 @@ addTexts({
       gridPreset: ['{{columns}} × {{rows}} · {{count}} cells', '{{columns}} × {{rows}} · {{count}} 格'],
       gridCustom: ['Custom', '自定义'],
       cropAspect: ['Aspect ratio', '宽高比'],
+      cropKeys: [
+        'Part to keep. The arrow keys move it; with Shift they change its size.',
+        '保留区域。方向键移动，按住 Shift 可调整大小。',
+      ],
       cropFree: ['Free', '自由'],
       cropOriginal: ['Original', '原始比例'],
       cropConfirm: ['Crop', '裁剪'],
