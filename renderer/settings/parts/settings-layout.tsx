@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useId, type ReactNode } from 'react'
 import { reloadReads } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { ArrowLeftIcon } from '../../ui/icons/icon-set.tsx'
@@ -69,6 +69,7 @@ export function SettingsRow({
   children,
 }: SettingsRowProps) {
   const contextMenu = useContextMenu(menu ?? [])
+  const id = useId()
   return (
     <>
       <div
@@ -79,8 +80,8 @@ export function SettingsRow({
       >
         {icon && <span className="settings-row-icon">{icon}</span>}
         <div className="settings-row-text">
-          <strong>{title}</strong>
-          {description && <span>{description}</span>}
+          <strong id={`${id}-title`}>{title}</strong>
+          {description && <span id={`${id}-note`}>{description}</span>}
         </div>
         {children && (
           <div
@@ -88,7 +89,18 @@ export function SettingsRow({
             className="settings-row-control"
             onClick={onClick && ((event) => event.stopPropagation())}
           >
-            {children}
+            {description ? (
+              <div
+                role="group"
+                className="settings-row-described"
+                aria-labelledby={`${id}-title`}
+                aria-describedby={`${id}-note`}
+              >
+                {children}
+              </div>
+            ) : (
+              children
+            )}
           </div>
         )}
       </div>
