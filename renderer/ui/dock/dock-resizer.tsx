@@ -66,7 +66,10 @@ export function DockResizer({ area, size, onResize }: DockResizerProps) {
       tabIndex={0}
       aria-orientation={area === 'bottom' ? 'horizontal' : 'vertical'}
       aria-label={label}
-      aria-valuenow={size}
+      aria-valuenow={shown}
+      aria-valuemin={DOCK_MIN_RESIZE}
+      aria-valuemax={Math.max(shown, area === 'bottom' ? innerHeight : innerWidth)} // it would be 100
+      aria-valuetext={`${shown} px`}
       onPointerDown={start}
       onPointerMove={follow}
       onPointerUp={end}

@@ -67,6 +67,10 @@ export function MenuList({ items, onClose, label, takesFocus = true, opener }: M
 
   const moveFocus = (event: KeyboardEvent) => {
     if (!menu.current!.contains(event.target as Node)) return // React bubbles a submenu's keys through its portal
+    if (event.key === 'Tab') {
+      event.stopPropagation() // the popover would lead it back into the menu
+      return onClose()
+    }
     if (moveFocusByKey(event, enabledItems(menu.current!), { wrap: true, homeAndEnd: true }) !== undefined)
       setSubmenu(undefined)
   }
