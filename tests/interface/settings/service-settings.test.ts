@@ -122,7 +122,7 @@ test('after a restart a turn uses the saved model, instructions, search and prox
   const { page: next } = await app.openPage(`#/projects/${project.id}`, { service: restarted })
   await next.getByRole('textbox', { name: 'Prompt' }).fill('Do frogs jump?')
   await next.keyboard.press('Enter')
-  await next.getByText('They jump.').waitFor()
+  await next.locator('.turn').getByText('They jump.').waitFor()
   const { body } = model.requests.findLast((request) => request.body.tools?.length)!
   expect(body.model).toBe('far')
   expect(JSON.stringify(body.messages)).toMatch(/Call me Captain\..*Frogs jump far\./)
