@@ -4,7 +4,7 @@ import { MAX_MEDIA_FRAMES } from '#shared/media/media-tools.ts'
 import { readFileStart } from '../../core/files/file-start.ts'
 import { isMediaOfType } from '../files/media-file-check.ts'
 import { containerArguments, inputArguments, QUIET_ARGUMENTS, type Ffmpeg } from './ffmpeg.ts'
-import { dimensionsOfBytes, readMediaDimensions } from './media-dimensions/index.ts'
+import { readMediaDimensions } from './media-dimensions/index.ts'
 import {
   addOutput,
   checkNumber,
@@ -18,6 +18,10 @@ import { checkFolderSize, framePattern, withWorkFolder } from './work-folder.ts'
 
 export const DEFAULT_FPS = 12
 export const FPS_RANGE = [0.1, 120] as const
+
+const HEADER_BYTES = 4096
+/** The Matroska element AlphaMode with the value 1. */
+const ALPHA_MODE = Buffer.from([0x53, 0xc0, 0x81, 0x01])
 
 export interface StripRequest {
   inputPath: string
@@ -67,10 +71,12 @@ function checkRequest({ fps, startTime, duration, selectedFrames, format = 'png'
 
 async function stripArguments(request: StripRequest, folder: string) {
   const { inputPath, fps = DEFAULT_FPS, startTime, duration, format = 'png' } = request
-  const isWebm = isMediaOfType(await readFileStart(inputPath, 4), 'video/webm')
+  const start = await readFileStart(inputPath, HEADER_BYTES)
+  const isWebm = isMediaOfType(start, 'video/webm')
   return [
     QUIET_ARGUMENTS,
     containerArguments(isWebm ? 'matroska' : 'mov'),
+    isWebm ? alphaDecoder(start) : [],
     inputArguments(inputPath),
     // After the input these are exact: FFmpeg decodes from the beginning and drops what lies before the start.
     startTime === undefined ? [] : ['-ss', String(startTime)],
@@ -78,6 +84,12 @@ async function stripArguments(request: StripRequest, folder: string) {
     ['-vf', `fps=${fps}`, '-frames:v', String(MAX_MEDIA_FRAMES), '-vsync', '0'],
     framePattern(folder, format),
   ].flat()
+}
+
+/** FFmpeg's own decoders of VP8 and VP9 drop the transparency that a WebM states in its header. */
+function alphaDecoder(start: Buffer) {
+  if (!start.includes(ALPHA_MODE)) return []
+  return ['-c:v', start.includes('V_VP9') ? 'libvpx-vp9' : 'libvpx']
 }
 
 async function keptFrames({ selectedFrames, format = 'png' }: StripRequest, folder: string) {
@@ -92,14 +104,9 @@ async function keptFrames({ selectedFrames, format = 'png' }: StripRequest, fold
 
 async function readFrames(frames: { name: string; path: string }[], { format }: StripRequest) {
   const outputs: MediaOutput[] = []
-  let pixels = 0
   for (const { name, path } of frames) {
     const bytes = await readFile(path)
     addOutput(outputs, { name, bytes, mediaType: format === 'jpg' ? 'image/jpeg' : 'image/png' })
-    const size = await dimensionsOfBytes(bytes)
-    if (!size) throw new Error('Could not read image dimensions')
-    pixels += size.width * size.height
-    checkPixelBudget(pixels)
   }
   return outputs
 }

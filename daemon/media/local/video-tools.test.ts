@@ -2,7 +2,12 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { probeVideo, solidImage, writeSampleVideo } from '../../../tests/support/media/sample-media.ts'
+import {
+  ffmpeg,
+  probeVideo,
+  solidImage,
+  writeSampleVideo,
+} from '../../../tests/support/media/sample-media.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { Ffmpeg } from './ffmpeg.ts'
@@ -97,6 +102,18 @@ describe.each([
     ).toMatchObject([{ name: 'frame-0000.jpg', mediaType: 'image/jpeg' }, { name: 'frame-0001.jpg' }])
   })
 
+  test.each(['libvpx', 'libvpx-vp9'])(
+    'the frames of a transparent %s video are transparent',
+    async (codec) => {
+      const { tools, folder } = await setUp({ PATH })
+      const inputPath = join(folder, 'clip.webm')
+      const glass = 'color=red@0.5:size=64x48:rate=10:duration=0.2,format=yuva420p'
+      await ffmpeg('-f', 'lavfi', '-i', glass, '-c:v', codec, '-auto-alt-ref', '0', inputPath)
+      const [frame] = await tools.extractVideoStrip({ inputPath })
+      expect((await sharp(frame!.bytes).stats()).isOpaque).toBe(false)
+    },
+  )
+
   test('a playlist named like a video reads no other file', async () => {
     const { tools, folder, save } = await setUp({ PATH })
     await writeSampleVideo(join(folder, 'private.mp4'))
@@ -118,12 +135,11 @@ test.each<[Partial<StripRequest>, string]>([
   expect(await leftovers()).toEqual([])
 })
 
-test('a strip over the pixel budget fails instead of returning fewer frames', async () => {
+test('a strip takes dozens of frames in full HD', async () => {
   const { tools, folder } = await setUp()
   const inputPath = await writeSampleVideo(join(folder, 'clip.mp4'), { size: '1920x1080', seconds: 0.5 })
-  await expect(tools.extractVideoStrip({ inputPath, fps: 70, format: 'jpg' })).rejects.toMatchObject({
-    statusCode: 413,
-  })
+  const strip = await tools.extractVideoStrip({ inputPath, fps: 70, format: 'jpg', includeManifest: false })
+  expect(strip).toHaveLength(35)
 })
 
 test('without FFmpeg an operation says so, and a video has no poster', async () => {
