@@ -70,12 +70,13 @@ export function samplePicture(time: number): string {
   return canvas.toDataURL().replace(/^.*,/, '')
 }
 
+/** Without a length in the file, like a recording of a game. */
 async function sampleVideo() {
   const { BufferTarget, CanvasSource, Output, WebMOutputFormat } = await import('mediabunny')
   const canvas = new OffscreenCanvas(WIDTH, HEIGHT)
   const context = canvas.getContext('2d')!
   const target = new BufferTarget()
-  const output = new Output({ format: new WebMOutputFormat(), target })
+  const output = new Output({ format: new WebMOutputFormat({ appendOnly: true }), target })
   const source = new CanvasSource(canvas, { codec: 'vp8', bitrate: 500_000 })
   output.addVideoTrack(source)
   await output.start()

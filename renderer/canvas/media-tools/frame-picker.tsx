@@ -3,6 +3,7 @@ import { MAX_MEDIA_FRAMES } from '#shared/media/media-tools.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChevronLeftIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { videoLength } from '../../widgets/media/video-length.ts'
 import { clamp } from '../model/board-layout.ts'
 import './texts.ts'
 
@@ -57,9 +58,10 @@ export function FramePicker(props: FramePickerProps) {
           controls
           preload="metadata"
           aria-label={t('assetCanvas.mediaTools.animationPreview')}
-          onLoadedMetadata={({ currentTarget: { duration } }) => {
-            setLength(duration)
-            onPreviewUnavailable(!Number.isFinite(duration))
+          onLoadedMetadata={async ({ currentTarget }) => {
+            const duration = await videoLength(currentTarget)
+            setLength(duration ?? 0)
+            onPreviewUnavailable(duration === undefined)
           }}
           onError={() => onPreviewUnavailable(true)}
           onTimeUpdate={({ currentTarget: { paused, currentTime } }) => {

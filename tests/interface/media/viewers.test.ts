@@ -48,7 +48,7 @@ test('a part of a video is chosen with the keyboard and saved as a new one', asy
 
   await end.focus()
   for (const key of ['ArrowLeft', 'ArrowLeft', 'Shift+ArrowRight']) await page.keyboard.press(key)
-  await dialog.getByText('0:00.0 to 0:02.1 · 2.1 s').waitFor()
+  await dialog.getByText('0:00.0 to 0:02.0 · 2.0 s').waitFor()
   await save.click()
   await page.getByText(/^video\/webm, \d{4,} bytes$/).waitFor()
   expect(await save.isDisabled()).toBe(true) // the whole video is kept again

@@ -33,7 +33,7 @@ export async function trimVideo(
       target,
     }),
     trim,
-    video: { bitrate },
+    video: { bitrate, alpha: isWebm ? 'keep' : 'discard' },
     copy: false, // a stream copy would start at an earlier key frame
   })
   if (!conversion.isValid) {

@@ -12,6 +12,7 @@ import {
 import { t } from '../../../i18n/translate.ts'
 import { PauseIcon, PlayIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
+import { videoLength } from '../video-length.ts'
 import { videoFrameThumbnails } from './trim-video.ts'
 import { formatTrimTime, isWholeVideo, moveEdge, type Trim } from './trim.ts'
 import './video-trim.css'
@@ -101,9 +102,11 @@ export function VideoTrimmer({
     if (disabled) video.current!.pause()
   }, [disabled])
 
-  const readDuration = () => {
-    const length = video.current!.duration
-    if (!Number.isFinite(length) || length <= 0) return setError(t('videoTrim.unavailable'))
+  const readDuration = async () => {
+    const loaded = video.current!
+    const length = await videoLength(loaded)
+    if (video.current !== loaded) return
+    if (length === undefined) return setError(t('videoTrim.unavailable'))
     setError(undefined)
     setDuration(length)
     moveTo(Math.min(trim?.start ?? 0, length - END_GUARD))
