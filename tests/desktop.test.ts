@@ -178,21 +178,23 @@ test('a game that wants everything at once leaves the person to write, and the w
 
   // A published game in its own window opens a page of the person's browser only when they press something.
   const advertisement = 'http://127.0.0.1:1/advertisement'
-  const published = await serve((_, response) =>
+  // Playwright may take a refused navigation for one that goes on, and then waits before it looks at anything in the
+  // page. So the page itself tells when it has given up, and its button is everywhere.
+  let gaveUp = false
+  const published = await serve(({ url }, response) => {
+    gaveUp ||= url === '/gave-up'
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<script>
       const advertise = () => (location.href = '${advertisement}')
       for (let time = 0; time < 1000; time += 50) setTimeout(advertise, time)
-      setTimeout(() => document.body.append('Tired'), 1000)</script><button onclick="advertise()">Play</button>`),
-  )
+      setTimeout(fetch, 1000, '/gave-up')</script><button onclick="advertise()" style="position: fixed; inset: 0">Play</button>`)
+  })
   const [play] = await Promise.all([
     page.context().waitForEvent('page'),
     page.evaluate(`void brivaltoDesktop.communityGameWindow.open('snake', '${published}', 'Snake')`),
   ])
-  await play.getByText('Tired').waitFor()
+  await eventually(() => gaveUp).toBe(true)
   expect(await app.openedLinks()).toEqual([])
-  // A locator's click would wait for the refused navigation, which Playwright may take for one that goes on.
-  const { x, y } = (await play.getByRole('button').boundingBox())!
-  await play.mouse.click(x + 5, y + 5)
+  await play.mouse.click(50, 50)
   await eventually(app.openedLinks).toEqual([advertisement])
 })
 
