@@ -84,6 +84,20 @@ test('a stop while the page starts is carried out, and a file that the project r
   rmSync(dirname(path), { recursive: true })
 })
 
+test('closing the application saves a recording first, and a crash keeps what was written', async () => {
+  const closing = setUp()
+  await closing.recordings.startGameRecording('p')
+  await closing.recorder.close()
+  expect(closing.files).toMatchObject([{ text: 'film', duration: 3 }])
+
+  const crashing = setUp()
+  await crashing.recordings.startGameRecording('p')
+  crashing.tell('chunk', btoa('half'))
+  crashing.page.emit('process-gone', { reason: 'crashed' })
+  expect((await crashing.ended()).saved).toMatchObject({ bytes: 4 })
+  expect(crashing.files).toMatchObject([{ text: 'half' }])
+})
+
 type Scene = ReturnType<typeof setUp>
 test.each([
   [
@@ -91,7 +105,6 @@ test.each([
     ({ page }: Scene) => page.emit('process-gone', { reason: 'crashed' }),
   ],
   ['The recording failed.', ({ tell }: Scene) => tell('failed', null)],
-  ['The app closed while recording.', ({ recorder }: Scene) => void recorder.close()],
 ])('%s', async (error, happen) => {
   const scene = setUp()
   await scene.recordings.startGameRecording('p')

@@ -87,9 +87,9 @@ export class GameRecorder {
     this.#recordings.get(id)?.stop()
   }
 
-  /** Abandons every recording. One that is being saved goes on. */
+  /** Stops every recording, and resolves when all are saved or have failed. */
   async close() {
-    await Promise.all([...this.#recordings.values()].map((recording) => recording.abandon()))
+    await Promise.all([...this.#recordings.values()].map((recording) => recording.close()))
   }
 
   async #save(recording: Recording, container: Container, { title, projectId }: RecordingOptions) {
@@ -118,8 +118,10 @@ class Recording {
   #bytes = 0
   #recorder: Recorder | undefined
   #isStarted = false
+  #startedAt = 0
   #stopRequested = false
   #isFinished = false
+  #released = Promise.withResolvers<void>()
   #isReleased = false
   /** The start limit, then the time limit, then the finish limit. */
   #timer: NodeJS.Timeout | undefined
@@ -137,6 +139,7 @@ class Recording {
     const starting = this.#startPage(options)
     const container = await Promise.race([starting, this.#finished.promise.then(() => starting)])
     this.#isStarted = true
+    this.#startedAt = performance.now()
     if (this.#stopRequested) this.#askToFinish()
     else this.#setTimer(maxSeconds * 1000, () => this.stop())
     return container
@@ -149,18 +152,24 @@ class Recording {
     if (this.#isStarted) this.#askToFinish()
   }
 
-  /** The whole file, once the page has finished it. A last write that failed must not pass as one. */
+  /**
+   * The file, once the page has finished it. Without an end it still plays as far as it was written. A last write that
+   * failed must not pass as a whole file.
+   */
   async file() {
-    const duration = await this.#finished.promise
+    const duration = await this.#finished.promise.catch((error: unknown) => {
+      if (this.#bytes === 0) throw error
+      return (performance.now() - this.#startedAt) / 1000
+    })
     clearTimeout(this.#timer)
     await finished(this.#sink.end())
     return { path: this.#path, duration, bytes: this.#bytes }
   }
 
-  async abandon() {
-    if (this.#isFinished) return
-    this.#fail('The app closed while recording.')
-    await this.discard()
+  async close() {
+    if (this.#isStarted) this.stop()
+    else this.#fail('The app closed while recording.')
+    await this.#released.promise
   }
 
   async discard() {
@@ -170,6 +179,7 @@ class Recording {
 
   release() {
     this.#isReleased = true
+    this.#released.resolve()
     clearTimeout(this.#timer)
     this.#target.off('closed', this.#targetGone)
     this.#recorder?.page.destroy()

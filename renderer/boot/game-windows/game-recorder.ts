@@ -144,7 +144,7 @@ async function record(
     finish = undefined
     encoderReady.resolve()
     brivaltoRecorder.failed(error.message)
-    void output.cancel().catch(() => {}) // what it has written is thrown away anyway
+    void output.cancel().catch(() => {}) // the shell keeps what it has written
     stopCapture(capture)
   }
   finish = end
