@@ -9,7 +9,7 @@ import { t } from '../../i18n/translate.ts'
 import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
-import type { ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
+import { hasContent, type ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
 import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
 import {
   isCompactCommand,
@@ -199,11 +199,6 @@ function sentDesignReference({ references = [], contexts = [] }: TakenMessage) {
   const source = references[0]?.path
   const document = contexts.find(({ kind }) => kind === 'design-document')
   return source && document ? designReferenceTo({ source, title: document.label }) : undefined
-}
-
-/** Something that could be sent. */
-export function hasContent({ prompt, attachments, uploaded, skillRequest }: ComposerDraft): boolean {
-  return Boolean(prompt.trim() || attachments.length > 0 || uploaded?.length || skillRequest)
 }
 
 function isTextOnly(draft: ComposerDraft) {

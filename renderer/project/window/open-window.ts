@@ -11,6 +11,7 @@ import { getProject } from '../../client/requests/projects.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
 import { type ProjectWindow } from './project-window.ts'
 import '../texts.ts'
@@ -37,6 +38,8 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
     const chosen = conversations.find(({ id }) => id === wanted) ?? conversations[0]!
     const detail = await getConversation(projectId, chosen.id)
     if (signal.aborted) return
+    if (wanted && chosen.id !== wanted)
+      composerDrafts.move({ projectId, conversationId: wanted }, { projectId, conversationId: chosen.id })
     projectWindow.dispatch({ type: 'initialized', project, detail })
     if (chosen.id !== wanted) projectWindow.host.openConversation(chosen.id, true)
     followEvents(projectWindow, detail)

@@ -151,12 +151,14 @@ test('a game that starts otherwise is found through the project settings', async
 })
 
 test('a tab that outlives the service opens again, and says why its game is paused', async () => {
-  const { page, service } = await playGame()
+  const { page, prompt, service } = await playGame()
+  await prompt.fill('Make the fish jump')
   await service.kill()
   await page.getByText('Connection lost').waitFor()
   await passRequestsTo(page.context(), await startTestService({ dataDirectory: service.dataDirectory }))
   await page.getByText('The game is paused because').waitFor()
   await page.getByText('Connection lost').waitFor({ state: 'detached' })
+  await expect.poll(() => prompt.textContent()).toBe('Make the fish jump') // in a new conversation
   await page.getByRole('button', { name: 'Start the game' }).click()
   await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
 })

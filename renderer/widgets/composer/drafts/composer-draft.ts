@@ -47,3 +47,8 @@ export const EMPTY_DRAFT: ComposerDraft = {
   attachments: [],
   submitting: false,
 }
+
+/** Something that could be sent. */
+export function hasContent({ prompt, attachments, uploaded, skillRequest }: ComposerDraft): boolean {
+  return Boolean(prompt.trim() || attachments.length > 0 || uploaded?.length || skillRequest)
+}

@@ -1,5 +1,5 @@
 import { onProjectRemoved } from '../../../client/project-changes.ts'
-import { EMPTY_DRAFT, SENT_FIELDS, type ComposerDraft } from './composer-draft.ts'
+import { EMPTY_DRAFT, hasContent, SENT_FIELDS, type ComposerDraft } from './composer-draft.ts'
 import { readComposerDraft, serializeComposerDraft, type DraftStorage } from './stored-draft.ts'
 
 export interface DraftKey {
@@ -58,6 +58,15 @@ export class ComposerDraftStore {
   /** `undefined` while nobody has opened the draft. */
   peek(key: DraftKey): ComposerDraft | undefined {
     return this.#sessions.get(storageKeyOf(key))?.getSnapshot()
+  }
+
+  /** Brings the draft of a conversation that is gone to another one, unless something is written there. */
+  move(from: DraftKey, to: DraftKey) {
+    const source = this.get(from)
+    const draft = source.getSnapshot()
+    if (!hasContent(draft) || hasContent(this.get(to).getSnapshot())) return
+    this.get(to).update({ ...draft, submitting: false })
+    source.clearSubmitted(draft)
   }
 
   /** Calls the listener after each change of a draft, also when it is opened or forgotten. */
