@@ -22,6 +22,8 @@ interface PreviewWorkspaceStatus {
   issue?: string
   /** What the package script says. */
   script?: string
+  /** package.json is there but can't be read, as while somebody edits it. */
+  isUnreadable?: true
 }
 
 export interface PreviewWorkspace extends PreviewWorkspaceStatus {
@@ -82,7 +84,10 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
     return { ...folder, ...script, mode: 'script' }
 
   const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
-  if (page?.isFile()) return { ...folder, mode: 'static', runnable: true }
+  if (page?.isFile()) {
+    const { isUnreadable } = script
+    return { ...folder, mode: 'static', runnable: true, ...(isUnreadable && { isUnreadable }) }
+  }
   if (mode === 'auto') return { ...folder, ...script, mode: 'script' }
   return { ...folder, mode, runnable: false, error: 'This folder has no index.html to preview.' }
 }
@@ -95,13 +100,14 @@ export async function previewWorkspaceStatus(
   const script = normalizeStartupScript(startupScript) ?? 'dev'
   const label = script === 'dev' ? 'dev script' : `${script} script`
   const cannot = (error: string, issue?: string) => ({ runnable: false, error, ...(issue && { issue }) })
+  const unreadable = (error: string) => ({ ...cannot(error), isUnreadable: true as const })
 
   let text: string
   try {
     text = await readProjectText(join(folder, 'package.json'))
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
-    if (code !== 'ENOENT') return cannot(`This folder's package.json can't be read: ${message}`)
+    if (code !== 'ENOENT') return unreadable(`This folder's package.json can't be read: ${message}`)
     return cannot(`This folder has no package.json ${label} that starts a preview server.`, 'no-web-project')
   }
 
@@ -109,7 +115,7 @@ export async function previewWorkspaceStatus(
   try {
     manifest = JSON.parse(text)
   } catch (error) {
-    return cannot(`This folder's package.json isn't valid JSON: ${errorMessage(error)}`)
+    return unreadable(`This folder's package.json isn't valid JSON: ${errorMessage(error)}`)
   }
   const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
   const command = Object.hasOwn(scripts, script) ? scripts[script] : undefined

@@ -128,6 +128,29 @@ test('whoever opens a game that has just got a package script is given that', as
   expect(await second).toBe(await first)
 })
 
+test('a game goes on while its package.json can’t be read', async () => {
+  const { manager, project, write } = await previewOf({
+    ...PAGE,
+    'server.cjs': answering.replace('process.argv[2]', 'process.env.PORT'),
+    'package.json': JSON.stringify({ scripts: { dev: 'node server.cjs' } }),
+  })
+  const processId = await (await fetch(await manager.ensureStarted(project))).text()
+  await write('package.json', '{ "scripts": ')
+  expect(await (await fetch(await manager.ensureStarted(project))).text()).toBe(processId)
+})
+
+test('what a game writes before it fails starts it again only at the end of a turn', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, project, seen } = await previewOf(...served('process.exit(1)'))
+  manager.acquire(project, 'editor:1', true)
+  vi.mocked(watchFolder).mock.lastCall![2].changed(['level.js'])
+  await expect.poll(() => project.preview.status, { timeout: 10_000 }).toBe('error')
+  vi.runAllTimers()
+  await manager.automatic(project, true) // would find a start under way
+  expect(seen.filter(({ phase }) => phase === 'checking')).toHaveLength(2)
+})
+
 test('a running game isn’t loaded again for what changed before it started', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -21,6 +21,8 @@ import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
 import type { ProjectProgram } from './project-program.ts'
 import { SERVE_FILES, startGame, WEB_BUILD_COMMAND, type StartServices } from './start-game.ts'
 
+/** How late a change of files is noticed. */
+const WATCH_DELAY = 500
 const NOT_WATCHED = "Changes to the game's files can't be noticed. Reload the game to see them.\n"
 
 /** A later start or a stop superseded this start, or an automatic start is no longer wanted. */
@@ -52,7 +54,7 @@ interface Operation {
 }
 
 /** What a start runs. */
-type Workspace = Pick<PreviewWorkspace, 'absolutePath' | 'relativePath' | 'script'> & {
+type Workspace = Pick<PreviewWorkspace, 'absolutePath' | 'relativePath' | 'script' | 'isUnreadable'> & {
   /** "build": the project's plugin builds the web version. */
   mode: PreviewWorkspace['mode'] | 'build'
 }
@@ -80,6 +82,8 @@ export class ProjectPreview {
   #isPaused = false
   /** Files changed since the last start. */
   #isDirty = false
+  #touchedAt = 0
+  #failedAt = 0
   #isForgotten = false
   #revision = 0
 
@@ -329,6 +333,7 @@ export class ProjectPreview {
       await this.#replaceRun().catch(() => {})
       if (this.#operation !== operation) return error
       const status = isCancelled ? 'stopped' : 'error'
+      this.#failedAt = Date.now()
       this.#state.update({ status, phase: undefined, url: undefined, ...reason })
     } else if (operation.automatic && !isCancelled) {
       this.#state.update({ status: 'waiting', ...reason })
@@ -379,6 +384,7 @@ export class ProjectPreview {
   #gameEnded(run: GameRun, game: ProjectProgram) {
     if (this.#run !== run || this.project.preview.status !== 'ready') return
     this.#isDirty = false
+    this.#failedAt = Date.now()
     const { error: cause, exit = 'unknown' } = game
     const error = cause
       ? new Error(game.withOutput(`Preview could not run: ${cause.message}`))
@@ -419,7 +425,10 @@ export class ProjectPreview {
     const watch = new GameFileWatch(this.project.workspacePath, {
       tuningChanged: () => void this.#refreshTuning(),
       isMade: (path) => this.#isBuilt(path),
-      sourceTouched: () => (this.#isDirty = true),
+      sourceTouched: () => {
+        this.#isDirty = true
+        this.#touchedAt = Date.now()
+      },
       sourceChanged: (paths) => void this.#showChanges(paths).catch(() => {}),
       ended: () => {
         this.#watch = undefined
@@ -449,6 +458,8 @@ export class ProjectPreview {
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
       return
     }
+    // What a game writes before it fails must not start it for ever. The end of a turn tries again.
+    if (status === 'error' && this.#touchedAt < this.#failedAt + WATCH_DELAY) return
     if (status !== 'starting' || !isBuild) return this.startAutomatically({ changedOnly: true })
     // The build under way began before the change.
     const automatic = this.#operation?.automatic ?? true
@@ -471,7 +482,7 @@ export class ProjectPreview {
     if (startRefusal(this.project)) return undefined // a page may run, but not what comes with it
     const run = this.#run
     const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined)
-    const isHalfWritten = next === undefined
+    const isHalfWritten = next === undefined || next.isUnreadable
     if (isHalfWritten || run !== this.#run || sameJson(next, this.#workspace)) return undefined
     if (this.#starting) return this.#starting
     this.#isDirty = false
