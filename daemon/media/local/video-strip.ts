@@ -44,6 +44,10 @@ export async function extractVideoStrip(ffmpeg: Ffmpeg, request: StripRequest): 
 
   return withWorkFolder('brivalto-video-frames-', async (folder) => {
     await ffmpeg.runFfmpeg(await stripArguments(request, folder), signal, folder)
+    // A film shorter than half a sample, such as a single frame, gives none at this rate.
+    const isTooShort = startTime === 0 && (await readdir(folder)).length === 0
+    if (isTooShort)
+      await ffmpeg.runFfmpeg(await stripArguments(request, folder, ['-frames:v', '1']), signal, folder)
     await checkFolderSize(folder)
     const kept = await keptFrames(request, folder)
     const outputs = await readFrames(kept, request)
@@ -69,8 +73,8 @@ function checkRequest({ fps, startTime, duration, selectedFrames, format = 'png'
   if (!['png', 'jpg'].includes(format)) throw new Error(`Unsupported frame format: ${format}`)
 }
 
-async function stripArguments(request: StripRequest, folder: string) {
-  const { inputPath, fps = DEFAULT_FPS, startTime, duration, format = 'png' } = request
+async function stripArguments(request: StripRequest, folder: string, sampling = samplingArguments(request)) {
+  const { inputPath, startTime, duration, format = 'png' } = request
   const start = await readFileStart(inputPath, HEADER_BYTES)
   const isWebm = isMediaOfType(start, 'video/webm')
   return [
@@ -81,9 +85,14 @@ async function stripArguments(request: StripRequest, folder: string) {
     // After the input these are exact: FFmpeg decodes from the beginning and drops what lies before the start.
     startTime === undefined ? [] : ['-ss', String(startTime)],
     duration === undefined ? [] : ['-t', String(duration)],
-    ['-vf', `fps=${fps}`, '-frames:v', String(MAX_MEDIA_FRAMES), '-vsync', '0'],
+    sampling,
+    ['-vsync', '0'],
     framePattern(folder, format),
   ].flat()
+}
+
+function samplingArguments({ fps = DEFAULT_FPS }: StripRequest) {
+  return ['-vf', `fps=${fps}`, '-frames:v', String(MAX_MEDIA_FRAMES)]
 }
 
 /** FFmpeg's own decoders of VP8 and VP9 drop the transparency that a WebM states in its header. */

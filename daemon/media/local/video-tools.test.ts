@@ -135,6 +135,12 @@ test.each<[Partial<StripRequest>, string]>([
   expect(await leftovers()).toEqual([])
 })
 
+test('a film of one frame gives that frame', async () => {
+  const { tools, folder } = await setUp()
+  const inputPath = await writeSampleVideo(join(folder, 'clip.mp4'), { seconds: 0.1 })
+  expect(await tools.extractVideoStrip({ inputPath, fps: 1, includeManifest: false })).toHaveLength(1)
+})
+
 test('a strip takes dozens of frames in full HD', async () => {
   const { tools, folder } = await setUp()
   const inputPath = await writeSampleVideo(join(folder, 'clip.mp4'), { size: '1920x1080', seconds: 0.5 })
