@@ -10,6 +10,9 @@ import './texts.ts'
 
 export const TOOLBAR_OFFSET = 10
 const GROUP_TOOLBAR_ROOM = 70
+const BOARD_TOOLBAR_ROOM = 120
+/** Lays the toolbar under the upper edge of a group that fills the pane. */
+const INSIDE_OFFSET = -48
 
 export interface GroupActions {
   onGroup?: () => void
@@ -95,14 +98,28 @@ export function useIsNearTop({ selected, nodes }: Selection, room: number): bool
   return useViewportStore(({ transform: [, y, zoom] }) => y + top * zoom < room)
 }
 
+/** Whether the lowest of the nodes ends where the board's own toolbar lies. */
+function useIsNearBottom({ selected, nodes }: Selection) {
+  const bottom = Math.max(
+    ...selected.map(
+      (node) => absoluteNodePosition(node, nodes).y + (node.measured?.height ?? node.height ?? 0),
+    ),
+  )
+  return useViewportStore(
+    ({ height, transform: [, y, zoom] }) => y + bottom * zoom > height - BOARD_TOOLBAR_ROOM,
+  )
+}
+
 function SelectionToolbar({ children, ...selection }: Selection & { children: ReactNode }) {
-  const isBelow = useIsNearTop(selection, GROUP_TOOLBAR_ROOM)
+  const isNearTop = useIsNearTop(selection, GROUP_TOOLBAR_ROOM)
+  const isInside = useIsNearBottom(selection) && isNearTop
+  const isBelow = isNearTop && !isInside
   return (
     <NodeToolbar
       isVisible
       nodeId={selection.selected.map(({ id }) => id)}
       position={isBelow ? Position.Bottom : Position.Top}
-      offset={TOOLBAR_OFFSET}
+      offset={isInside ? INSIDE_OFFSET : TOOLBAR_OFFSET}
       className="nodrag nopan nowheel"
     >
       <div className="canvas-toolbar" role="toolbar" aria-label={t('assetCanvas.groupToolbar')}>
