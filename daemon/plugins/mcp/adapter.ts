@@ -33,7 +33,12 @@ export interface McpApprovalRequest {
 }
 
 /** What a call of a tool met on the way. The adapter still calls a server "connected" that no longer takes its token. */
-export const calls = new AsyncLocalStorage<{ isRefused?: true }>()
+export const calls = new AsyncLocalStorage<CallTrace>()
+
+export interface CallTrace {
+  /** The address that wants another sign-in, unless it has taken a renewed token since. */
+  refusedBy?: string
+}
 
 /** What the host reads of the `details` in the answers of the adapter's tools. */
 export interface McpDetails {
@@ -118,7 +123,9 @@ function boundedFetch(connection: ConnectionFetch = { fetch, async close() {} })
       try {
         const response = await connection.fetch(input, init)
         const call = calls.getStore()
-        if (call && needsSignIn(response)) call.isRefused = true
+        const address = input instanceof Request ? input.url : String(input)
+        if (call && needsSignIn(response)) call.refusedBy = address
+        else if (call?.refusedBy === address && response.ok) call.refusedBy = undefined
         return boundedResponse(response)
       } catch (error) {
         if (error instanceof TypeError) error.message = errorMessageWithCause(error)

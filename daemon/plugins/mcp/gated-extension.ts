@@ -8,7 +8,13 @@ import {
   type ToolHooks,
 } from '../../agent/tool-hooks.ts'
 import type { ToolDefinition } from '../../tools/tool-definition.ts'
-import { calls, type McpAdapter, type McpApprovalRequest, type McpDetails } from './adapter.ts'
+import {
+  calls,
+  type CallTrace,
+  type McpAdapter,
+  type McpApprovalRequest,
+  type McpDetails,
+} from './adapter.ts'
 import { boundedContent } from './answer-limits.ts'
 
 export const PROXY_TOOL = 'mcp'
@@ -60,15 +66,15 @@ export function gatedExtension(
       ...(tool.name === PROXY_TOOL && withoutMissingFeatures(tool)),
       async execute(...call) {
         const execution: Execution = {}
-        const met: { isRefused?: true } = {}
-        const answer = await calls.run(met, () => executions.run(execution, () => tool.execute(...call)))
+        const trace: CallTrace = {}
+        const answer = await calls.run(trace, () => executions.run(execution, () => tool.execute(...call)))
         const result = { ...answer, content: boundedContent(answer.content) }
         const { allowed, refusal } = execution
         // The adapter words every refusal as the person's, and as a success.
         if (refusal !== undefined) throw new Error(refusal)
         const { error, server } = (result.details ?? {}) as McpDetails
         const failed = error !== undefined
-        if (failed && met.isRefused && server) onSignInNeeded?.(server)
+        if (failed && trace.refusedBy && server) onSignInNeeded?.(server)
         if (allowed) notifyToolResult(toolHooks, toolHookResult(allowed, failed, result.content))
         return failed ? { ...result, isError: true } : result
       },
