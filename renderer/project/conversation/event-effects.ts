@@ -98,7 +98,7 @@ export class EventEffects {
   readPublishing() {
     const ends = this.#publishEnds
     this.#read(isPublishing(this.#window.projectId), (publishing) => {
-      if (ends === this.#publishEnds) this.#window.set({ publishing })
+      if (ends === this.#publishEnds && !this.#window.state.publishesHere) this.#window.set({ publishing })
     })
   }
 

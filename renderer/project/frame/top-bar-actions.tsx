@@ -62,8 +62,10 @@ function PublishMenu() {
   ]
   const publishWith = async (command: PluginCommandView) => {
     if (!runsPluginCode(command)) return run(command)
-    projectWindow.set({ publishing: true })
-    const { error } = await run(command).finally(() => projectWindow.set({ publishing: false }))
+    projectWindow.set({ publishing: true, publishesHere: true })
+    const { error } = await run(command).finally(() =>
+      projectWindow.set({ publishing: false, publishesHere: false }),
+    )
     if (!error && buildsWeb(command)) await noticeLocalRooms(projectWindow)
   }
   const items: MenuItem[] = [

@@ -18,7 +18,7 @@ export async function publishCurrentProject(
   // Without the shell, signing in navigates away from this page.
   const leaves = !desktopBridge()?.auth && auth.state.status !== 'signed-in'
   if (leaves) keepPendingPublish(project.id, details)
-  projectWindow.set({ publishing: true })
+  projectWindow.set({ publishing: true, publishesHere: true })
   projectWindow.notice()
   try {
     const token = await auth.requestAccessToken()
@@ -33,6 +33,6 @@ export async function publishCurrentProject(
     projectWindow.report(error)
     throw error
   } finally {
-    projectWindow.set({ publishing: false })
+    projectWindow.set({ publishing: false, publishesHere: false })
   }
 }

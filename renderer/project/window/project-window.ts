@@ -66,6 +66,8 @@ export interface WindowState {
   changingFiles: boolean
   sendingInitialPrompt: boolean
   publishing: boolean
+  /** This window runs it, so that the service may not know of it: a plugin publishes, or the person signs in first. */
+  publishesHere?: boolean
   exporting?: 'project' | 'web'
 
   /** What the composer says under itself, apart from failures. */
