@@ -11,7 +11,7 @@ import { copyNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
 import { endPicking, toggleReference } from './commands/connections.ts'
 import { groupSelection, ungroupSelection } from './commands/groups.ts'
 import { importEntries, importFiles } from './commands/imports.ts'
-import { deleteNodes } from './commands/nodes.ts'
+import { deleteNodes, resizeNode } from './commands/nodes.ts'
 import { focusNode, focusSurface, selectedIds } from './commands/selection.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
@@ -84,7 +84,7 @@ function listenToKeys(
       if (!event.repeat) (picking ? toggleReference : focusNode)(session, dataset.id!)
       return
     }
-    const shortcut = picking ? undefined : shortcutFor(session, event)
+    const shortcut = picking ? undefined : (resizeFor(session, event) ?? shortcutFor(session, event))
     if (shortcut) {
       event.preventDefault()
       event.stopPropagation()
@@ -97,6 +97,24 @@ function listenToKeys(
     )
   }
   window.addEventListener('keydown', onKeyDown, { signal, capture: true })
+}
+
+const ARROWS: Record<string, { x: number; y: number }> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+}
+
+/** The arrows alone move a node. */
+function resizeFor(
+  session: BoardSession,
+  { key, altKey, shiftKey, metaKey, ctrlKey, target }: KeyboardEvent,
+) {
+  const steps = altKey && shiftKey && !metaKey && !ctrlKey ? ARROWS[key] : undefined
+  const { classList, dataset } = target as HTMLElement
+  if (!steps || !classList.contains('react-flow__node')) return undefined
+  return () => resizeNode(session, dataset.id!, steps)
 }
 
 function shortcutFor(session: BoardSession, event: KeyboardEvent) {

@@ -1,5 +1,5 @@
 import { NodeResizer, useOptionsStore } from '@xyflow/react'
-import { MAX_NODE_SIDE } from '../model/board-layout.ts'
+import { MAX_NODE_SIDE, MIN_NODE_SIZE } from '../model/board-layout.ts'
 import type { ResizeRuntime } from '../model/node-views.ts'
 
 interface NodeResizeHandleProps {
@@ -12,8 +12,8 @@ export function NodeResizeHandle({ selected, runtime }: NodeResizeHandleProps) {
   return (
     <NodeResizer
       isVisible={draggable}
-      minWidth={240}
-      minHeight={160}
+      minWidth={MIN_NODE_SIZE.width}
+      minHeight={MIN_NODE_SIZE.height}
       maxWidth={MAX_NODE_SIDE}
       maxHeight={MAX_NODE_SIDE}
       handleClassName="canvas-node-resize-handle"

@@ -10,8 +10,8 @@ addTexts({
     resetZoom: ['Zoom to 100%', '缩放至 100%'],
     fit: ['Fit to view', '适应视图'],
     nodeHelp: [
-      'Press Enter to select the node, the arrow keys to move it and Delete to remove it.',
-      '按 Enter 选中节点，用方向键移动，按 Delete 删除。',
+      'Press Enter to select the node, the arrow keys to move it, Alt, Shift and an arrow key to resize it, and Delete to remove it.',
+      '按 Enter 选中节点，用方向键移动，用 Alt+Shift+方向键调整大小，按 Delete 删除。',
     ],
     edgeHelp: [
       'Press Enter to select the connection and Delete to remove it.',

@@ -11,6 +11,8 @@ export type Box = CanvasPosition & Size
 
 export const GRID_SIZE = 10
 export const MAX_NODE_SIDE = 4096
+/** What a person can shrink a node to. */
+export const MIN_NODE_SIZE = { width: 240, height: 160 }
 /** For a node that is sized by its content and hasn't been measured. */
 export const UNMEASURED_SIZE = { width: 440, height: 320 }
 

@@ -21,6 +21,11 @@ test('a node is connected, renamed and set up through its own controls, whose ke
     .getByRole('button', { name: 'Use this node to create' })
     .dragTo(picture.getByRole('button', { name: 'Add context' }))
 
+  await nodeOf('words').press('Alt+Shift+ArrowRight')
+  await expect
+    .poll(async () => (await savedNodes())[0])
+    .toMatchObject({ ...at(0), width: expect.any(Number) })
+
   await picture.click(HEADER)
   await picture.getByRole('button', { name: 'Rename Image' }).click()
   await picture.getByRole('textbox', { name: 'Rename Image' }).fill('Hero')

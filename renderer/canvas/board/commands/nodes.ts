@@ -1,8 +1,16 @@
+import { isResizableCanvasNodeType } from '#shared/canvas/canvas-node-layout.ts'
 import type { CanvasNodeType, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { t } from '../../../i18n/translate.ts'
-import { snapPosition } from '../../model/board-layout.ts'
+import {
+  clamp,
+  GRID_SIZE,
+  MAX_NODE_SIDE,
+  MIN_NODE_SIZE,
+  nodeSize,
+  snapPosition,
+} from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
 import { withDescendants } from '../../model/node-tree.ts'
 import { applyRememberedSettings, createNewNode, rememberedNodeSettings } from '../../rules/new-node.ts'
@@ -110,6 +118,21 @@ export function finishRename(session: BoardSession, id: string, name?: string) {
       ? { ...node, data: { name: name || t('assetCanvas.groupName') } }
       : definedOnly({ ...node, title: name || undefined }),
   )
+}
+
+const RESIZE_STEP = 2 * GRID_SIZE
+
+/** Moves the lower right corner by steps of the grid. A group keeps the size of what it holds. */
+export function resizeNode(session: BoardSession, id: string, steps: { x: number; y: number }) {
+  session.changeNode(id, (node) => {
+    if (node.type === 'group' || !isResizableCanvasNodeType(node.type)) return node
+    const { width, height } = nodeSize(node)
+    return {
+      ...node,
+      width: clamp(width + steps.x * RESIZE_STEP, MIN_NODE_SIZE.width, MAX_NODE_SIDE),
+      height: clamp(height + steps.y * RESIZE_STEP, MIN_NODE_SIZE.height, MAX_NODE_SIDE),
+    }
+  })
 }
 
 export function resetNodeSize(session: BoardSession, id: string) {
