@@ -138,7 +138,7 @@ test('the chat goes along when its panel is closed', async () => {
   const chat = page.getByRole('region', { name: 'Chat', exact: true })
   await expect.poll(() => chat.getByRole('textbox').textContent()).toBe('Make it rain')
   await chat.getByRole('textbox').press('Enter')
-  await chat.getByText('Gladly.').waitFor()
+  await chat.locator('.turn').getByText('Gladly.').waitFor()
   await page.goBack()
   await chat.getByText('Gladly.').waitFor({ state: 'detached' })
   expect(await chat.getByText('Good morning.').count()).toBe(0) // only turns that began meanwhile are shown

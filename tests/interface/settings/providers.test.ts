@@ -82,7 +82,7 @@ test('a custom provider is connected, its models reach another window and a turn
   model.reply({ text: 'Ribbit.' })
   await prompt.fill('Hello')
   await prompt.press('Enter')
-  await chat.getByText('Ribbit.').waitFor()
+  await chat.locator('.turn').getByText('Ribbit.').waitFor()
   expect(model.requests.findLast(({ body }) => body.tools?.length)!.body.model).toBe('frog')
   expect((await page.content()) + (await page.evaluate(() => JSON.stringify(localStorage)))).not.toContain(
     KEY,
