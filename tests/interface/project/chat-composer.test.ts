@@ -140,7 +140,7 @@ test('the chat goes along when its panel is closed', async () => {
   await chat.getByRole('textbox').press('Enter')
   await chat.locator('.turn').getByText('Gladly.').waitFor()
   await page.goBack()
-  await chat.getByText('Gladly.').waitFor({ state: 'detached' })
+  await chat.locator('.turn').getByText('Gladly.').waitFor({ state: 'detached' })
   expect(await chat.getByText('Good morning.').count()).toBe(0) // only turns that began meanwhile are shown
 
   await chat.getByRole('button', { name: 'Fold' }).click()
