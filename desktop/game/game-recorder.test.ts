@@ -7,7 +7,7 @@ import { GameRecorder, type RecordingFile } from './game-recorder.ts'
 import { PersonRecordings } from './person-recordings.ts'
 
 /** A person's recordings with a recorder page that writes "film" and ends after three seconds of it. */
-function setUp(saveFailure?: string) {
+function setUp(saveFailure?: string, serviceAnswer?: Promise<void>) {
   const [game, page] = [new MemoryPage(), new MemoryPage()]
   let post = (_event: object) => {}
   const tell = (name: string, value: unknown) =>
@@ -32,6 +32,7 @@ function setUp(saveFailure?: string) {
     onSaving: (id) => recordings.saving(id),
     async save(file) {
       files.push({ ...file, text: readFileSync(file.path, 'utf8') })
+      await serviceAnswer
       if (saveFailure) throw new Error(saveFailure)
       return { path: 'a.webm', name: 'a.webm', duration: file.duration, bytes: file.bytes }
     },
@@ -96,6 +97,21 @@ test('closing the application saves a recording first, and a crash keeps what wa
   crashing.page.emit('process-gone', { reason: 'crashed' })
   expect((await crashing.ended()).saved).toMatchObject({ bytes: 4 })
   expect(crashing.files).toMatchObject([{ text: 'half' }])
+})
+
+test('closing the application does not wait for a service that hangs', async () => {
+  const answer = Promise.withResolvers<void>()
+  const { recorder, recordings, files, ended } = setUp(undefined, answer.promise)
+  await recordings.startGameRecording('p')
+  recorder.stop('p')
+  await vi.waitUntil(() => files.length > 0, 10_000)
+  vi.useFakeTimers()
+  const closing = recorder.close()
+  vi.runAllTimers()
+  vi.useRealTimers()
+  await closing
+  answer.resolve()
+  await ended()
 })
 
 type Scene = ReturnType<typeof setUp>

@@ -12,6 +12,8 @@ import { installRecorderBridge } from './recorder-bridge.ts'
 const SETTINGS = { bitrate: 4_000_000, frameRate: 30, maxEdge: 1280 }
 const START_TIMEOUT = 20_000
 const FINISH_TIMEOUT = 20_000
+/** Time to finish the file and to save it. A service that hangs must not keep the application from closing. */
+const CLOSE_TIMEOUT = 30_000
 const GAME_GONE = 'The game is no longer running.'
 const RECORDER_GONE = 'The recorder stopped unexpectedly.'
 
@@ -87,9 +89,13 @@ export class GameRecorder {
     this.#recordings.get(id)?.stop()
   }
 
-  /** Stops every recording, and resolves when all are saved or have failed. */
+  /** Stops every recording, and resolves when all are saved or have failed, or when that takes too long. */
   async close() {
-    await Promise.all([...this.#recordings.values()].map((recording) => recording.close()))
+    const limit = Promise.withResolvers<void>()
+    const timer = setTimeout(limit.resolve, CLOSE_TIMEOUT)
+    const closing = [...this.#recordings.values()].map((recording) => recording.close())
+    await Promise.race([Promise.all(closing), limit.promise])
+    clearTimeout(timer)
   }
 
   async #save(recording: Recording, container: Container, { title, projectId }: RecordingOptions) {
