@@ -159,7 +159,6 @@ test('a message goes to the model that was chosen just before, and leaves the fo
   await page.route('**/model', (route) => sent.promise.then(() => route.fallback()))
 
   await page.getByRole('button', { name: 'Model' }).click()
-  await page.getByRole('option', { name: 'All models' }).click()
   await page.getByRole('group', { name: 'Other' }).getByRole('option').click()
   await prompt.fill('Who is there?')
   await prompt.press('Enter')
