@@ -16,8 +16,11 @@ export const EVERYTHING_SERVER = fileURLToPath(
   new URL('../../node_modules/@modelcontextprotocol/server-everything/dist/index.js', import.meta.url),
 )
 
-/** An MCP server over HTTP with one tool: open at "/mcp", behind OAuth at "/private". "/moved" redirects to "/mcp". */
-export async function startHttpMcpServer() {
+/**
+ * An MCP server over HTTP with one tool: open at "/mcp", behind OAuth at "/private". "/moved" redirects to "/mcp".
+ * `tokens` joins what a sign-in gives.
+ */
+export async function startHttpMcpServer(tokens?: { refresh_token: string }) {
   const app = express()
   const server = app.listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -25,6 +28,12 @@ export async function startHttpMcpServer() {
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const requests: Pick<Request, 'url' | 'headers'>[] = []
   const provider = new DemoInMemoryAuthProvider()
+  const exchange = provider.exchangeAuthorizationCode.bind(provider)
+  provider.exchangeAuthorizationCode = async (...code) => ({
+    ...(await exchange(...code)),
+    ...tokens,
+  })
+  const ping = vi.fn(() => 'pong')
 
   app.use((request, _response, next) => {
     requests.push({ url: request.url, headers: request.headers })
@@ -32,18 +41,28 @@ export async function startHttpMcpServer() {
   })
   app.use(mcpAuthRouter({ provider, issuerUrl: new URL(url) }))
   app.all('/moved', (_request, response) => response.redirect(307, '/mcp'))
+  const serve = (request: Request, response: Response) => answer(request, response, ping)
   app.post('/mcp', serve)
   app.post('/private', requireBearerAuth({ verifier: provider }), serve)
   app.get(['/mcp', '/private'], (_request, response) => void response.sendStatus(405))
   /** Makes "/private" refuse every token that it has given. */
   const revoke = () =>
     vi.spyOn(provider, 'verifyAccessToken').mockRejectedValue(new InvalidTokenError('Revoked'))
-  return { url, requests, revoke }
+  /** Makes "/private" refuse its token once, and renew it for a `refresh_token`. */
+  const expire = () => {
+    const [token] = provider['tokens'].keys()
+    vi.spyOn(provider, 'verifyAccessToken').mockRejectedValueOnce(new InvalidTokenError('Expired'))
+    vi.spyOn(provider, 'exchangeRefreshToken').mockResolvedValueOnce({
+      access_token: token!,
+      token_type: 'bearer',
+    })
+  }
+  return { url, requests, ping, revoke, expire }
 }
 
-async function serve(request: Request, response: Response) {
+async function answer(request: Request, response: Response, ping: () => string) {
   const server = new McpServer({ name: 'test', version: '1.0.0' })
-  server.registerTool('ping', {}, () => ({ content: [{ type: 'text', text: 'pong' }] }))
+  server.registerTool('ping', {}, () => ({ content: [{ type: 'text', text: ping() }] }))
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
   await server.connect(transport)
   await transport.handleRequest(request, response)

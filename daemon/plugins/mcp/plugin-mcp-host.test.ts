@@ -159,7 +159,7 @@ test('a server that lists too much, or never ends a message, is given up', async
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
   const { host, probe, open } = await startHost()
-  const { url, revoke } = await startHttpMcpServer()
+  const { url, ping, expire, revoke } = await startHttpMcpServer({ refresh_token: 'renew' })
   const server = { url: `${url}/private` }
   const expired = 'Authorization expired. Start authorization again.'
   expect(await probe(server)).toMatchObject({ status: 'needs-auth', toolCount: 0 })
@@ -183,6 +183,11 @@ test('a sign-in takes two probes of one key and an unchanged definition, within 
   expect(await probe(server)).toMatchObject({ status: 'connected', toolCount: 1 })
 
   const { call } = await open(server)
+  expire()
+  ping.mockImplementationOnce(() => {
+    throw new Error('Out of order')
+  })
+  expect(await call({ server: 'kit', tool: 'ping' })).toEqual({ text: 'Error: Out of order', isError: true })
   expect(host.status('kit')).toMatchObject({ status: 'connected' })
   revoke()
   expect(await call({ server: 'kit', tool: 'ping' })).toMatchObject({ isError: true })
