@@ -11,7 +11,8 @@ const streams = new Map<string, { controller: AbortController; listeners: Set<Li
 
 /**
  * Calls `run` at once, whenever the scope changes, every minute and when the page becomes visible; one call at a time,
- * and none while the window is closing, nor while the page is hidden unless `runsHidden`. `run` shows its own failures. Returns the function that stops the loop.
+ * and none while the window is closing, nor while the page is hidden unless `runsHidden`. `run` shows its own failures.
+ * Returns the function that stops the loop.
  */
 export function startCanvasRefreshLoop(
   projectId: string,

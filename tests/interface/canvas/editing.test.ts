@@ -123,6 +123,29 @@ test('a group run goes on while another page is shown, can be stopped, and pays 
   expect(prompts().toSorted((a, b) => names.indexOf(a) - names.indexOf(b))).toEqual(names)
 })
 
+test('a group run pays for nothing again after the window has reloaded, texts included', async () => {
+  const providers = await startMediaProviders()
+  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    nodes: [
+      node('group', 'group', {}, { width: 1000, height: 500 }),
+      node('words', 'text', { instruction: 'Name an animal' }, { ...at(40, 60), parentId: 'group' }),
+      node('picture', 'image', { promptSource: nodeRef('words') }, { ...at(560, 60), parentId: 'group' }),
+    ],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  const run = async () => {
+    await nodeOf('group').getByText('Heroes').click()
+    await page.getByRole('button', { name: 'Run group' }).click()
+  }
+  await run()
+  await nodeOf('picture').locator('.canvas-media-stage img').waitFor()
+  await expect.poll(savedNodes).toMatchObject([{}, { data: { text: 'Fox' } }, {}])
+  await page.reload()
+  await run()
+  await page.getByText('Everything in this group is already made').waitFor()
+  expect(providers.paid()).toHaveLength(1)
+})
+
 test('a node that is deleted while its picture is made has the picture after an undo', async () => {
   const providers = await startMediaProviders()
   const { page, nodeOf, service, project } = await openCanvasWindow(app, {

@@ -1,8 +1,9 @@
-import { canvasNodeRuns, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
+import { canvasNodeRuns, canvasTextKey, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import '../../nodes/media/texts.ts'
 import { errorText, retiredProviderMessage } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
+import { readStored, writeStored } from '../../../local-storage.ts'
 import { isWindowClosing } from '../../../shell/window/close-guard.ts'
 import { orderByDependencies, type OrderedNode } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
@@ -97,18 +98,16 @@ export async function runInOrder(
   return failures
 }
 
-/** What each text node was written from. Its text has no job that would tell. */
-const written = new Map<string, string>()
-
 /** Gives whether anything new was made. */
 async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, signal: AbortSignal) {
   const node = session.node(id)
   if (node?.type !== type) throw new Error(t('assetCanvas.groupNodeUnavailable'))
   if (node.type === 'text') {
-    const key = [session.projectId, session.boardId, id].join()
-    if (written.get(key) === textInputs(session, id)) return false
+    // A text has no job that tells what it was written from. Writing it anew would also make its readers pay again.
+    const key = `canvas-text-inputs:${session.projectId}:${session.boardId}:${id}`
+    if (readStored(key) === textInputs(session, id)) return false
     await writeText(session, id, textChoice(session, node), signal)
-    written.set(key, textInputs(session, id))
+    writeStored(key, textInputs(session, id))
     return true
   }
 
@@ -125,7 +124,7 @@ function textInputs(session: BoardSession, id: string) {
   const { nodes } = session.board()
   const node = nodesById(nodes).get(id)!
   const markdown = (documentId: string) => nodesById(session.state.listedDocuments).get(documentId)?.markdown
-  return JSON.stringify([node.data, canvasUpstreamKeys(nodes, node, markdown)])
+  return canvasTextKey(JSON.stringify([node.data, canvasUpstreamKeys(nodes, node, markdown)]))
 }
 
 /** Nodes without a title of their own share one, so the prompt tells them apart. */
