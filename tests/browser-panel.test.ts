@@ -285,7 +285,7 @@ async function connectAgent(window: Page) {
     const { messages } = (await model.request(asked + 1)).body as {
       messages: { role: string; content: string }[]
     }
-    await window.getByText(text).waitFor()
+    await window.locator('.turn').getByText(text).waitFor()
     return messages.findLast(({ role }) => role === 'tool')!.content
   }
 }
