@@ -168,7 +168,6 @@ async function askAnotherAgent({ agents, model }: Day, ada: Ada) {
   await ada.press(/^A game in which I catch stars/)
 
   await ada.press('Model')
-  await ada.press('All models')
   await ada.press('sol')
   const turn = codex.nextTurn()
   await ada.say('Make it night')
