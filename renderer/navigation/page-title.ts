@@ -3,13 +3,20 @@ import type { AppRoute } from './hash-routes.ts'
 
 /**
  * Names the window after the heading of its page. A new page also gets the focus that the one before it has dropped, so
- * that a screen reader says where the person has come to. Used once, by the application's root.
+ * that a screen reader says where the person has come to; and so does a page whose focused row was deleted. Used once, by
+ * the application's root.
  */
 export function usePageTitle(route: AppRoute) {
   const isFirst = useRef(true)
   useEffect(() => {
     let isNew = !isFirst.current
     let frame = 0
+    let focused: EventTarget | null = null
+    const noteFocus = ({ target }: FocusEvent) => {
+      focused = target
+    }
+    // In a project the game and the prompt take a free focus.
+    const isDeleted = () => route.page !== 'project' && focused instanceof Node && !focused.isConnected
     const look = () => {
       frame = 0
       const heading = document.querySelector('h1')
@@ -21,7 +28,7 @@ export function usePageTitle(route: AppRoute) {
         document.title = title
       }
       isFirst.current = false
-      if (isNew && document.activeElement === document.body) {
+      if ((isNew || isDeleted()) && document.activeElement === document.body) {
         heading.tabIndex = -1
         heading.focus({ preventScroll: true })
       }
@@ -32,8 +39,10 @@ export function usePageTitle(route: AppRoute) {
     }
     const changes = new MutationObserver(lookSoon)
     changes.observe(document.body, { subtree: true, childList: true, characterData: true })
+    document.addEventListener('focusin', noteFocus)
     lookSoon()
     return () => {
+      document.removeEventListener('focusin', noteFocus)
       changes.disconnect()
       cancelAnimationFrame(frame)
     }
