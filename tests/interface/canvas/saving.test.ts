@@ -42,7 +42,7 @@ test('the person, the agent and an outside editor write at the same time, and al
   await page.route(BOARD_ROUTE, (route) => othersWrote.then(() => route.fallback()))
   await (await startTyping(nodeOf('mine'))).pressSequentially(' jumps')
   await write('documents/rules.md', 'One\nTwo\nThree lives\n')
-  await page.getByText('Edited.').waitFor()
+  await page.locator('.turn').getByText('Edited.').waitFor()
   resolve()
   await page.keyboard.type(' twice')
 
@@ -107,7 +107,7 @@ test('showing and panning the agent’s new board changes no byte; its turn is u
     { op: 'add', type: 'image', id: 'hero', data: { prompt: 'A fox', params: { aspectRatio: '16:9' } } },
     { op: 'add', type: 'video', id: 'intro' },
   )
-  await page.getByText('Edited.').waitFor()
+  await page.locator('.turn').getByText('Edited.').waitFor()
   const boardPath = `boards/${JSON.parse(await read('index.json')).boards[0].id}.json`
   const written = await read(boardPath)
 
