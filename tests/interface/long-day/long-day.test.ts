@@ -27,7 +27,9 @@ test('from the first start to a published game, and through a power cut', { time
 
   await publish(day)
   await loseThePower(day, await day.openApplication())
-  await findEverything(day, await day.openApplication())
+  const evening = await day.openApplication()
+  await findEverything(day, evening)
+  await evening.application.close() // a browser that runs removes files while they are searched
 
   expect(await day.filesWithKeys()).toEqual(['agent/auth.json'])
   expect(day.consoleErrors()).toEqual([])
