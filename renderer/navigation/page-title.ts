@@ -15,8 +15,7 @@ export function usePageTitle(route: AppRoute) {
     const noteFocus = ({ target }: FocusEvent) => {
       focused = target
     }
-    // In a project the game and the prompt take a free focus.
-    const isDeleted = () => route.page !== 'project' && focused instanceof Node && !focused.isConnected
+    const isDeleted = () => hasRows(route) && focused instanceof Node && !focused.isConnected
     const look = () => {
       frame = 0
       const heading = document.querySelector('h1')
@@ -47,4 +46,9 @@ export function usePageTitle(route: AppRoute) {
       cancelAnimationFrame(frame)
     }
   }, [route])
+}
+
+/** Elsewhere a game takes the focus that its own controls have dropped. */
+function hasRows({ page }: AppRoute) {
+  return page === 'home' || page === 'projects' || page === 'settings'
 }
