@@ -1,5 +1,6 @@
 import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react'
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 import { CANVAS_SURFACE, isActiveCanvas, isCoveredByModal, wasAnyCanvasTouched } from './active-canvas.ts'
 
 const INTERACTIVE_SELECTOR =
@@ -49,7 +50,7 @@ export function useSpacePan(root: RefObject<HTMLElement | null>): boolean {
         const [target] = event.composedPath()
         if (!isSpace(event) || event.defaultPrevented || !isPlainKey(event)) return
         if (!(target instanceof Element) || !isActiveCanvas(canvas) || isCoveredByModal(canvas)) return
-        if (!(target === document.body ? wasAnyCanvasTouched() : isOnCanvas(target))) return
+        if (!(isFreeFocus(target) ? wasAnyCanvasTouched() : isOnCanvas(target))) return
         event.preventDefault()
         event.stopPropagation()
         setHeld(true)

@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode, type RefObject } from 'react'
 import type { CommunityGame } from '#shared/publish/community.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isFreeFocus } from '../../../ui/behavior/lost-focus.ts'
 import { FullscreenIcon, PlayIcon, ShareIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
@@ -178,7 +179,7 @@ function usePlayWithSpace(player: RefObject<HTMLElement | null>) {
       const frame = player.current?.querySelector('iframe')
       if (event.key !== ' ' || !frame) return
       const isInView = frame.getBoundingClientRect().top >= 0
-      if (!document.fullscreenElement && !(isInView && event.target === document.body)) return
+      if (!document.fullscreenElement && !(isInView && isFreeFocus(event.target))) return
       event.preventDefault()
       frame.focus()
     }

@@ -8,6 +8,7 @@ import { getProjectCover } from '../../../client/requests/projects.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { useRuntimeState } from '../../../client/use-runtime-state.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isFreeFocus } from '../../../ui/behavior/lost-focus.ts'
 import { PlayIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -66,7 +67,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
   const frameLoaded = (frame: HTMLIFrameElement) => {
     onLoaded(frame)
     // The pressed button is gone, so the focus is nowhere unless the person has put it somewhere since.
-    if (isAwaited.current && document.activeElement === document.body) frame.focus()
+    if (isAwaited.current && isFreeFocus(document.activeElement)) frame.focus()
     isAwaited.current = false
   }
   const { id: viewport, device } = view.viewport
