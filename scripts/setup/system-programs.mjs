@@ -5,6 +5,7 @@ import { exitOf } from './child.mjs'
 
 /** The packages that the window makes use of, each with a check whether the system has it, or what stands in for it. */
 const FOR_WINDOW = {
+  // The names that `find-program.ts` of the shell looks for, which the machine's own Node may be too old to import.
   chromium: () =>
     process.env.CHROMIUM_PATH ||
     [
