@@ -1,12 +1,11 @@
 import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { canvasBoardContent } from '../daemon/canvas/canvas-workspace/board-forms.ts'
 import { writeFileAtomic } from '../daemon/core/files/atomic-file.ts'
 import { formatCanvasJson } from '../daemon/projects/canvas-files.ts'
 import { longChainBoard } from '../tests/support/canvas/canvas-boards.ts'
+import { canvasFolder } from '../tests/support/canvas/canvas-store.ts'
 import type { Bench } from './run.ts'
 import { startBenchService } from './support/bench-service.ts'
 import { median } from './support/timing.ts'
@@ -22,9 +21,11 @@ const bench: Bench = async () => {
 
   const project = (await (await send('/projects', { name: 'Bench' })).json()) as ProjectRecord
   const canvas = `/projects/${project.id}/canvas`
-  const { id } = ((await (await send(`${canvas}/workspace`)).json()) as CanvasWorkspace).boards[0]!
-  const file = join(project.workspacePath, `canvas/boards/${id}.json`)
-  const text = formatCanvasJson({ ...canvasBoardContent(longChainBoard()), id })
+  const folder = canvasFolder(project.workspacePath)
+  await folder.writeBoard([])
+  const board = longChainBoard()
+  const file = folder.path(`boards/${board.id}.json`)
+  const text = formatCanvasJson(canvasBoardContent(board))
   await writeFile(file, text)
 
   // In turns, so that a busy moment of the machine meets all three alike.
@@ -34,8 +35,8 @@ const bench: Bench = async () => {
     await time(times.rewrite, async () =>
       writeFileAtomic(file, formatCanvasJson(JSON.parse(await readFile(file, 'utf8')))),
     )
-    await time(times.open, async () => (await send(`${canvas}/boards/${id}`)).arrayBuffer())
-    await time(times.operation, async () => (await send(`${canvas}/boards/${id}/ops`, { ops })).json())
+    await time(times.open, async () => (await send(`${canvas}/boards/${board.id}`)).arrayBuffer())
+    await time(times.operation, async () => (await send(`${canvas}/boards/${board.id}/ops`, { ops })).json())
   }
 
   const frames = (await send(`${canvas}/events`)).body!.pipeThrough(new TextDecoderStream()).getReader()

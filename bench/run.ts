@@ -41,13 +41,20 @@ if (unknown.length > 0) {
 }
 
 const rows = [['what', 'ours', 'reference', 'ratio', 'limit', '']]
+const failed: string[] = []
 for (const name of wanted.length > 0 ? wanted : parts) {
-  const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench }
   console.error(`Measuring ${name}…`)
-  rows.push(...(await bench()).map(toRow))
+  try {
+    const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench }
+    rows.push(...(await bench()).map(toRow))
+  } catch (error) {
+    console.error(error)
+    failed.push(name)
+  }
 }
 printTable(rows)
-process.exit(0)
+if (failed.length > 0) console.error(`Not measured, since they failed: ${failed.join(', ')}.`)
+process.exit(failed.length > 0 ? 1 : 0)
 
 function toRow(measurement: Measurement) {
   const { what, ours, limit, unit = 'ms' } = measurement
