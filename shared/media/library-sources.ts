@@ -1,6 +1,9 @@
 import Type from 'typebox'
 import type { MediaKind } from './media-files.ts'
 
+/** At the root of each workspace, with a line for each asset from a source: "- `path`: credit". */
+export const CREDITS_FILE = 'CREDITS.md'
+
 /** A place to look for ready-made assets, which a plugin that is active in the project offers. */
 export interface LibrarySource {
   /** "publisher/name:source". */

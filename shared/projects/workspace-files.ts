@@ -13,6 +13,8 @@ export interface WorkspaceFile {
   prompt?: string
   previewPath?: string
   origin?: ProjectAsset['origin']
+  /** Added from an asset source, which "CREDITS.md" credits. */
+  fromSource?: true
   purpose?: ProjectAsset['purpose']
 }
 

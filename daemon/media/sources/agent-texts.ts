@@ -1,7 +1,11 @@
 import type { ApprovalRequest } from '#shared/agent/requests.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import type { LibraryItem, LibraryPage, LibrarySource } from '#shared/media/library-sources.ts'
-import { CREDITS_FILE } from './credits.ts'
+import {
+  CREDITS_FILE,
+  type LibraryItem,
+  type LibraryPage,
+  type LibrarySource,
+} from '#shared/media/library-sources.ts'
 import type { SourcedAsset } from './library-sources.ts'
 
 const THIRD_PARTY_NOTICE =

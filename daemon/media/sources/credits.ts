@@ -1,11 +1,10 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Credit } from '#shared/media/library-sources.ts'
+import { CREDITS_FILE, type Credit } from '#shared/media/library-sources.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 
-export const CREDITS_FILE = 'CREDITS.md'
 const HEADER = '# Credits\n\nAssets from others, with the credit their licenses ask for.\n\n'
 
 /** Keeps the credits file at each workspace's root. */

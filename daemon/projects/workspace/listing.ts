@@ -76,10 +76,11 @@ async function addRecords(workspace: string, files: WorkspaceFile[]) {
   const records = new Map(assets.map((asset) => [asset.path, asset]))
   if (records.size === 0) return
   for (const file of files) {
-    const { prompt, preview, origin, purpose } = (!file.directory && records.get(file.path)) || {}
+    const { prompt, preview, origin, purpose, source } = (!file.directory && records.get(file.path)) || {}
     if (prompt) file.prompt = prompt
     if (preview) file.previewPath = preview
     if (origin) file.origin = origin
     if (purpose) file.purpose = purpose
+    if (source) file.fromSource = true
   }
 }

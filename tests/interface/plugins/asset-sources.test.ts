@@ -113,6 +113,7 @@ test(
     await press('Add to project')
     await press('Show in project')
     const details = page.getByRole('dialog', { name: 'hero.png' })
+    await details.getByText('hero.png by Ann, CC BY').waitFor()
     const added = join(workspacePath, await details.locator('dd').last().innerText())
     await press('Show in Code')
     await page.getByRole('img', { name: 'hero.png' }).waitFor()

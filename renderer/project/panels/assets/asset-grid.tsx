@@ -76,11 +76,11 @@ export function AssetGrid({ assets, listKey, openPath, ...options }: AssetGridPr
 
 const AssetTile = memo(function AssetTile(props: TileOptions & { asset: Asset; selected: boolean }) {
   const { asset, order, showKind, showOrigin, selected, onOpen } = props
-  const { path, mediaType, purpose, origin } = asset
+  const { path, mediaType, purpose } = asset
   const meta = [
     assetSortDetail(asset, order),
     showKind && mediaTypeLabel(mediaType),
-    purpose === 'reference' ? t('assets.reference') : showOrigin && assetOriginLabel(origin),
+    purpose === 'reference' ? t('assets.reference') : showOrigin && assetOriginLabel(asset),
   ]
   return (
     <MediaTile

@@ -1,3 +1,6 @@
+import { CREDITS_FILE } from '#shared/media/library-sources.ts'
+import { getProjectFileContent } from '../../../client/requests/project-files.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { CloseIcon, CodeIcon, MoreIcon } from '../../../ui/icons/icon-set.tsx'
@@ -106,7 +109,8 @@ function AssetFacts({ asset, trimmedFrom }: Pick<AssetDetailDialogProps, 'asset'
     ['assets.type', mediaTypeLabel(mediaType)],
     ['assets.size', formatFileSize(size)],
     ['libraryFilters.modified', modifiedAt && formatTime(assetTime(asset))],
-    ['assets.source', origin && assetOriginLabel(origin)],
+    ['assets.source', origin && assetOriginLabel(asset)],
+    ['assets.credit', useCredit(asset)],
     ['assets.trimmedFrom', trimmedFrom],
     ['assets.use', purpose === 'reference' && t('assets.reference')],
     ['assets.project', projectName],
@@ -125,6 +129,15 @@ function AssetFacts({ asset, trimmedFrom }: Pick<AssetDetailDialogProps, 'asset'
       )}
     </dl>
   )
+}
+
+/** What the project's credits say of an asset from a source. The person may have changed them. */
+function useCredit({ projectId, path, fromSource }: Asset) {
+  const read = () => getProjectFileContent(projectId, CREDITS_FILE)
+  const { data } = useRead(['credits', projectId], read, { enabled: fromSource === true })
+  const start = `- \`${path}\`: `
+  const line = data?.content?.split('\n').find((credit) => credit.startsWith(start))
+  return line?.slice(start.length).replace(/<(https:.*)>/, '$1')
 }
 
 function formatTime(time: number | undefined) {

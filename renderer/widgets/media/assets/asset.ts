@@ -19,6 +19,7 @@ export interface Asset {
   modifiedAt?: string
   /** Absent for a file of the workspace. */
   origin?: AssetOrigin
+  fromSource?: true
   purpose?: AssetPurpose
   prompt?: string
   projectName?: string
@@ -33,8 +34,8 @@ export function mediaTypeLabel(mediaType: MediaKind): string {
   return t(`assets.mediaType.${mediaType}`)
 }
 
-export function assetOriginLabel(origin?: AssetOrigin): string {
-  return t(`assets.origin.${origin ?? 'unknown'}`)
+export function assetOriginLabel({ origin, fromSource }: Pick<Asset, 'origin' | 'fromSource'>): string {
+  return t(`assets.origin.${fromSource ? 'source' : (origin ?? 'unknown')}`)
 }
 
 export function formatFileSize(bytes: number): string {

@@ -4,6 +4,7 @@ addTexts({
   assets: {
     actions: ['Actions for {{name}}', '{{name}} 的操作'],
     closePreview: ['Close preview', '关闭预览'],
+    credit: ['Credit', '署名'],
     damaged: ['The file is damaged or in a format that can’t be shown.', '文件已损坏，或其格式无法显示。'],
     loading: ['Loading…', '正在加载…'],
     mediaType: {
@@ -15,6 +16,7 @@ addTexts({
     origin: {
       builtin: ['Built in', '内置'],
       generated: ['Generated', '生成'],
+      source: ['Asset source', '素材来源'],
       unknown: ['Unknown', '未知'],
       uploaded: ['Uploaded', '上传'],
       workspace: ['Project files', '项目文件'],
