@@ -1,4 +1,12 @@
-import { Logger, Primitive, WebIO, type Document, type Node } from '@gltf-transform/core'
+import {
+  Logger,
+  Primitive,
+  WebIO,
+  type Document,
+  type GLTF,
+  type JSONDocument,
+  type Node,
+} from '@gltf-transform/core'
 import { ALL_EXTENSIONS } from '@gltf-transform/extensions'
 import draco from 'draco3dgltf'
 import { MeshoptDecoder, MeshoptEncoder } from 'meshoptimizer'
@@ -9,6 +17,8 @@ import { addAnimationClips } from './merge-animations.ts'
 
 /** A quarter turn about +Y, which takes +X to +Z. */
 const X_TO_Z: [number, number, number, number] = [0, -Math.SQRT1_2, 0, Math.SQRT1_2]
+
+const NO_PICTURE = 'no-picture'
 
 await Promise.all([MeshoptDecoder.ready, MeshoptEncoder.ready])
 const io = new WebIO()
@@ -23,7 +33,7 @@ const io = new WebIO()
 
 const work = {
   async inspect(file: ArrayBufferLike): Promise<Model3DInspection> {
-    const root = (await read(file)).getRoot()
+    const root = (await io.readJSON(withoutData(await parse(file)))).getRoot()
     const primitives = root.listMeshes().flatMap((mesh) => mesh.listPrimitives())
     const triangles = primitives.reduce((sum, primitive) => sum + countTriangles(primitive), 0)
     if (triangles === 0) throw new Error('Model has no triangle geometry')
@@ -62,10 +72,31 @@ const work = {
 export type GlbWork = typeof work
 serveThread(work)
 
-async function read(file: ArrayBufferLike): Promise<Document> {
+async function read(file: ArrayBuffer): Promise<Document> {
+  return io.readJSON(await parse(file))
+}
+
+async function parse(file: ArrayBufferLike): Promise<JSONDocument> {
   const parsed = await io.binaryToJSON(new Uint8Array(file))
   checkClaims(parsed)
-  return io.readJSON(parsed)
+  return parsed
+}
+
+/**
+ * The library copies the data of every accessor and picture, and a checked file needs no further proof of the plain
+ * ones. Without a view an accessor is all zeros, which take no memory until they are written.
+ */
+function withoutData({ json, resources }: JSONDocument): JSONDocument {
+  const isPlain = ({ sparse, bufferView }: GLTF.IAccessor) =>
+    !sparse && bufferView !== undefined && !json.bufferViews?.[bufferView]?.extensions
+  const accessors = json.accessors?.map((accessor) =>
+    isPlain(accessor) ? { ...accessor, bufferView: undefined } : accessor,
+  )
+  const images = json.images?.map((image) => ({ ...image, bufferView: undefined, uri: NO_PICTURE }))
+  return {
+    json: { ...json, accessors, images },
+    resources: { ...resources, [NO_PICTURE]: new Uint8Array() },
+  }
 }
 
 async function write(document: Document): Promise<ArrayBuffer> {

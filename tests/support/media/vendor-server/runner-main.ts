@@ -1,6 +1,6 @@
 // The service's own subsystems without its HTTP server, driven over the child channel: `runner-main.ts <data folder>`.
 import { createWriteStream } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { ToolId } from '#shared/core/contracts.ts'
@@ -71,11 +71,17 @@ const commands = {
   },
   usage: async () => ({
     rss: process.memoryUsage.rss(),
-    peakRss: process.resourceUsage().maxRSS * 1024,
+    peakRss: await peakRss(),
     cpu: process.cpuUsage(),
   }),
 }
 export type RunnerCommands = typeof commands
+
+/** Linux only. `resourceUsage().maxRSS` would include what the parent held when it forked this process. */
+async function peakRss() {
+  const status = await readFile('/proc/self/status', 'utf8')
+  return Number(/^VmHWM:\s+(\d+) kB$/m.exec(status)![1]) * 1024
+}
 
 process.on('message', ({ id, name, args }: { id: number; name: keyof RunnerCommands; args: never[] }) => {
   const command: (...args: never[]) => Promise<unknown> = commands[name]
