@@ -5,6 +5,7 @@ import type { CheckpointChange } from '#shared/history/api.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChevronRightIcon, ReapplyIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
 import type { ChangeControls, ChangeOutcome, ConflictChoice, Direction } from '../commands/file-changes.ts'
 import { useWindowState } from '../window/use-project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
@@ -73,10 +74,11 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
   const undo = undoAction && ({ direction: 'undo', label: undoAction, icon: <UndoIcon size="xs" /> } as const)
   const reapply =
     undone && ({ direction: 'reapply', label: 'reapply', icon: <ReapplyIcon size="xs" /> } as const)
-  const actions = [undo, reapply].filter((action) => !!action)
+  const actions = changes.cleared ? [] : [undo, reapply].filter((action) => !!action)
+  const isOneLine = !open && actions.length > 0 && undoAction !== 'undoRest'
 
   return (
-    <section className="turn-changes">
+    <section className={classes('turn-changes', isOneLine && 'is-one-line')}>
       <button
         type="button"
         className="turn-changes-toggle"
@@ -114,7 +116,7 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
           )}
         </div>
       )}
-      {!changes.cleared && actions.length > 0 && (
+      {actions.length > 0 && (
         <div className="turn-changes-actions">
           {undoAction === 'undoRest' && <span className="changes-note">{t('checkpoints.partlyUndone')}</span>}
           {actions.map(({ direction, label, icon }, at) => (
