@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { sharedInterface } from '../support/browser.ts'
+import { solidImage } from '../support/media/sample-media.ts'
+import { openProjectWindow, showPanel } from '../support/project-window.ts'
+
+const app = sharedInterface()
+
+interface Trace {
+  traceEvents: { name: string; args: { elementCount?: number } }[]
+}
+
+/** Selectors with `:has()` can make the browser style the whole window anew for each change. */
+test('an element that comes into a dialog is the only one whose style is computed', async () => {
+  const picture = await solidImage(30, 20).png().toBuffer()
+  const { page } = await openProjectWindow(app, { files: { 'hero.png': picture } })
+  await showPanel(page, 'Assets')
+  await page.locator('.assets-grid .ui-media').click()
+  await page.getByRole('dialog').locator('img').waitFor()
+
+  const browser = page.context().browser()!
+  await browser.startTracing(page, { categories: ['devtools.timeline'] })
+  await page.evaluate(() => {
+    for (const kind of ['span', 'button', 'input', 'summary']) {
+      document.querySelector('.ui-dialog footer')!.append(document.createElement(kind))
+      document.body.getBoundingClientRect()
+    }
+  })
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as Trace
+  const styled = traceEvents.flatMap(({ name, args }) =>
+    name === 'UpdateLayoutTree' ? (args.elementCount ?? 0) : [],
+  )
+  expect(styled.length).toBeGreaterThanOrEqual(4)
+  expect(Math.max(...styled)).toBeLessThan(10)
+})
