@@ -24,6 +24,17 @@ test('a text that grows has the blocks of the whole text at every moment', () =>
   }
 })
 
+test('a text that changes anywhere has the blocks of the whole text', () => {
+  const parser = new MarkdownBlocks()
+  const text = `${SAMPLE}\n\n`.repeat(10)
+  const additions = ['x', '\n\n', '```\n', '- ']
+  for (let at = SAMPLE.length * 4; at < SAMPLE.length * 5; at++) {
+    parser.parse(text)
+    const changed = text.slice(0, at) + additions[at % 4] + text.slice(at + (at % 3))
+    expect(parser.parse(changed).flat()).toEqual(blocks(changed))
+  }
+})
+
 test.each([
   ['quotes', '>'.repeat(300)],
   ['quotes without end', '>'.repeat(20_000)],
@@ -41,12 +52,14 @@ test('a table of which most cells are missing stays as written', () => {
   expect(table(20, `${'|'.repeat(21)}\n`.repeat(500))).toMatchObject([[{ type: 'table' }]])
 })
 
-test('only the end of a long text is made anew', () => {
+test('only what is near a change of a long text is made anew', () => {
   const parser = new MarkdownBlocks()
   const text = 'A paragraph.\n\n'.repeat(500)
   const before = parser.parse(text)
   const after = parser.parse(`${text}One more.`)
   expect(after.filter((section, at) => section !== before[at])).toHaveLength(1)
+  const edited = parser.parse(`${text.slice(0, 3500)}word ${text.slice(3500)}One more.`)
+  expect(edited.filter((section, at) => section !== after[at]).length).toBeLessThan(5)
 
   expect(parser.parse('Something else').flat()).toEqual(blocks('Something else'))
   expect(parser.parse('a\r\nb').flat()).toEqual(blocks('a\r\nb'))

@@ -7,8 +7,8 @@ const MAX_DEPTH = 100
 const SPARE_CELLS = 200
 
 /**
- * Splits a text into top-level blocks, grouped in sections. When the text has only grown, everything but its end keeps
- * its identity, so a new word costs the same in a message of any length.
+ * Splits a text into top-level blocks, grouped in sections. What a change can't reach keeps its identity, so a new word
+ * costs the same in a text of any length.
  */
 export class MarkdownBlocks {
   #text = ''
@@ -21,7 +21,7 @@ export class MarkdownBlocks {
   parse(text: string): readonly Blocks[] {
     if (text !== this.#text) {
       const grown = this.#text !== '' && text.startsWith(this.#text)
-      if (!grown || !this.#parseEnd(text)) this.#parseAll(text)
+      if (!(grown ? this.#parseEnd(text) : this.#parseAround(text))) this.#parseAll(text)
       this.#text = text
     }
     return [...this.#closed, this.#open]
@@ -36,7 +36,7 @@ export class MarkdownBlocks {
     this.#closeSections()
   }
 
-  /** False when the end defines a link, which may turn earlier words into links. */
+  /** False when all of the text must be parsed. */
   #parseEnd(text: string): boolean {
     const settled = this.#open.slice(0, settledCount(this.#open))
     const from = this.#closedLength + rawLength(settled)
@@ -44,10 +44,8 @@ export class MarkdownBlocks {
     const last = settled.at(-1) ?? this.#closed.at(-1)?.at(-1)
     if (last && !text.startsWith(last.raw, from - last.raw.length)) return false
 
-    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
-    Object.assign(lexer.tokens.links, this.#links)
-    const end = lexBlocks(lexer, text.slice(from))
-    if (end.some(({ type }) => type === 'def')) return false
+    const end = this.#parsePart(text.slice(from))
+    if (!end) return false
     this.#open = settled.concat(
       end.map((block, at) => {
         const known = this.#open[settled.length + at]
@@ -58,14 +56,64 @@ export class MarkdownBlocks {
     return true
   }
 
+  /** Parses the sections around a change. False when all of the text must be parsed. */
+  #parseAround(text: string): boolean {
+    const before = this.#text
+    if (this.#closedLength + rawLength(this.#open) !== before.length) return false // normalized, as in `#parseEnd`
+    const sameStart = commonStart(before, text)
+    const changeEnd = before.length - commonEnd(before, text, sameStart)
+    const growth = text.length - before.length
+    const offsets = [0]
+    for (const section of this.#closed) offsets.push(offsets.at(-1)! + rawLength(section))
+
+    let first = offsets.findLastIndex((offset) => offset <= sameStart)
+    const unchanged = () => blocksWithin(this.#closed.slice(first).flat(), sameStart - offsets[first]!)
+    while (first > 0 && settledCount(unchanged()) === 0) first--
+    const start = offsets[first]!
+
+    // The rest can stay when the section after the change comes out as before, whatever follows it.
+    const rest = offsets.findIndex((offset) => offset >= changeEnd) + 1
+    if (rest === 0 || rest >= this.#closed.length) return this.#parseFrom(first, text.slice(start))
+    const replaced = this.#closed.slice(first, rest).flat()
+    const length = offsets[rest]! + growth - start
+    const blocks = this.#parsePart(text.slice(start, offsets[rest + 1]! + growth))
+    if (!blocks || replaced.some(isDefinition)) return false
+    const parsed = blocksWithin(blocks, length)
+    const [last, known] = [parsed.at(-1), replaced.at(-1)!]
+    const isAsBefore = rawLength(parsed) === length && last?.type === known.type && last.raw === known.raw
+    if (!isAsBefore || parsed.length > settledCount(blocks)) return false
+
+    this.#closed = this.#closed.toSpliced(first, rest - first, ...inSections(parsed))
+    this.#closedLength += growth
+    return true
+  }
+
+  /** Replaces all sections from `first` on. */
+  #parseFrom(first: number, text: string): boolean {
+    const replaced = [...this.#closed.slice(first), this.#open].flat()
+    const blocks = this.#parsePart(text)
+    if (!blocks || replaced.some(isDefinition)) return false
+    this.#closed = this.#closed.slice(0, first)
+    this.#closedLength = rawLength(this.#closed.flat())
+    this.#open = blocks
+    this.#closeSections()
+    return true
+  }
+
+  /** `undefined` when the part defines a link, which may turn words anywhere into links. */
+  #parsePart(text: string): Blocks | undefined {
+    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
+    Object.assign(lexer.tokens.links, this.#links)
+    const blocks = lexBlocks(lexer, text)
+    return blocks.some(isDefinition) ? undefined : blocks
+  }
+
   #closeSections() {
     const settled = settledCount(this.#open)
-    for (let at = SECTION_LENGTH; at <= settled; at += SECTION_LENGTH) {
-      const section = this.#open.slice(0, SECTION_LENGTH)
-      this.#closed.push(section)
-      this.#closedLength += rawLength(section)
-      this.#open = this.#open.slice(SECTION_LENGTH)
-    }
+    const full = this.#open.slice(0, settled - (settled % SECTION_LENGTH))
+    this.#closed.push(...inSections(full))
+    this.#closedLength += rawLength(full)
+    this.#open = this.#open.slice(full.length)
   }
 }
 
@@ -120,8 +168,45 @@ function asWritten(raw: string): Tokens.HTML {
   return { type: 'html', raw, text: raw, block: true, pre: false }
 }
 
+function isDefinition({ type }: Token) {
+  return type === 'def'
+}
+
 function rawLength(blocks: Blocks) {
   return blocks.reduce((sum, { raw }) => sum + raw.length, 0)
+}
+
+/** The blocks that end within the first `length` characters. */
+function blocksWithin(blocks: Blocks, length: number): Blocks {
+  let end = 0
+  const outside = blocks.findIndex(({ raw }) => (end += raw.length) > length)
+  return outside === -1 ? blocks : blocks.slice(0, outside)
+}
+
+function inSections(blocks: Blocks): Blocks[] {
+  const count = Math.ceil(blocks.length / SECTION_LENGTH)
+  return Array.from({ length: count }, (_, at) =>
+    blocks.slice(at * SECTION_LENGTH, (at + 1) * SECTION_LENGTH),
+  )
+}
+
+function commonStart(one: string, other: string) {
+  const longest = Math.min(one.length, other.length)
+  let length = 0
+  while (length < longest && one.charCodeAt(length) === other.charCodeAt(length)) length++
+  return length
+}
+
+/** Leaves out the first `start` characters of both. */
+function commonEnd(one: string, other: string, start: number) {
+  const longest = Math.min(one.length, other.length) - start
+  let length = 0
+  while (
+    length < longest &&
+    one.charCodeAt(one.length - 1 - length) === other.charCodeAt(other.length - 1 - length)
+  )
+    length++
+  return length
 }
 
 /**
