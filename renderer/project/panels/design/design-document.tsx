@@ -36,7 +36,8 @@ export function DesignDocument(props: DesignDocumentProps) {
   const [picked, setPicked] = useState<Picked>()
 
   useLayoutEffect(() => {
-    const elements = [...(page.current?.querySelectorAll<HTMLElement>('h2, h3') ?? [])]
+    // Only the reader has an outline: beside the source, each key would lay out the whole page to find the place in it.
+    const elements = view === 'read' ? [...page.current!.querySelectorAll<HTMLElement>('h2, h3')] : []
     setHeadings(elements.map((element) => ({ element, text: element.textContent })))
     setCurrent(lastReached(page.current, elements))
     setPicked(undefined)
