@@ -1,5 +1,5 @@
-import { constants } from 'node:fs'
-import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
+import { constants, readdirSync } from 'node:fs'
+import { copyFile, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
@@ -67,7 +67,7 @@ export class ProjectCovers {
   /** Takes over the files that releases before beta.5.5 kept beside the project's record; may go from beta.7. */
   migrate(storagePath: string, folder: string): Promise<void> {
     return this.#queue.run(folder, async () => {
-      const old = new Set(await readdir(storagePath))
+      const old = new Set(readdirSync(storagePath))
       for (const file of [CUSTOM_COVER, AUTOMATIC_COVER, FROZEN_COVER, COVER_STATE, LOGO])
         if (old.has(basename(file))) await takeOver(join(storagePath, basename(file)), folder, file)
     })

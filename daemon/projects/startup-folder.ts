@@ -65,7 +65,8 @@ export async function resolveStartupDirectory(workspacePath: string, startupDire
 
   const root = await realpath(workspacePath).catch(failWith('The project workspace is not available'))
   const candidate = resolve(root, normalizeStartupDirectory(startupDirectory) ?? '.')
-  const absolutePath = await realpath(candidate).catch(failWith('Startup directory does not exist'))
+  const absolutePath =
+    candidate === root ? root : await realpath(candidate).catch(failWith('Startup directory does not exist'))
   if (!isInside(absolutePath, root))
     throw new ProjectWorkspaceError('Startup directory must be inside the project workspace')
   if (!(await stat(absolutePath)).isDirectory())

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
@@ -34,15 +35,14 @@ const CACHE_MOVES = [
  * resumes an interrupted run, so it is safe to call on any folder.
  */
 export async function migrateProjectLayout(workspace: string) {
-  const old = await Promise.all(
-    [OLD_DATA, OLD_THUMBNAILS, OLD_STORY_RUNTIME].map((path) => entryStatus(join(workspace, path))),
-  )
-  const isOld = old.some(Boolean)
+  const has = (path: string) => existsSync(join(workspace, path))
+  const isOld = [OLD_DATA, OLD_THUMBNAILS, OLD_STORY_RUNTIME].some(has)
   if (isOld && !(await moveOldLayout(workspace))) return
 
-  // A git branch from before the project was opened has no settings, and gets no file that another branch tracks.
-  const isProject = isOld || (await entryStatus(join(workspace, PROJECT_SETTINGS_FILE))) !== undefined
   const dataFolder = join(workspace, PROJECT_DATA_DIRECTORY)
+  if (existsSync(join(dataFolder, '.gitignore'))) return
+  // A git branch from before the project was opened has no settings, and gets no file that another branch tracks.
+  const isProject = isOld || has(PROJECT_SETTINGS_FILE)
   if (isProject && (await isRealFolder(dataFolder))) await ignoreLocalFiles(dataFolder)
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Type from 'typebox'
@@ -6,7 +7,6 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { pathBeside, writeFileAtomic, replaceFile } from '../../core/files/atomic-file.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
-import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 
@@ -59,8 +59,8 @@ export async function removeEntry<T>(place: Place, path: string, release: () => 
 /** Recovers deletions that a crash interrupted: the entry gets its name back, or is deleted for good. */
 export async function recoverRemovals(place: Place) {
   const folder = join(place.storagePath, NOTES_FOLDER)
-  const notes = await readdir(folder).catch(ifMissing([]))
-  for (const name of notes.filter((file) => file.endsWith('.json'))) {
+  if (!existsSync(folder)) return
+  for (const name of (await readdir(folder)).filter((file) => file.endsWith('.json'))) {
     const note = join(folder, name)
     const removal = checkRemoval(JSON.parse(await readFile(note, 'utf8'))).value
     if (removal && (await realFolders(place.workspacePath, dirname(removal.path))))

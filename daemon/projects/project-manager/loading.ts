@@ -1,4 +1,5 @@
-import { mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -56,7 +57,7 @@ async function loadProject(
   onProblem: OnLoadProblem,
 ): Promise<{ record: ProjectRecord; settingsLocation: SettingsLocation }> {
   const storagePath = join(registry.storage, id)
-  const { mtime } = await stat(storagePath)
+  const { mtime } = statSync(storagePath)
   const fallbackUpdatedAt = mtime.toISOString()
   const stored = await readProject({ storagePath, id, fallbackUpdatedAt, library: registry.library })
   const { metadata, needsRewrite, problem } = stored

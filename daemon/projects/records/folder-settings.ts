@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { lstat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
@@ -16,7 +17,7 @@ import {
   PROJECT_LOCAL_DIRECTORY,
   PROJECT_SETTINGS_FILE,
 } from '#shared/projects/project-layout.ts'
-import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { readPlainFile, replaceUnchanged } from '../plain-file.ts'
 import { parseMetadata } from './metadata.ts'
@@ -106,7 +107,7 @@ export async function ignoreLocalFiles(folder: string, rules = PROJECT_DATA_GITI
  * themselves too: an untracked `.brivalto/.gitignore` would keep git from switching to a branch that has one.
  */
 export async function hideLocalFiles(workspacePath: string) {
-  if (await entryStatus(join(workspacePath, PROJECT_DATA_DIRECTORY, '.gitignore'))) return
+  if (existsSync(join(workspacePath, PROJECT_DATA_DIRECTORY, '.gitignore'))) return
   for (const path of [PROJECT_LOCAL_DIRECTORY, PROJECT_BUILD_DIRECTORY]) {
     const folder = join(workspacePath, path)
     if (await isRealFolder(folder)) await ignoreLocalFiles(folder, '*\n')

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import Type from 'typebox'
 import { PROJECT_TYPE_IDS } from '#shared/core/contracts.ts'
@@ -74,10 +74,7 @@ interface ReadOptions {
 /** Reads a project from its storage folder and its workspace. Fails, and changes nothing, when a file is damaged. */
 export async function readProject(options: ReadOptions): Promise<StoredProject> {
   const { storagePath, id, fallbackUpdatedAt } = options
-  const text = await readFile(join(storagePath, RECORD_FILE), 'utf8').catch((error) => {
-    if (error.code === 'ENOENT') return undefined
-    throw error
-  })
+  const text = readRecord(storagePath)
   const stored: unknown =
     text === undefined || isBlank(text) ? { version: 2, id, updatedAt: fallbackUpdatedAt } : JSON.parse(text)
   if (!isRecord(stored)) throw new InvalidMetadataError()
@@ -86,6 +83,16 @@ export async function readProject(options: ReadOptions): Promise<StoredProject> 
   const record = stored.type === 'interactive-story' ? { ...stored, type: 'web-game' } : stored
   if (record.version === 1) return readFirstVersion(record, options)
   return readSecondVersion(record, stored.type, options)
+}
+
+/** Synchronously, since a start reads one for each project and nothing else runs yet: a promise takes ten times as long. */
+function readRecord(storagePath: string) {
+  try {
+    return readFileSync(join(storagePath, RECORD_FILE), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
 }
 
 /** Files from before beta.5.5 held the settings too; this may go from beta.7 and 2026-12-06. */
