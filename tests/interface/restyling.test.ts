@@ -9,8 +9,8 @@ interface Trace {
   traceEvents: { name: string; args: { elementCount?: number } }[]
 }
 
-/** Selectors with `:has()` can make the browser style the whole window anew for each change. */
-test('an element that comes into a dialog is the only one whose style is computed', async () => {
+/** One selector with `:has()` or `:last-child` can make the browser style the whole window anew for each change. */
+test('the browser styles hardly more than an element that comes into the page', async () => {
   const picture = await solidImage(30, 20).png().toBuffer()
   const { page } = await openProjectWindow(app, { files: { 'hero.png': picture } })
   await showPanel(page, 'Assets')
@@ -20,15 +20,16 @@ test('an element that comes into a dialog is the only one whose style is compute
   const browser = page.context().browser()!
   await browser.startTracing(page, { categories: ['devtools.timeline'] })
   await page.evaluate(() => {
-    for (const kind of ['span', 'button', 'input', 'summary']) {
-      document.querySelector('.ui-dialog footer')!.append(document.createElement(kind))
-      document.body.getBoundingClientRect()
-    }
+    for (const place of ['.ui-dialog footer', '.project-body', '#root'])
+      for (const kind of ['span', 'button', 'input', 'summary']) {
+        document.querySelector(place)!.append(document.createElement(kind))
+        document.body.getBoundingClientRect()
+      }
   })
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as Trace
   const styled = traceEvents.flatMap(({ name, args }) =>
     name === 'UpdateLayoutTree' ? (args.elementCount ?? 0) : [],
   )
-  expect(styled.length).toBeGreaterThanOrEqual(4)
-  expect(Math.max(...styled)).toBeLessThan(10)
+  expect(styled.length).toBeGreaterThanOrEqual(12)
+  expect(Math.max(...styled)).toBeLessThan(50)
 })
