@@ -43,6 +43,8 @@ export function AssetGrid({ assets, listKey, openPath, ...options }: AssetGridPr
     getScrollElement: () => scroller,
     estimateSize: () => rowHeight,
     overscan: 1,
+    // React draws a screen of new tiles in a task of its own: together with their layout it would block for 50 ms.
+    useFlushSync: false,
   })
   useLayoutEffect(() => rows.measure(), [rows, rowHeight])
   useLayoutEffect(() => {
