@@ -30,6 +30,14 @@ test('the page follows the system until the person chooses', async () => {
   expect(await look(page)).toEqual({ appearance: 'light', stored: { 'brivalto:appearance': 'light' } })
 })
 
+test('reduced motion shortens the transitions that there are, and adds none', async () => {
+  const { page } = await app.openPage('kit.html', { reducedMotion: 'reduce' })
+  await page.getByRole('heading', { name: 'The kit' }).waitFor()
+  const duration = (selector: string) =>
+    page.evaluate(`parseFloat(getComputedStyle(document.querySelector('${selector}')).transitionDuration)`)
+  expect([await duration('body'), await duration('.ui-button')]).toEqual([0, 0.00001])
+})
+
 test('a plugin theme and a palette exclude each other', async () => {
   const { page } = await app.openPage('kit.html', { colorScheme: 'dark' })
   const tokens = () =>
