@@ -12,5 +12,5 @@ export function sizeText(bytes: number): string {
 
 /** A number as sentences write it: "1,000". */
 export function countText(count: number): string {
-  return count.toLocaleString('en-US')
+  return String(Math.round(count * 1000) / 1000).replace(/\B(?=(\d{3})+(?!\d))/g, ',')
 }
