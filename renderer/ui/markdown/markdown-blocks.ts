@@ -20,8 +20,9 @@ export class MarkdownBlocks {
 
   parse(text: string): readonly Blocks[] {
     if (text !== this.#text) {
-      const grown = this.#text !== '' && text.startsWith(this.#text)
-      if (!(grown ? this.#parseEnd(text) : this.#parseAround(text))) this.#parseAll(text)
+      const isParsed =
+        this.#text !== '' && (text.startsWith(this.#text) ? this.#parseEnd(text) : this.#parseAround(text))
+      if (!isParsed) this.#parseAll(text)
       this.#text = text
     }
     return [...this.#closed, this.#open]

@@ -114,9 +114,16 @@ export function DesignDocument(props: DesignDocumentProps) {
   )
 }
 
+/** Bisects, because the browser lays out a part of the page that is out of sight for each heading that is measured there. */
 function lastReached(page: HTMLElement | null, headings: readonly HTMLElement[]) {
   const limit = (page?.getBoundingClientRect().top ?? 0) + HEADING_REACH
-  return headings.findLastIndex((heading) => heading.getBoundingClientRect().top <= limit)
+  let [reached, next] = [-1, headings.length]
+  while (next - reached > 1) {
+    const middle = (reached + next) >> 1
+    if (headings[middle]!.getBoundingClientRect().top <= limit) reached = middle
+    else next = middle
+  }
+  return reached
 }
 
 interface Picked {
