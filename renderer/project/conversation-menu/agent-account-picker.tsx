@@ -16,7 +16,7 @@ import {
   SettingsIcon,
   SpinnerIcon,
 } from '../../ui/icons/icon-set.tsx'
-import { IconButton } from '../../ui/kit/button.tsx'
+import { IconButton, PlainButton } from '../../ui/kit/button.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
 import { changeAccountProfile } from '../commands/model-settings.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -105,9 +105,8 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
   const peeked = isOpen ? profiles.find(({ id }) => id === peek?.profileId) : undefined
   return (
     <>
-      <button
+      <PlainButton
         ref={trigger}
-        type="button"
         className="agent-account-trigger"
         aria-label={`${name}: ${accountProfileShortName(current)}`}
         title={current.auth.account ?? accountProfileShortName(current)}
@@ -124,7 +123,7 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
         <span>{accountProfileShortName(current)}</span>
         <AccountUsagePercent limit={tightestUsageLimit(currentLimits(current, now))} />
         <ChevronDownIcon size="xs" />
-      </button>
+      </PlainButton>
       <Popover
         open={isOpen}
         onClose={close}
@@ -171,9 +170,8 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
             const limits = currentLimits(profile, now)
             const show = (row: HTMLElement) => setPeek(limits.length > 0 ? { profileId: id, row } : undefined)
             return (
-              <button
+              <PlainButton
                 key={id}
-                type="button"
                 role="radio"
                 className="agent-account-row"
                 aria-checked={id === current.id}
@@ -197,7 +195,7 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
                   <AccountUsageRing key={limit.id} limit={limit} />
                 ))}
                 {id === current.id && <CheckIcon size="sm" />}
-              </button>
+              </PlainButton>
             )
           })}
         </div>

@@ -6,7 +6,7 @@ import { t } from '../../i18n/translate.ts'
 import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title.ts'
 import { useFrozenOrder } from '../../shell/sidebar/use-frozen-order.ts'
 import { ArchiveIcon, FileTextIcon, HistoryIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
-import { IconButton } from '../../ui/kit/button.tsx'
+import { IconButton, PlainButton } from '../../ui/kit/button.tsx'
 import { SearchInput } from '../../ui/kit/fields.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
 import { useProjectWindow } from '../window/use-project-window.ts'
@@ -134,15 +134,14 @@ function MenuContent(props: MenuContentProps) {
         {shown.length === 0 && <p className="conversation-menu-note">{t('conversations.noMatch')}</p>}
       </div>
       <footer>
-        <button
-          type="button"
+        <PlainButton
           className="conversation-menu-link"
           disabled={action.busy}
           onClick={() => void showArchived()}
         >
           {action.running === 'archive' ? <SpinnerIcon size="sm" /> : <ArchiveIcon size="sm" />}
           {t('conversations.showArchived')}
-        </button>
+        </PlainButton>
         {conversationId && (
           <button
             type="button"

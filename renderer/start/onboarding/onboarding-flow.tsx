@@ -5,7 +5,7 @@ import { t } from '../../i18n/translate.ts'
 import { WindowDragRegion } from '../../shell/frame/page-frame.tsx'
 import { readAppearance } from '../../ui/appearance/appearance.ts'
 import { CloseIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
-import { Button, IconButton } from '../../ui/kit/button.tsx'
+import { Button, IconButton, PlainButton } from '../../ui/kit/button.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { resetModelCatalogs } from '../../widgets/models/model-catalog-store.ts'
 import { ConnectStep } from './connect/connect-step.tsx'
@@ -136,9 +136,8 @@ export function OnboardingFlow({ step, replaying, onClose, onStepChange, onFinis
             const title = t(each === 'welcome' ? 'onboarding.welcomeStep' : 'onboarding.providerStep')
             const label = t('onboarding.step', { number: at + 1, title })
             return (
-              <button
+              <PlainButton
                 key={each}
-                type="button"
                 aria-label={label}
                 title={title}
                 aria-current={each === step ? 'step' : undefined}

@@ -1,7 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { ChevronDownIcon, PlugIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
-import { Button } from '../../ui/kit/button.tsx'
+import { Button, PlainButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Popover } from '../../ui/overlays/popover.tsx'
 import { ProviderMark } from '../providers/provider-mark.tsx'
@@ -72,9 +72,8 @@ export function ModelSelector(props: ModelSelectorProps) {
   }
   return (
     <>
-      <button
+      <PlainButton
         ref={trigger}
-        type="button"
         className={classes('model-selector', `is-${variant}`)}
         aria-label={isChat ? t('modelSelector.model') : t('modelSelector.textModel', { name })}
         aria-describedby={descriptionId}
@@ -93,7 +92,7 @@ export function ModelSelector(props: ModelSelectorProps) {
         )}
         {current.isFast && <ZapIcon size="xs" fill="currentColor" />}
         <ChevronDownIcon size="xs" />
-      </button>
+      </PlainButton>
       <span id={descriptionId} hidden>
         {description}
       </span>

@@ -160,6 +160,7 @@ test('a message goes to the model that was chosen just before, and leaves the fo
 
   await page.getByRole('button', { name: 'Model' }).click()
   await page.getByRole('group', { name: 'Other' }).getByRole('option').click()
+  await page.locator('.model-selector[aria-disabled=true]:focus').waitFor() // off until the change is stored
   await prompt.fill('Who is there?')
   await prompt.press('Enter')
   await page.evaluate(`fetch('/api/health')`) // a message that didn't wait would have gone out before this

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { CheckIcon, ChevronDownIcon, SearchIcon } from '../../../ui/icons/icon-set.tsx'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { TextInput } from '../../../ui/kit/fields.tsx'
 import { Popover } from '../../../ui/overlays/popover.tsx'
 import '../texts.ts'
@@ -21,9 +22,8 @@ export function PreviewPagePicker({ path, paths, disabled, onNavigate }: Preview
   if (path === '/' && paths.every((known) => known === '/')) return null
   return (
     <>
-      <button
+      <PlainButton
         ref={trigger}
-        type="button"
         className="preview-location"
         title={path}
         aria-haspopup="dialog"
@@ -33,7 +33,7 @@ export function PreviewPagePicker({ path, paths, disabled, onNavigate }: Preview
       >
         <span>{path}</span>
         <ChevronDownIcon size="xs" />
-      </button>
+      </PlainButton>
       <Popover
         open={isOpen}
         onClose={() => setOpen(false)}

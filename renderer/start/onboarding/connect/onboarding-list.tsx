@@ -1,4 +1,5 @@
 import { useState, type PointerEvent, type ReactNode } from 'react'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 
 /** Rows with one highlight that follows the mouse from row to row. */
@@ -50,9 +51,9 @@ export function OnboardingRow({
   return (
     <div className={classes('onboarding-row', pressed && 'is-selected')}>
       {onClick ? (
-        <button type="button" aria-pressed={pressed} disabled={disabled} onClick={onClick}>
+        <PlainButton aria-pressed={pressed} disabled={disabled} onClick={onClick}>
           {text}
-        </button>
+        </PlainButton>
       ) : (
         <div>{text}</div>
       )}

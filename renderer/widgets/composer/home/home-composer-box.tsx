@@ -6,7 +6,7 @@ import { getComposerCapabilities } from '../../../client/requests/plugins.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { DiceIcon, SendIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
-import { Button } from '../../../ui/kit/button.tsx'
+import { Button, PlainButton } from '../../../ui/kit/button.tsx'
 import { ModelSelector } from '../../models/model-selector.tsx'
 import { projectTypeScope } from '../../project-list/project-types.ts'
 import { addAttachments, toAttachmentDrafts, type AttachmentDraft } from '../attachments/attachment-drafts.ts'
@@ -143,8 +143,7 @@ export function HomeComposerBox({
         leading={
           <>
             {menu.button}
-            <button
-              type="button"
+            <PlainButton
               className="icon-button composer-attach-button creator-idea-button"
               title={t('home.randomIdea')}
               aria-label={t('home.randomIdea')}
@@ -156,7 +155,7 @@ export function HomeComposerBox({
               }}
             >
               {idea.thinking ? <SpinnerIcon /> : <DiceIcon />}
-            </button>
+            </PlainButton>
             {planning && (
               <PlanModeChip
                 disabled={disabled}
@@ -188,7 +187,7 @@ export function HomeComposerBox({
                 }
               />
             )}
-            <button
+            <PlainButton
               type="submit"
               className="icon-button send-button"
               title={t('creator.create')}
@@ -196,7 +195,7 @@ export function HomeComposerBox({
               disabled={!canSend}
             >
               {disabled ? <SpinnerIcon /> : <SendIcon />}
-            </button>
+            </PlainButton>
           </>
         }
       />
