@@ -35,6 +35,22 @@ test('a text that changes anywhere has the blocks of the whole text', () => {
   }
 })
 
+test.each(['[a]: /b', '> [a]: /b', '- item\n\n  [a]: /b'])(
+  'a link that comes and goes with %j',
+  (definition) => {
+    const parser = new MarkdownBlocks()
+    const text = 'See [a].\n\n'.repeat(100)
+    for (const changed of [
+      text,
+      `${text}${definition}`,
+      `${text}${definition} c`,
+      `${definition}\n\n${text}`,
+      text,
+    ])
+      expect(parser.parse(changed).flat()).toEqual(blocks(changed))
+  },
+)
+
 test.each([
   ['quotes', '>'.repeat(300)],
   ['quotes without end', '>'.repeat(20_000)],

@@ -45,7 +45,7 @@ export class MarkdownBlocks {
     const last = settled.at(-1) ?? this.#closed.at(-1)?.at(-1)
     if (last && !text.startsWith(last.raw, from - last.raw.length)) return false
 
-    const end = this.#parsePart(text.slice(from))
+    const end = this.#parsePart(text.slice(from), this.#open.slice(settled.length))
     if (!end) return false
     this.#open = settled.concat(
       end.map((block, at) => {
@@ -77,8 +77,8 @@ export class MarkdownBlocks {
     if (rest === 0 || rest >= this.#closed.length) return this.#parseFrom(first, text.slice(start))
     const replaced = this.#closed.slice(first, rest).flat()
     const length = offsets[rest]! + growth - start
-    const blocks = this.#parsePart(text.slice(start, offsets[rest + 1]! + growth))
-    if (!blocks || replaced.some(isDefinition)) return false
+    const blocks = this.#parsePart(text.slice(start, offsets[rest + 1]! + growth), replaced)
+    if (!blocks) return false
     const parsed = blocksWithin(blocks, length)
     const [last, known] = [parsed.at(-1), replaced.at(-1)!]
     const isAsBefore = rawLength(parsed) === length && last?.type === known.type && last.raw === known.raw
@@ -92,8 +92,8 @@ export class MarkdownBlocks {
   /** Replaces all sections from `first` on. */
   #parseFrom(first: number, text: string): boolean {
     const replaced = [...this.#closed.slice(first), this.#open].flat()
-    const blocks = this.#parsePart(text)
-    if (!blocks || replaced.some(isDefinition)) return false
+    const blocks = this.#parsePart(text, replaced)
+    if (!blocks) return false
     this.#closed = this.#closed.slice(0, first)
     this.#closedLength = rawLength(this.#closed.flat())
     this.#open = blocks
@@ -101,12 +101,13 @@ export class MarkdownBlocks {
     return true
   }
 
-  /** `undefined` when the part defines a link, which may turn words anywhere into links. */
-  #parsePart(text: string): Blocks | undefined {
+  /** `undefined` when the part defines a link or did so before: words anywhere may be that link. */
+  #parsePart(text: string, replaced: Blocks): Blocks | undefined {
+    if (replaced.some(definesLink)) return undefined
     const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
     Object.assign(lexer.tokens.links, this.#links)
     const blocks = lexBlocks(lexer, text)
-    return blocks.some(isDefinition) ? undefined : blocks
+    return blocks.some(definesLink) ? undefined : blocks
   }
 
   #closeSections() {
@@ -169,8 +170,9 @@ function asWritten(raw: string): Tokens.HTML {
   return { type: 'html', raw, text: raw, block: true, pre: false }
 }
 
-function isDefinition({ type }: Token) {
-  return type === 'def'
+/** A definition in a quote or a list counts for the whole text. */
+function definesLink(token: Token): boolean {
+  return token.type === 'def' || innerTokens(token as MarkedToken).some(definesLink)
 }
 
 function rawLength(blocks: Blocks) {
