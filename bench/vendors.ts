@@ -116,7 +116,7 @@ async function waitingTasks(runner: Runner, vendors: VendorServer): Promise<Meas
     )
     runner.call('generate', 'image-to-3d', REQUEST, `job-${task}`).catch(() => {}) // ends with the process
   }
-  await delay(WAIT_MS / 2)
+  await delay(WAIT_MS) // V8 collects the garbage of the start meanwhile, which takes 300 ms
   const { cpu: before } = await runner.call('usage')
   await delay(WAIT_MS)
   const { cpu: after } = await runner.call('usage')
