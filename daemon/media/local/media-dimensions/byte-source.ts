@@ -2,7 +2,9 @@ import { closeSync, open, read } from 'node:fs'
 import { promisify } from 'node:util'
 
 /** One system call covers the headers of most files, and many chunks of a PNG. */
-const WINDOW_BYTES = 64 * 1024
+const WINDOW_BYTES = 256 * 1024
+/** The window of the last file for the next one: new memory of this size costs more than reading into it. */
+let spareWindow: Buffer | undefined
 
 // Plain descriptors: for a few reads a `FileHandle` costs more than the reads do.
 const openFile = promisify(open)
@@ -10,7 +12,7 @@ const readAt = promisify(read)
 
 export interface ByteSource {
   size: number
-  /** Gives fewer bytes at the end. */
+  /** Gives fewer bytes at the end. They are valid until the next call. */
   read(position: number, length: number): Buffer | Promise<Buffer>
 }
 
@@ -22,11 +24,13 @@ export async function openFileSource(path: string, size: number): Promise<ByteSo
   const descriptor = await openFile(path, 'r')
   let start = 0
   let cached: Buffer = Buffer.alloc(0)
+  let window = spareWindow ?? Buffer.allocUnsafeSlow(WINDOW_BYTES)
+  spareWindow = undefined
   const readWindow = async (position: number, length: number) => {
-    const buffer = Buffer.allocUnsafe(Math.max(length, Math.min(WINDOW_BYTES, size - position)))
-    const { bytesRead } = await readAt(descriptor, buffer, 0, buffer.length, position)
+    if (length > window.length) window = Buffer.allocUnsafeSlow(length)
+    const { bytesRead } = await readAt(descriptor, window, 0, window.length, position)
     start = position
-    cached = buffer.subarray(0, bytesRead)
+    cached = window.subarray(0, bytesRead)
     return cached.subarray(0, length)
   }
   return {
@@ -38,6 +42,9 @@ export async function openFileSource(path: string, size: number): Promise<ByteSo
         : readWindow(position, length)
     },
     // Closing a read-only file doesn't wait for the disk; a trip through the thread pool would cost more.
-    [Symbol.dispose]: () => closeSync(descriptor),
+    [Symbol.dispose]() {
+      closeSync(descriptor)
+      spareWindow = window
+    },
   }
 }
