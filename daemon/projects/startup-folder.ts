@@ -84,8 +84,7 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   if (mode === 'script' || (mode === 'auto' && script.runnable))
     return { ...folder, ...script, mode: 'script' }
 
-  const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
-  if (page?.isFile()) {
+  if (await isFile(join(folder.absolutePath, 'index.html'))) {
     const { isUnreadable } = script
     return { ...folder, mode: 'static', runnable: true, ...(isUnreadable && { isUnreadable }) }
   }
@@ -133,10 +132,19 @@ export async function isRunnableStartupWorkspace(
 ): Promise<boolean> {
   if (buildsWebPreview(project)) return true
   if (project.type === 'general' && !supportsWebPreview(project)) return false
+  // A folder with a page can start, whatever else it holds, so most projects need one look.
+  const { workspacePath, startupDirectory, previewMode = 'auto' } = project
+  if (previewMode === 'auto' && !startupDirectory && (await isFile(join(workspacePath, 'index.html'))))
+    return true
   return resolvePreviewWorkspace(project).then(
     ({ runnable }) => runnable,
     () => false,
   )
+}
+
+async function isFile(path: string) {
+  const status = await stat(path).catch(() => undefined)
+  return status?.isFile() ?? false
 }
 
 function failWith(message: string) {

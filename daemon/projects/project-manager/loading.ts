@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs'
+import { existsSync, lstatSync, statSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isRealFolder } from '../../core/files/real-folder.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
 import { ProjectSettingsUnknownError } from '../errors.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
@@ -50,6 +49,7 @@ function removeInBackground(folder: string) {
   rm(folder, { recursive: true, force: true }).catch(() => {})
 }
 
+/** What only looks is synchronous: nothing else runs yet, and with hundreds of projects each promise would be felt. */
 async function loadProject(
   id: string,
   registry: ProjectRegistry,
@@ -64,7 +64,7 @@ async function loadProject(
   const hasMigratedDefaults = registry.migrateMediaDefaults(metadata)
 
   const workspacePath = workspaceOf(metadata, storagePath)
-  const workspaceAvailable = await isRealFolder(workspacePath)
+  const workspaceAvailable = existsSync(workspacePath) && lstatSync(workspacePath).isDirectory()
   if (workspaceAvailable) {
     const report = (error: unknown) =>
       onProblem(storagePath, error, "Could not bring the project's folder up to date")
