@@ -10,7 +10,7 @@ const root = join(import.meta.dirname, '..')
  */
 export function sourceState({ folders, files = [], isSource = () => true }) {
   const states = [...files, ...folders.flatMap(filesBelow).filter(isSource)].map((path) => {
-    const { size, mtimeMs } = statSync(join(root, path))
+    const { size, mtimeMs } = statSync(`${root}/${path}`) // `join` would take as long as the look itself
     return `${path} ${size} ${mtimeMs}`
   })
   return hash('sha256', states.sort().join('\n')).slice(0, 16)
@@ -18,7 +18,7 @@ export function sourceState({ folders, files = [], isSource = () => true }) {
 
 /** Node's own recursion looks up each file once more, which takes as long as all the rest. */
 function filesBelow(folder) {
-  return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
+  return readdirSync(`${root}/${folder}`, { withFileTypes: true }).flatMap((entry) => {
     const path = `${folder}/${entry.name}`
     return entry.isDirectory() ? filesBelow(path) : [path]
   })
