@@ -57,6 +57,7 @@ const bench: Bench = async () => {
       changed.git.push(await timed(() => git('add', '-A').then(() => git('write-tree'))))
       await delay(BETWEEN_TURNS)
       await snapshot()
+      await snapshot() // waits for the cache that the first one writes in the background
       unchanged.ours.push(await timed(snapshot))
       unchanged.git.push(await timed(() => git('status', '--short')))
     }
