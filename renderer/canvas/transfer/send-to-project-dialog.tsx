@@ -8,7 +8,7 @@ import { t, translateWithElements } from '../../i18n/translate.ts'
 import { projectRoute } from '../../navigation/hash-routes.ts'
 import { runAfterPendingSave } from '../../navigation/pending-save.ts'
 import { CheckCircleIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
-import { Button } from '../../ui/kit/button.tsx'
+import { Button, PlainButton } from '../../ui/kit/button.tsx'
 import { SearchInput } from '../../ui/kit/fields.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { ProjectTypeIcon } from '../../widgets/project-list/project-type-marks.tsx'
@@ -105,9 +105,8 @@ function ProjectChoices({ projects, sendingTo, onChoose }: ProjectChoicesProps) 
       {shown?.length ? (
         <div className="send-to-project-list">
           {shown.map((project) => (
-            <button
+            <PlainButton
               key={project.id}
-              type="button"
               className="ui-option"
               disabled={sendingTo !== undefined}
               onClick={() => void onChoose(project)}
@@ -115,7 +114,7 @@ function ProjectChoices({ projects, sendingTo, onChoose }: ProjectChoicesProps) 
               {sendingTo === project.id ? <SpinnerIcon size={14} /> : <ProjectTypeIcon type={project.type} />}
               <span>{project.name}</span>
               <small>{projectTypeLabel(project.type)}</small>
-            </button>
+            </PlainButton>
           ))}
         </div>
       ) : (

@@ -2,6 +2,7 @@ import type { MediaKind } from '#shared/media/media-files.ts'
 import { t } from '../../../i18n/translate.ts'
 import { CloseIcon, RefreshIcon } from '../../../ui/icons/icon-set.tsx'
 import { useProjectFileImage } from '../../../ui/images/use-project-file.ts'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import '../../../widgets/composer/texts.ts'
 import type { TextReferences } from '../../model/node-views.ts'
@@ -51,8 +52,7 @@ export function ReferenceChip({ reference, caption, removeLabel, disabled, onRem
           <img src={url} alt={name} draggable={false} />
         )}
         {error && (
-          <button
-            type="button"
+          <PlainButton
             className="canvas-reference-retry"
             title={t('canvasNode.recheckDetail', { name, error })}
             aria-label={t('canvasNode.recheck', { name })}
@@ -60,7 +60,7 @@ export function ReferenceChip({ reference, caption, removeLabel, disabled, onRem
             onClick={retry}
           >
             <RefreshIcon />
-          </button>
+          </PlainButton>
         )}
       </span>
       {caption && <small>{caption}</small>}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { BoxIcon, PlusIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { GenerationNodeRuntime, ReferenceRuntime } from '../../model/node-views.ts'
 import { chooseFiles } from '../../transfer/choose-files.ts'
@@ -95,8 +96,7 @@ function AddReferenceButton({ runtime, label, caption }: AddReferenceButtonProps
     })
   return (
     <>
-      <button
-        type="button"
+      <PlainButton
         className="canvas-media-reference is-slot"
         title={label}
         aria-label={label}
@@ -105,7 +105,7 @@ function AddReferenceButton({ runtime, label, caption }: AddReferenceButtonProps
       >
         <span className="canvas-reference-picture">{uploading ? <SpinnerIcon /> : <PlusIcon />}</span>
         {caption && <small>{caption}</small>}
-      </button>
+      </PlainButton>
       {picking && pickImagesFrom && (
         <LibraryPicker
           includeReferences

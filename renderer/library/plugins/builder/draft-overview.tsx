@@ -5,7 +5,7 @@ import type { InstalledPluginView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
-import { Button } from '../../../ui/kit/button.tsx'
+import { Button, PlainButton } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
 import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
@@ -45,8 +45,7 @@ export function DraftOverview({ builder, draft, onEditIcon, onTryPlugin }: Draft
         description={plugin.description}
         badges={<Badge tone="outline">v{plugin.version}</Badge>}
         tile={
-          <button
-            type="button"
+          <PlainButton
             className="draft-icon"
             title={t('pluginIconPicker.change')}
             aria-label={t('pluginIconPicker.change')}
@@ -59,7 +58,7 @@ export function DraftOverview({ builder, draft, onEditIcon, onTryPlugin }: Draft
               name={plugin.displayName}
               size={40}
             />
-          </button>
+          </PlainButton>
         }
       >
         {isInstalledAndOn && builder.isCurrent && (

@@ -5,7 +5,7 @@ import { PLUGIN_ICON_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { UploadIcon } from '../../../ui/icons/icon-set.tsx'
-import { Button } from '../../../ui/kit/button.tsx'
+import { Button, PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
@@ -87,15 +87,10 @@ export function PluginIconPicker({ plugin, setupId, files, onSave, onClose }: Pl
       }
     >
       <div className="icon-picker" role="group" aria-label={t('pluginIconPicker.source')}>
-        <button
-          type="button"
-          className="icon-picker-tile"
-          disabled={busy}
-          onClick={() => input.current!.click()}
-        >
+        <PlainButton className="icon-picker-tile" disabled={busy} onClick={() => input.current!.click()}>
           <UploadIcon size={20} />
           <span>{t('pluginIconPicker.upload')}</span>
-        </button>
+        </PlainButton>
         {uploaded && (
           <IconTile
             name={uploaded.name}
@@ -160,8 +155,7 @@ interface IconTileProps {
 
 function IconTile({ name, selected, disabled, onClick, children }: IconTileProps) {
   return (
-    <button
-      type="button"
+    <PlainButton
       className={classes('icon-picker-tile', selected && 'is-selected')}
       title={name}
       aria-pressed={selected}
@@ -170,7 +164,7 @@ function IconTile({ name, selected, disabled, onClick, children }: IconTileProps
     >
       {children}
       <span>{name}</span>
-    </button>
+    </PlainButton>
   )
 }
 

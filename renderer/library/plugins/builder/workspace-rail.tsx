@@ -7,6 +7,7 @@ import { SidebarProjectEntry, type CurrentConversations } from '../../../shell/s
 import { ProjectRailFrame } from '../../../shell/sidebar/project-rail.tsx'
 import { useErrorToast } from '../../../shell/sidebar/use-error-toast.ts'
 import { PlusIcon } from '../../../ui/icons/icon-set.tsx'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { Tooltip } from '../../../ui/overlays/tooltip.tsx'
 import './texts.ts'
 import { WorkspaceIcon } from './workspace-icon.tsx'
@@ -48,15 +49,14 @@ export function BuilderWorkspaceRail({ sessionId, conversations, onNavigate }: B
         ))}
       </div>
       <Tooltip content={t('pluginBuilder.newPlugin')} placement="right">
-        <button
-          type="button"
+        <PlainButton
           className="sidebar-app sidebar-app-new"
           aria-label={t('pluginBuilder.newPlugin')}
           disabled={starting.busy}
           onClick={openNew}
         >
           <PlusIcon />
-        </button>
+        </PlainButton>
       </Tooltip>
     </ProjectRailFrame>
   )

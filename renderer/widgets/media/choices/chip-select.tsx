@@ -1,6 +1,7 @@
 import { useRef, useState, type ReactNode } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { ChevronDownIcon } from '../../../ui/icons/icon-set.tsx'
+import { PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Popover } from '../../../ui/overlays/popover.tsx'
 import type { ChipNote } from '../media-choices.ts'
@@ -72,9 +73,8 @@ export function ChipSelect(props: ChipSelectProps) {
   }
   return (
     <>
-      <button
+      <PlainButton
         ref={chip}
-        type="button"
         className={classes('canvas-chip', wide && 'is-wide')}
         title={`${label}: ${chosen?.group ? `${chosen.group} · ` : ''}${name}`}
         aria-label={`${label}: ${name}`}
@@ -86,7 +86,7 @@ export function ChipSelect(props: ChipSelectProps) {
         {chosen?.mark ?? icon}
         <span>{text}</span>
         <ChevronDownIcon size="xs" />
-      </button>
+      </PlainButton>
       <Popover
         open={open}
         onClose={() => setOpen(false)}
