@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, statSync } from 'node:fs'
+import { lstatSync, statSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
@@ -64,7 +64,7 @@ async function loadProject(
   const hasMigratedDefaults = registry.migrateMediaDefaults(metadata)
 
   const workspacePath = workspaceOf(metadata, storagePath)
-  const workspaceAvailable = existsSync(workspacePath) && lstatSync(workspacePath).isDirectory()
+  const workspaceAvailable = lstatSync(workspacePath, { throwIfNoEntry: false })?.isDirectory() ?? false
   if (workspaceAvailable) {
     const report = (error: unknown) =>
       onProblem(storagePath, error, "Could not bring the project's folder up to date")
