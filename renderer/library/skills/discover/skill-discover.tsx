@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { SkillMarketListing, SkillTarget } from '#shared/skills/api.ts'
 import { t } from '../../../i18n/translate.ts'
+import { SearchIcon, SkillIcon, WarningIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { FilterChips } from '../../../ui/kit/choices.tsx'
 import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
@@ -51,6 +52,7 @@ export function SkillDiscover(props: SkillDiscoverProps) {
       return (
         <EmptyState
           fill
+          icon={<SkillIcon size="lg" />}
           title={t('skillDiscover.off')}
           description={t('skillDiscover.offHint')}
           action={otherWays}
@@ -60,6 +62,7 @@ export function SkillDiscover(props: SkillDiscoverProps) {
       return (
         <EmptyState
           fill
+          icon={<WarningIcon size="lg" />}
           title={t('skillDiscover.unavailable')}
           description={t('skillDiscover.unavailableHint')}
           action={retry}
@@ -92,7 +95,7 @@ function MarketBrowser(props: SkillDiscoverProps & { listing: SkillMarketListing
           onChange={(pressed) => setCategory(pressed.at(-1) || undefined)}
         />
       )}
-      {cards.length === 0 && <EmptyState fill title={t('skills.noMatch')} />}
+      {cards.length === 0 && <EmptyState fill icon={<SearchIcon size="lg" />} title={t('skills.noMatch')} />}
       <ul className="skill-cards">
         {cards.map((card) => {
           const item = marketItemOf(card)

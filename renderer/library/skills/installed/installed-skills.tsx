@@ -1,7 +1,13 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { useElementSize } from '../../../ui/behavior/use-element-size.ts'
-import { ArrowLeftIcon, FolderOpenIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
+import {
+  ArrowLeftIcon,
+  FolderOpenIcon,
+  SearchIcon,
+  SkillIcon,
+  TrashIcon,
+} from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Alert, EmptyState } from '../../../ui/kit/messages.tsx'
@@ -46,9 +52,15 @@ export function InstalledSkills({ page, otherWays }: { page: SkillsPageState; ot
 
   if (groups.length === 0 && shownPlugins.length === 0) {
     return query ? (
-      <EmptyState fill title={t('skills.noMatch')} />
+      <EmptyState fill icon={<SearchIcon size="lg" />} title={t('skills.noMatch')} />
     ) : (
-      <EmptyState fill title={t('skills.none')} description={t('skills.noneHint')} action={otherWays} />
+      <EmptyState
+        fill
+        icon={<SkillIcon size="lg" />}
+        title={t('skills.none')}
+        description={t('skills.noneHint')}
+        action={otherWays}
+      />
     )
   }
   const coverOf = ({ collection }: LibrarySkill) => collections.find(({ id }) => id === collection)?.cover
