@@ -1,16 +1,21 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, readFileSync } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { exitOf } from './child.mjs'
 
-/** Read as text: an older Node warns about an imported JSON file. */
-const LINUX_BROWSERS = JSON.parse(
-  readFileSync(new URL('../../desktop/platform/chromium/linux-browsers.json', import.meta.url), 'utf8'),
-)
-
 /** The packages that the window makes use of, each with a check whether the system has it, or what stands in for it. */
 const FOR_WINDOW = {
-  chromium: () => process.env.CHROMIUM_PATH || LINUX_BROWSERS.some(isOnPath),
+  // The names that `find-program.ts` of the shell looks for, which the machine's own Node may be too old to import.
+  chromium: () =>
+    process.env.CHROMIUM_PATH ||
+    [
+      'google-chrome',
+      'google-chrome-stable',
+      'microsoft-edge',
+      'chromium',
+      'chromium-browser',
+      'brave-browser',
+    ].some(isOnPath),
   // Chinese is four boxes without one.
   'fonts-noto-cjk': () => spawnSync('fc-list', [':lang=zh']).stdout?.length > 0,
   // The video tools prefer it to the old build that comes with the packages.

@@ -1,7 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import LINUX_BROWSERS from './linux-browsers.json' with { type: 'json' }
 
 type Environment = Record<string, string | undefined>
 
@@ -11,6 +10,14 @@ const WINDOWS_PATHS = [
   'Microsoft/Edge/Application/msedge.exe',
   'Chromium/Application/chrome.exe',
   'BraveSoftware/Brave-Browser/Application/brave.exe',
+]
+const LINUX_NAMES = [
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'chromium',
+  'chromium-browser',
+  'brave-browser',
 ]
 
 /** `CHROMIUM_PATH`, else Chrome, Edge, Chromium or Brave in their usual places. */
@@ -35,7 +42,7 @@ function usualPlaces(environment: Environment) {
     )
     return WINDOWS_PATHS.flatMap((path) => folders.map((folder) => join(folder, path)))
   }
-  return LINUX_BROWSERS.flatMap((name) => onPath(name, environment))
+  return LINUX_NAMES.flatMap((name) => onPath(name, environment))
 }
 
 function onPath(name: string, { PATH = '' }: Environment) {
