@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
@@ -39,13 +39,16 @@ test("the agent's next request has the Skills as they are now", async () => {
   await service.call('POST /skills', { body: { source: { type: 'directory', path }, ...target } })
   expect(await offered()).toEqual(['art', ...FOR_WEB_GAMES])
 
-  const own = join(project.workspacePath, '.agents/skills/art')
-  await mkdir(own, { recursive: true })
-  await writeFile(join(own, 'SKILL.md'), '---\nname: art\ndescription: Paints.\n---\n')
+  await writeFile(join(path, 'SKILL.md'), '---\nname: art\ndescription: Paints.\n---\n')
+  const query = { project: project.id }
+  await service.call('POST /skills', {
+    body: { source: { type: 'directory', path }, scope: 'project', ...query },
+  })
   expect(await offered()).toEqual(['art', ...FOR_WEB_GAMES])
   const { messages } = model.requests.findLast(({ body }) => body.tools)!.body
   expect(JSON.stringify(messages[0])).toContain('Paints.') // the project's copy wins
-  await rm(own, { recursive: true })
+  const ofProject = { scope: 'project', name: 'art' }
+  await service.call('DELETE /skills/:scope/:name', { params: ofProject, query })
 
   const inProject = { projectId: project.id, name: 'art' }
   await service.call('PUT /projects/:projectId/skills/:name', { params: inProject, body: { on: false } })
@@ -55,8 +58,7 @@ test("the agent's next request has the Skills as they are now", async () => {
   await service.call('POST /skills/:scope/:name/move', { params, body: { project: project.id } })
   expect(await offered()).toEqual(['art', ...FOR_WEB_GAMES])
 
-  const query = { project: project.id }
-  await service.call('DELETE /skills/:scope/:name', { params: { ...params, scope: 'project' }, query })
+  await service.call('DELETE /skills/:scope/:name', { params: ofProject, query })
   expect(await offered()).toEqual(FOR_WEB_GAMES)
 })
 
