@@ -65,8 +65,7 @@ export async function resolveStartupDirectory(workspacePath: string, startupDire
 
   const root = await realpath(workspacePath).catch(failWith('The project workspace is not available'))
   const candidate = resolve(root, normalizeStartupDirectory(startupDirectory) ?? '.')
-  const absolutePath =
-    candidate === root ? root : await realpath(candidate).catch(failWith('Startup directory does not exist'))
+  const absolutePath = await realpath(candidate).catch(failWith('Startup directory does not exist'))
   if (!isInside(absolutePath, root))
     throw new ProjectWorkspaceError('Startup directory must be inside the project workspace')
   if (!(await stat(absolutePath)).isDirectory())
@@ -84,7 +83,8 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   if (mode === 'script' || (mode === 'auto' && script.runnable))
     return { ...folder, ...script, mode: 'script' }
 
-  if (await isFile(join(folder.absolutePath, 'index.html'))) {
+  const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
+  if (page?.isFile()) {
     const { isUnreadable } = script
     return { ...folder, mode: 'static', runnable: true, ...(isUnreadable && { isUnreadable }) }
   }
@@ -132,19 +132,10 @@ export async function isRunnableStartupWorkspace(
 ): Promise<boolean> {
   if (buildsWebPreview(project)) return true
   if (project.type === 'general' && !supportsWebPreview(project)) return false
-  // A folder with a page can start, whatever else it holds, so most projects need one look.
-  const { workspacePath, startupDirectory, previewMode = 'auto' } = project
-  if (previewMode === 'auto' && !startupDirectory && (await isFile(join(workspacePath, 'index.html'))))
-    return true
   return resolvePreviewWorkspace(project).then(
     ({ runnable }) => runnable,
     () => false,
   )
-}
-
-async function isFile(path: string) {
-  const status = await stat(path).catch(() => undefined)
-  return status?.isFile() ?? false
 }
 
 function failWith(message: string) {

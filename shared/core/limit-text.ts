@@ -10,7 +10,7 @@ export function sizeText(bytes: number): string {
   return `${countText(bytes / size)} ${unit}`
 }
 
-/** A number as sentences write it: "1,000". */
+/** A number as sentences write it: "1,000". Without `Intl`, whose loading would take 15 ms of every start. */
 export function countText(count: number): string {
   return String(Math.round(count * 1000) / 1000).replace(/\B(?=(\d{3})+(?!\d))/g, ',')
 }

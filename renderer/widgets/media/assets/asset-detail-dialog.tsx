@@ -105,12 +105,13 @@ function AssetPreview({ asset, name, trimmer }: AssetPreviewProps) {
 
 function AssetFacts({ asset, trimmedFrom }: Pick<AssetDetailDialogProps, 'asset' | 'trimmedFrom'>) {
   const { mediaType, size, modifiedAt, origin, purpose, projectName, path } = asset
+  const credit = useCredit(asset)
   const facts = [
     ['assets.type', mediaTypeLabel(mediaType)],
     ['assets.size', formatFileSize(size)],
     ['libraryFilters.modified', modifiedAt && formatTime(assetTime(asset))],
     ['assets.source', origin && assetOriginLabel(asset)],
-    ['assets.credit', useCredit(asset)],
+    ['assets.credit', credit],
     ['assets.trimmedFrom', trimmedFrom],
     ['assets.use', purpose === 'reference' && t('assets.reference')],
     ['assets.project', projectName],
