@@ -15,7 +15,11 @@ import { NATIVE_FAST_MODE_ENTRY, NATIVE_REASONING_ENTRY } from './conversations/
  */
 export function carryTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = false) {
   carrySettings(file, left)
+  copyTurnEnds(file, left, undone)
+}
 
+/** Does the same for a new conversation, which has settings of its own. */
+export function copyTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = true) {
   const { staying, ended } = turnsOf(file.getBranch())
   for (const entry of entriesGone(file, left)) {
     const end = customData(entry, TURN_END_ENTRY, parseStoredTurnEnd)

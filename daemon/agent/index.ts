@@ -28,6 +28,7 @@ import { noticeRoutes } from './routes/notice-routes.ts'
 import { settingsRoutes } from './routes/settings-routes.ts'
 import { turnControlRoutes } from './routes/turn-control-routes.ts'
 import { turnRoutes } from './routes/turn-routes.ts'
+import { RunningTurns } from './running-turns.ts'
 import {
   conversationSkills,
   sessionFactory,
@@ -93,6 +94,8 @@ export function createAgentServices(needs: Needs) {
   const startingModels = new StartingModels(models, outsideAgents)
   const notices = new AgentNoticeLog((id) => projects.get(id)?.name ?? null)
   events.subscribeAll((event) => notices.event(event))
+  const runningTurns = new RunningTurns(dataDirectory, warn)
+  events.subscribeAll((event) => runningTurns.event(event))
 
   const scheduledMessages = new ScheduledMessages({
     dataDirectory,
@@ -141,6 +144,7 @@ export function createAgentServices(needs: Needs) {
     onMcpToolFailed: needs.onMcpToolFailed,
     onRunFinished: needs.onRunFinished,
     onRunCompleted: needs.onRunCompleted,
+    onRunClosed: (conversationId) => runningTurns.closed(conversationId),
     createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {
       const conversation = await conversations.get(project, summary.id)
@@ -189,6 +193,24 @@ export function createAgentServices(needs: Needs) {
     continuations,
     invalidateSessions,
     prepareFolder: () => agentFolder.prepare(),
+
+    /**
+     * Ends the turns that a crash cut off, before anybody changes more: later writes wait for the snapshots, which have
+     * begun when this resolves.
+     */
+    async closeCutOffRuns() {
+      for (const { projectId, conversationId, begun } of await runningTurns.load()) {
+        const project = projects.get(projectId)
+        if (!project) continue
+        const found = Promise.all([checkpoints.snapshot(project), conversations.get(project, conversationId)])
+        void found
+          .then(([closing, conversation]) =>
+            conversation ? agents.closeCutOff(project, conversation, { begun, closing }) : undefined,
+          )
+          .catch((error: unknown) => warn('Could not close a turn that was cut off', error))
+          .then(() => runningTurns.closed(conversationId))
+      }
+    },
 
     /** Imports the agent framework, which blocks the event loop for half a second. */
     async warmUp() {

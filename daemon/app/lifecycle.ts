@@ -38,6 +38,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   plugins.market.startUpdates()
   await projects.examples.load((message) => log.warn(message))
   await agent.scheduledMessages.load().catch(warn('Could not load scheduled messages'))
+  await agent.closeCutOffRuns()
   agentRuntimes.syncPluginAgents()
   plugins.startAppPlugins()
   plugins.market.startDevelopment()

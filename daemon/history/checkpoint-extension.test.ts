@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   CHECKPOINT_ENTRY,
   missingTurnEnds,
@@ -82,35 +82,20 @@ test("a turn's range is found by the end that names it", () => {
   expect(turnRange(branch, 'm')).toBeUndefined()
 })
 
-describe('a turn cut off by a crash', () => {
-  test.each([
-    {
-      name: 'closes with the snapshot before the next message',
-      branch: [checkpoint('1', A), message('m'), checkpoint('2', B)],
-      expected: [{ version: 1, checkpoint: '1', commit: B, files: 1 }],
-    },
-    { name: 'has no end before that', branch: [checkpoint('1', A), message('m')], expected: [] },
-    {
-      name: 'is not one that has its end',
-      branch: [checkpoint('1', A), message('m'), turnEnd('1', C), checkpoint('2', B)],
-      expected: [],
-    },
-    {
-      name: 'is not one whose message was replaced or taken back',
-      branch: [checkpoint('1', A), checkpoint('2', B), message('m')],
-      expected: [],
-    },
-    {
-      name: 'has no end when the next snapshot failed',
-      branch: [checkpoint('1', A), message('m'), checkpoint('2'), message('n'), checkpoint('3', C)],
-      expected: [],
-    },
-    {
-      name: 'is not one of the run that is being closed',
-      branch: [checkpoint('run', A), message('m'), checkpoint('2', B), message('n')],
-      expected: [],
-    },
-  ])('$name', async ({ branch, expected }) => {
-    expect(await missingTurnEnds(branch, 'run', async () => ({ files: 1 }))).toEqual(expected)
-  })
+test.each([
+  { name: 'the last', branch: [checkpoint('run', A), message('m')], expected: { run: D } },
+  {
+    name: 'each before it, at the next message',
+    branch: [checkpoint('old', B), checkpoint('run', A), message('m'), checkpoint('2', C), message('n')],
+    expected: { run: C, 2: D },
+  },
+  {
+    name: 'none that has its end, or no snapshot',
+    branch: [checkpoint('run', A), message('m'), turnEnd('run', C), checkpoint('2'), checkpoint('3', B)],
+    expected: { 3: D },
+  },
+  { name: 'none of a run that was taken back', branch: [checkpoint('1', A), message('m')], expected: {} },
+])('of the turns that a crash cut off, $name gets an end', async ({ branch, expected }) => {
+  const ends = await missingTurnEnds(branch, { begun: 'run', closing: D }, async () => ({ files: 1 }))
+  expect(Object.fromEntries(ends.map((end) => [end.checkpoint, end.commit]))).toEqual(expected)
 })

@@ -126,48 +126,34 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
 }
 
 /**
- * The missing ends of turns that a crash cut off, so that they can be undone too. Each ends at the snapshot taken
- * before the next message. Turns from checkpoint `until` on belong to the current run, which records its own.
+ * The ends of the turns of a run that a crash cut off, so that they can be undone too. The run began with the checkpoint
+ * `begun`; its last turn ends at the snapshot `closing`.
  */
 export async function missingTurnEnds(
   branch: readonly SessionEntry[],
-  until: string | undefined,
+  { begun, closing }: { begun: string; closing: string },
   changed: (from: string, to: string) => Promise<Pick<StoredTurnEnd, 'files' | 'items'>>,
 ): Promise<StoredTurnEnd[]> {
+  const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
+  const start = branch.findIndex(({ id }) => id === begun)
+  const run = start === -1 ? [] : branch.slice(start).filter(isCheckpoint)
   const ends: StoredTurnEnd[] = []
-  for (const { checkpoint, before, after } of unendedTurns(branch, until)) {
-    try {
-      ends.push({ version: 1, checkpoint, commit: after, ...(await changed(before, after)) })
-    } catch {
-      // The turn's snapshots were cleared since: there is nothing to undo, and the newer turns still get their ends.
-    }
+  for (const [index, entry] of run.entries()) {
+    const before = checkpointOf(entry)?.commit
+    const next = run[index + 1]
+    const after = next ? checkpointOf(next)?.commit : closing
+    if (!before || !after || ended.has(entry.id)) continue
+    ends.push({ version: 1, checkpoint: entry.id, commit: after, ...(await changed(before, after)) })
   }
   return ends
 }
 
-function unendedTurns(
-  branch: readonly SessionEntry[],
-  until: string | undefined,
-): (TurnRange & { checkpoint: string })[] {
-  const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
-  const turns: (TurnRange & { checkpoint: string })[] = []
-  let opened: { id: string; commit?: string; hasMessage: boolean } | undefined
-  for (const entry of branch) {
-    if (opened && entry.type === 'message' && entry.message?.role === 'user') opened.hasMessage = true
-    if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) continue
-    const commit = checkpointOf(entry)?.commit
-    if (opened?.hasMessage && opened.commit && commit && !ended.has(opened.id)) {
-      turns.push({ checkpoint: opened.id, before: opened.commit, after: commit })
-    }
-    if (entry.id === until) return turns
-    opened = { id: entry.id, commit, hasMessage: false }
-  }
-  return turns
+function isCheckpoint({ type, customType }: SessionEntry): boolean {
+  return type === 'custom' && customType === CHECKPOINT_ENTRY
 }
 
 function checkpointOf(entry: SessionEntry): StoredCheckpoint | undefined {
-  if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) return undefined
-  return parseStoredCheckpoint(entry.data)
+  return isCheckpoint(entry) ? parseStoredCheckpoint(entry.data) : undefined
 }
 
 function turnEndOf(entry: SessionEntry): StoredTurnEnd | undefined {

@@ -1,12 +1,15 @@
 import { fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { ConversationView } from '#shared/agent/conversation-view.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { conversationItems } from '../../daemon/agent/conversations/conversation-items.ts'
 import { ScheduledMessages } from '../../daemon/agent/deferred-messages/scheduled-messages.ts'
+import { itemsOf } from '../outside-agents/conversation.ts'
 import { startAgentFixture } from '../support/agent/agent-fixture.ts'
 import { solidImage } from '../support/media/sample-media.ts'
 import { startScriptedModelServer } from '../support/scripted-model-server.ts'
@@ -107,4 +110,32 @@ test('a picture that waited behind a turn is there after a kill, and can be sent
   ])
   await after.ask(`${path}/turns`, { prompt: 'This one', attachments: [{ id: fileId, batchId }] })
   expect(await seen.promise).toContain('image_url')
+})
+
+test('a turn cut off by a kill ends with the next start, and its undo leaves what is made later', async () => {
+  const model = await startScriptedModelServer({
+    steps: [
+      { calls: [{ name: 'write', args: { path: 'floor.txt', content: 'floor' } }] },
+      { text: 'Now the walls', until: new Promise(() => {}) },
+    ],
+    aside: 'Leap',
+  })
+  onTestFinished(() => model.close())
+  const before = await startTestService()
+  await before.ask('/settings/models/providers/custom', model.provider)
+  const { id: projectId, workspacePath } = await before.ask<ProjectRecord>('/projects', { name: 'Leap' })
+  const { id } = await before.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
+  const path = `/projects/${projectId}/conversations/${id}`
+  await before.ask(`${path}/turns`, { prompt: 'Build' })
+  await model.request(1)
+  await before.kill()
+
+  const after = await startTestService({ dataDirectory: before.dataDirectory })
+  const message = async () => itemsOf((await after.ask<ConversationView>(path)).turns[0]!, 'userMessage')[0]!
+  await expect.poll(async () => (await message()).changes?.files).toBe(1)
+  await writeFile(join(workspacePath, 'mine.txt'), 'mine')
+  const { checkpointId } = await message()
+  expect(await after.ask(`${path}/checkpoints/${checkpointId}/undo`, {})).toMatchObject({
+    changed: ['floor.txt'],
+  })
 })

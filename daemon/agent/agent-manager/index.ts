@@ -45,6 +45,7 @@ export class AgentManager {
   /** Edits of the last message, restores and undos. */
   readonly rewind: Rewind
 
+  readonly closeCutOff: RunEnd['closeCutOff']
   readonly setModel: SessionChanges['setModel']
   readonly setReasoningLevel: SessionChanges['setReasoningLevel']
   readonly replaceSession: SessionChanges['replaceSession']
@@ -110,6 +111,7 @@ export class AgentManager {
     this.#questionnaires = new Questionnaires(state, sessions, items, options.questionTimeoutSeconds)
     this.#approvals = approvals
 
+    this.closeCutOff = end.closeCutOff.bind(end)
     this.rewind = new Rewind({ state, sessions, queue, runner, options })
 
     const changes = new SessionChanges({ state, sessions, queue, items, runner, events })

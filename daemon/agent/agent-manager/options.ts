@@ -40,6 +40,8 @@ export interface AgentManagerOptions {
   /** Cleans up after a run before the snapshot that closes it. */
   onRunFinished: (project: ProjectRecord, conversationId: string) => Promise<void>
   onRunCompleted: (project: ProjectRecord) => void
+  /** A run is over, and what could be recorded of its end is in the conversation's file. */
+  onRunClosed: (conversationId: string) => void
   onTurnEnded: (
     project: ProjectRecord,
     turn: { conversationId: string; status: RunOutcome | 'failed'; changes: TurnChange[] },

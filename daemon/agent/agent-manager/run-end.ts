@@ -1,8 +1,10 @@
 import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { missingTurnEnds, TURN_END_ENTRY, type StoredTurnEnd } from '../../history/checkpoint-extension.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
+import type { StoredConversation } from '../conversations/index.ts'
 import type { ActiveTurn } from './active-turn.ts'
 import type { LiveState } from './live-state.ts'
 import type { MessageQueue } from './message-queue.ts'
@@ -23,6 +25,8 @@ interface RunEndParts {
   closeRequests: (turn: ActiveTurn) => void
 }
 
+type RecordedTurn = Pick<ActiveTurn, 'project' | 'projectId' | 'conversation' | 'conversationId'>
+
 /** Closes runs: records each turn's end in the project's file history, then lets waiting work start. */
 export class RunEnd {
   readonly #parts: RunEndParts
@@ -35,6 +39,19 @@ export class RunEnd {
   /** Counts a conversation's turn ends since the service started, so that a reader notices one that was written late. */
   recorded(projectId: string, conversationId: string): number {
     return this.#recorded.get(conversationKey(projectId, conversationId)) ?? 0
+  }
+
+  /** Closes a run that a crash cut off, with the project's files as the snapshot `closing` has them. */
+  async closeCutOff(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    run: { begun: string; closing: string },
+  ): Promise<void> {
+    const { openFile, checkpoints } = this.#parts.options
+    const branch = (await openFile(project, conversation))?.getBranch() ?? []
+    const ends = await missingTurnEnds(branch, run, (from, to) => checkpoints.changed(project, from, to))
+    const { id: conversationId } = conversation.summary
+    await this.#recordLate({ project, projectId: project.id, conversation, conversationId }, ends)
   }
 
   /** Call synchronously when the run's outcome arrives, so that later requests queue behind the closing. */
@@ -58,6 +75,7 @@ export class RunEnd {
     // No `await` here: whoever sees the turn gone must find its ends in the file.
     this.#record(turn, ends)
     state.turns.delete(key)
+    options.onRunClosed(conversationId)
 
     if (!turn.userMessageStarted || turn.isUnstored) options.waitingMessages.giveBack(turnId)
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
@@ -106,14 +124,11 @@ export class RunEnd {
 
   /** Each turn but the last ends where the checkpoint of the next message was taken. */
   async #compareSnapshots(
-    { project, conversationId, checkpoints }: ActiveTurn,
+    { project, checkpoints }: ActiveTurn,
     history: AgentManagerOptions['checkpoints'],
   ): Promise<StoredTurnEnd[]> {
     const closing = await history.snapshot(project)
-    const session = this.#parts.sessions.loaded(conversationKey(project.id, conversationId))?.session
-    const branch = session?.sessionManager.getBranch() ?? []
-    const begun = checkpoints.find(Boolean)?.id
-    const ends = await missingTurnEnds(branch, begun, (from, to) => history.changed(project, from, to))
+    const ends: StoredTurnEnd[] = []
     for (const [index, begin] of checkpoints.entries()) {
       const commit = index === checkpoints.length - 1 ? closing : checkpoints[index + 1]?.commit
       if (!begin || !commit) continue
@@ -124,7 +139,7 @@ export class RunEnd {
   }
 
   /** By now the session may have been released, or its file moved. */
-  async #recordLate(turn: ActiveTurn, ends: StoredTurnEnd[]) {
+  async #recordLate(turn: RecordedTurn, ends: StoredTurnEnd[]) {
     const { state, sessions, options } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
     try {
@@ -138,7 +153,7 @@ export class RunEnd {
   }
 
   /** Writes with the loaded session, else to the file that was opened for it. */
-  #record(turn: ActiveTurn, ends: StoredTurnEnd[], opened?: SessionManager) {
+  #record(turn: RecordedTurn, ends: StoredTurnEnd[], opened?: SessionManager) {
     if (ends.length === 0) return
     const { projectId, conversationId } = turn
     const key = conversationKey(projectId, conversationId)

@@ -12,6 +12,7 @@ import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
+import { copyTurnEnds } from '../branch-carry.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import { ConversationCache } from './conversation-cache.ts'
 import type { ConversationImageStore } from './conversation-images.ts'
@@ -149,12 +150,14 @@ export class ConversationManager {
     // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
     const session = await openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
     const original = session.getSessionFile()
+    const whole = session.getBranch()
     const title = Array.from(stored.summary.title)
       .slice(0, TITLE_MAX_LENGTH - BRANCH_SUFFIX.length)
       .join('')
     try {
       if (!session.createBranchedSession(entryId))
         throw new ConversationError('Could not create a persistent conversation branch')
+      copyTurnEnds(session, whole)
       session.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
     } catch (error) {
       const copy = session.getSessionFile()

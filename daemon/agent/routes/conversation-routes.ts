@@ -64,6 +64,8 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
     'POST /projects/:projectId/conversations/:conversationId/branch',
     { body: BranchPoint, status: 201 },
     async ({ params, body }) => {
+      // The copy takes along where each turn ended, without which none could be undone there.
+      await agents.turnsClosed(params.projectId)
       const { project, conversation } = await findConversation(services, params)
       const branch = await conversations.branch(project, conversation, body.entryId)
       if (!branch) throw conversationNotFound()

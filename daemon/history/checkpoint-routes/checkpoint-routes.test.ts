@@ -7,7 +7,7 @@ import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
-import { CHECKPOINT_ENTRY, CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
+import { CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites } from '../project-writes.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
@@ -18,6 +18,8 @@ const writing = (files: Record<string, string>): ScriptedStep[] => [
   { calls: Object.entries(files).map(([path, content]) => ({ name: 'write', args: { path, content } })) },
   { text: 'Done.' },
 ]
+
+const isMessage = ({ type }: { type: string }) => type === 'message'
 
 /** A project on the real server, store and agent, after one turn for each of `turns`. */
 async function startProject(turns: Record<string, string>[] = []) {
@@ -217,24 +219,20 @@ describe('undoing a turn', () => {
     expect(await game.files()).toEqual({ a: 'mine', b: '1' })
   })
 
-  test('that a crash cut off works from the next turn on', async () => {
-    await using game = await startProject()
-    const { agents, conversations, project, store, models } = game
-    const conversation = await conversations.create(project)
-    const file = await conversations.open(project, conversation)
-    const cutOff = file.appendCustomEntry(CHECKPOINT_ENTRY, {
-      version: 1,
-      commit: await store.snapshot(project),
-    })
-    file.appendMessage({ role: 'user', content: 'Build', timestamp: Date.now() })
-    await game.write('a', 'half built')
+  test('in a branch of its conversation leaves what was made since', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const { conversations, project } = game
+    const { id } = (await conversations.list(project))[0]!
+    const source = (await conversations.get(project, id))!
+    const answer = (await conversations.view(project, source)).getBranch().findLast(isMessage)!
+    const branch = (await conversations.branch(project, source, answer.id))!
+    await game.write('b', 'mine')
+    game.models.reply(...writing({ c: '1' }))
+    await game.agents.prompt(project, branch, { prompt: 'Go on' }).result
 
-    models.reply(...writing({ b: '1' }))
-    await agents.prompt(project, conversation, { prompt: 'Go on' }).result
-    await agents.turnsClosed('game')
-    const turn = `conversations/${conversation.summary.id}/checkpoints/${cutOff}`
+    const turn = game.turn(0).replace(id, branch.summary.id)
     expect(await game.request('POST', `${turn}/undo`)).toMatchObject({ body: { changed: ['a'] } })
-    expect(await game.files()).toEqual({ b: '1' })
+    expect(await game.files()).toEqual({ b: 'mine', c: '1' })
   })
 
   test('is refused while something else works on the files', async () => {

@@ -45,6 +45,7 @@ export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
   errorDiagnostics: () => ({}),
   onRunFinished: async () => {},
   onRunCompleted() {},
+  onRunClosed() {},
   onTurnEnded() {},
   warn: (message, error) => console.warn(message, error),
 }
