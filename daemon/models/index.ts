@@ -23,6 +23,7 @@ import type { OpenRouterCatalogs } from './provider-model-discovery/index.ts'
 import { ProviderModels, type CloudModels } from './provider-models.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { ProviderModelSettingsStore } from './provider-settings/index.ts'
+import { removeLeftLocks } from './runtime/left-locks.ts'
 import { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
 import { ModelEndpointSettingsStore } from './runtime/model-endpoint-settings.ts'
 import { ModelRuntimeHolder } from './runtime/model-runtime.ts'
@@ -200,6 +201,9 @@ export function createModelServices(needs: Needs) {
 
     /** A damaged file is logged and left as it is: it must not keep the projects from opening. */
     async load(warn: (error: unknown, message: string) => void) {
+      await removeLeftLocks(agentDirectory).catch((error: unknown) =>
+        warn(error, "Could not remove old locks of the agent's folder"),
+      )
       await Promise.all([
         settings.load().catch((error: unknown) => warn(error, 'Could not load model preferences')),
         openAIEndpoint.load().catch((error: unknown) => warn(error, 'Could not load the OpenAI endpoint')),

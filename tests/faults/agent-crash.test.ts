@@ -1,7 +1,8 @@
 import { fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
@@ -102,8 +103,12 @@ test('a picture that waited behind a turn is there after a kill, and can be sent
   const { id: fileId, batchId } = (await uploaded.json()) as UploadedAttachment
   await before.ask(`${path}/turns`, { prompt: '', attachments: [{ id: fileId, batchId }] })
   await before.kill()
+  // A kill in the middle of a write leaves the agent framework's lock, for which it would wait half a minute.
+  const lock = join(before.dataDirectory, 'agent/auth.json.lock')
+  await mkdir(lock)
 
   const after = await startTestService({ dataDirectory: before.dataDirectory })
+  expect(existsSync(lock)).toBe(false)
   const { scheduledMessages } = await after.ask<ConversationView>(path)
   expect(scheduledMessages).toMatchObject([
     { prompt: '', missed: true, attachments: [{ id: fileId, batchId, relativePath: 'sky.png' }] },
