@@ -140,6 +140,7 @@ export function createModelServices(needs: Needs) {
     invalidateSessions,
     vendors,
     openRouter: () => needs.media().openRouterCatalogs,
+    cancelSignIns: (provider) => modelAuth.cancelSignIns(provider),
     clearOpenAIImages: () => needs.media().openAIImages.clear(),
   })
   const providerModels = new ProviderModels({

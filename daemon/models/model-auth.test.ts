@@ -131,14 +131,25 @@ test('what is not there is refused with a sentence', async () => {
   expect(() => auth.eventsSince('gone', 0)).toThrow('Authentication operation not found')
 })
 
-test('only so many sign-ins wait at once; finished ones make room', async () => {
+test('a sign-in that a closed window has left open ends with the next sign-in or sign-out', async () => {
   login = async (person) => ({ ...TOKEN, access: await person.onPrompt({ message: 'Code' }) })
-  const operations: string[] = []
-  while (operations.length < 32) operations.push(await auth.start('club', 'oauth'))
-  await expect(auth.start('club', 'oauth')).rejects.toMatchObject({ statusCode: 429 })
+  const first = await auth.start('club', 'oauth')
+  await event(first, 'prompt')
+  const second = await auth.start('club', 'oauth')
+  await event(first, 'cancelled')
+  await event(second, 'prompt')
+  await auth.logout('club')
+  await event(second, 'cancelled')
+})
+
+test('only so many sign-ins wait at once; finished ones make room', async () => {
+  const providers = runtime.getProviders().filter(({ auth }) => auth.apiKey && 'login' in auth.apiKey)
+  const [last, ...others] = providers.slice(0, 33).map(({ id }) => id)
+  const operations = await Promise.all(others.map((id) => auth.start(id, 'api_key')))
+  await expect(auth.start(last!, 'api_key')).rejects.toMatchObject({ statusCode: 429 })
   auth.cancel(operations[0]!)
   await event(operations[0]!, 'cancelled')
-  await auth.start('club', 'oauth')
+  await auth.start(last!, 'api_key')
   expect(() => auth.eventsSince(operations[0]!, 0)).toThrow('Authentication operation not found')
   auth.close()
 })

@@ -102,7 +102,7 @@ export class ModelAuthManager {
       .toSorted((one, other) => one.name.localeCompare(other.name))
   }
 
-  /** Begins a sign-in and returns the id to follow it by. */
+  /** Begins a sign-in and returns the id to follow it by. It ends the provider's earlier one. */
   async start(providerId: string, method: SignInMethod): Promise<string> {
     const runtime = await this.#getRuntime()
     const provider = runtime.getProvider(providerId)
@@ -113,6 +113,7 @@ export class ModelAuthManager {
       throw new ModelAuthError('API key setup is not available for this provider', 400)
     const deviceId = method === 'oauth' ? await this.#options.getDeviceId() : undefined
 
+    this.cancelSignIns(providerId)
     this.#dropFinished()
     const operation: Operation = {
       id: randomUUID(),
@@ -154,9 +155,19 @@ export class ModelAuthManager {
     this.#cancel(this.#find(operationId))
   }
 
+  /**
+   * Must come before any change of a provider's credentials: the runtime makes it wait for a sign-in that is open, and
+   * the window that began that one may be gone.
+   */
+  cancelSignIns(providerId: string) {
+    for (const operation of this.#operations.values())
+      if (operation.providerId === providerId) this.#cancel(operation)
+  }
+
   async logout(providerId: string): Promise<void> {
     const runtime = await this.#getRuntime()
     if (!runtime.getProvider(providerId)) throw new ModelAuthError('Model provider not found', 404)
+    this.cancelSignIns(providerId)
     await runtime.logout(providerId)
     await this.#options.onCredentialsChanged(runtime, providerId)
   }

@@ -27,6 +27,7 @@ interface ProviderConnectionsOptions {
   invalidateSessions: () => void
   openRouter: () => OpenRouterCatalogs
   vendors: readonly VendorConnection[]
+  cancelSignIns: (provider: string) => void
   /** Returns a function that rolls the image settings back. */
   clearOpenAIImages: () => Promise<() => Promise<void>>
 }
@@ -94,6 +95,7 @@ export class ProviderConnections {
     if ((!vendor || vendor.kind === 'elevenlabs') && !isKnown)
       throw new RequestError(404, 'Model provider not found')
 
+    this.#options.cancelSignIns(id)
     catalogRefresh.invalidate(id)
     const endpoint = id === 'openai' ? openAIEndpoint.override() : undefined
     let restoreImages: (() => Promise<void>) | undefined
