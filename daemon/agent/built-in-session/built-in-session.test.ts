@@ -152,3 +152,40 @@ test('file tools use the path that is named, and keep text that is not UTF-8', a
     expect.stringContaining('This file is not UTF-8 text'),
   ])
 })
+
+test.each([
+  {
+    name: 'straight quotes for curly ones',
+    file: 'say("“你好，旅人！”他说：“快来吧……”")  \r\nnext()\r\n',
+    oldText: 'say(""你好，旅人！"他说',
+    newText: 'say(""你好，朋友！"他说',
+    becomes: 'say("“你好，朋友！”他说：“快来吧……”")  \r\nnext()\r\n',
+  },
+  {
+    name: 'quotes that are new in a text',
+    file: '<p class="x">“Hi” – it’s me</p>',
+    oldText: '<p class="x">"Hi" - it\'s me',
+    newText: '<p class="x">It\'s <b id="y">me</b>',
+    becomes: '<p class="x">It’s <b id="y">me</b></p>',
+  },
+  {
+    name: 'blanks at the end of a line',
+    file: 'a …  \n“b”  \n  c “d”  \n',
+    oldText: 'a ...\n"b"\n',
+    newText: 'x\n',
+    becomes: 'x\n  c “d”  \n',
+  },
+  { name: 'a part of one character', file: 'Wait…', oldText: 'Wait.', newText: 'Go.' },
+  { name: 'two places', file: '“a” “a”', oldText: '"a"', newText: 'b' },
+])('an edit changes only what it names: $name', async ({ file, oldText, newText, becomes = file }) => {
+  const folder = await temporaryFolder()
+  const path = join(folder, 'project/workspace/game.js')
+  await write(path, file)
+  const edits = [{ oldText, newText }]
+  await using fixture = await startAgentFixture(folder, {
+    steps: [{ calls: [{ name: 'edit', args: { path: 'game.js', edits } }] }, { text: 'Ok.' }],
+  })
+  const { agents, conversations, project } = fixture
+  await agents.prompt(project, await conversations.create(project), { prompt: 'Change it' }).result
+  expect(await readFile(path, 'utf8')).toBe(becomes)
+})

@@ -1,0 +1,44 @@
+import { isUtf8 } from 'node:buffer'
+import { access, constants, readFile } from 'node:fs/promises'
+import { createEditToolDefinition } from '@earendil-works/pi-coding-agent'
+import { overwriteFile } from '../../core/files/overwrite-file.ts'
+import { exactEdit } from './exact-edit.ts'
+
+type EditTool = ReturnType<typeof createEditToolDefinition>
+
+/**
+ * The agent's tool for changing parts of a file. The framework's own also matches text loosely, and then rewrites whole
+ * lines with plain quotes, dashes and blanks; it never has to here, since it is handed the text as the file has it.
+ * Loads the agent framework, so import this module only where an agent session is built.
+ */
+export function createExactEditTool(workspace: string): EditTool {
+  return {
+    ...createEditToolDefinition(workspace),
+    execute(id, { path, edits: given }, ...rest) {
+      const edits = [...given]
+      const exact = createEditToolDefinition(workspace, {
+        operations: {
+          access: (file) => access(file, constants.R_OK | constants.W_OK),
+          readFile: async (file) => {
+            const content = await readUtf8(file)
+            // The framework looks at the edits only after this.
+            edits.splice(0, edits.length, ...given.map((edit) => exactEdit(content.toString(), edit)))
+            return content
+          },
+          writeFile: overwriteFile,
+        },
+      })
+      return exact.execute(id, { path, edits }, ...rest)
+    },
+  }
+}
+
+/** The framework decodes a file as UTF-8 and writes all of it back, which would destroy text in another encoding. */
+async function readUtf8(path: string): Promise<Buffer> {
+  const content = await readFile(path)
+  if (isUtf8(content)) return content
+  throw new Error(
+    'This file is not UTF-8 text, so editing it here would damage it. Nothing was changed. ' +
+      'Change it with a command that keeps its encoding.',
+  )
+}
