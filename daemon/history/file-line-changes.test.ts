@@ -89,7 +89,7 @@ describe('the tracked write tool', () => {
   const write = async (content: string) => {
     const path = 'levels/one.txt'
     const call = ['call', { path, content }, undefined, undefined, undefined] as unknown
-    const { details } = await createTrackedWriteTool(workspace).execute(
+    const { details } = await createTrackedWriteTool(workspace, new Map()).execute(
       ...(call as Parameters<ReturnType<typeof createTrackedWriteTool>['execute']>),
     )
     expect(await readFile(join(workspace, path), 'utf8')).toBe(content)

@@ -6,6 +6,7 @@ import { lineDiff } from '#shared/core/line-diff.ts'
 import { ifMissing, isMissing } from '../core/files/if-missing.ts'
 import { overwriteFile } from '../core/files/overwrite-file.ts'
 import { changeText, MAX_CHANGE_BYTES } from './file-line-changes.ts'
+import { fileRevision, type SeenFiles } from './seen-files.ts'
 
 type WriteTool = ReturnType<typeof createWriteToolDefinition>
 
@@ -13,7 +14,7 @@ type WriteTool = ReturnType<typeof createWriteToolDefinition>
  * The agent's tool for writing whole files, which also reports the lines it changed, as its edit tool does.
  * Loads the agent framework, so import this module only where an agent session is built.
  */
-export function createTrackedWriteTool(workspace: string) {
+export function createTrackedWriteTool(workspace: string, seen: SeenFiles) {
   const tool = createWriteToolDefinition(workspace)
   const { renderResult } = tool
   return {
@@ -31,9 +32,11 @@ export function createTrackedWriteTool(workspace: string) {
             await mkdir(folder, { recursive: true })
           },
           writeFile: async (path, content) => {
+            assertSeen(seen.get(path), await fileRevision(path))
             await assertNotMisread(path, content)
             const before = await textBefore(path)
             await overwriteFile(path, content)
+            seen.set(path, await fileRevision(path))
             const after = changeText(Buffer.from(content))
             if (before !== undefined && after !== undefined) patch = toPatch(lineDiff(before, after))
           },
@@ -43,6 +46,15 @@ export function createTrackedWriteTool(workspace: string) {
       return { ...result, details: patch === undefined ? undefined : { patch } }
     },
   }
+}
+
+/** What a person saved while the agent works is in no checkpoint yet. */
+function assertSeen(seen: string | undefined, current: string | undefined) {
+  if (!seen || !current || seen === current) return
+  throw new Error(
+    'This file has changed since you last read it, perhaps by the person. Nothing was written. ' +
+      'Read it again, and keep what is new in it.',
+  )
 }
 
 /** An agent that read a file in another encoding got U+FFFD for its letters. Writing those back would destroy them. */

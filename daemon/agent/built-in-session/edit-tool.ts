@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile } from 'node:fs/promises'
 import { createEditToolDefinition } from '@earendil-works/pi-coding-agent'
 import { overwriteFile } from '../../core/files/overwrite-file.ts'
+import { fileRevision, type SeenFiles } from '../../history/seen-files.ts'
 import { exactEdit } from './exact-edit.ts'
 
 type EditTool = ReturnType<typeof createEditToolDefinition>
@@ -11,21 +12,31 @@ type EditTool = ReturnType<typeof createEditToolDefinition>
  * lines with plain quotes, dashes and blanks; it never has to here, since it is handed the text as the file has it.
  * Loads the agent framework, so import this module only where an agent session is built.
  */
-export function createExactEditTool(workspace: string): EditTool {
+export function createExactEditTool(workspace: string, seen: SeenFiles): EditTool {
   return {
     ...createEditToolDefinition(workspace),
     execute(id, { path, edits: given }, ...rest) {
       const edits = [...given]
+      let revision: string | undefined
       const exact = createEditToolDefinition(workspace, {
         operations: {
-          access: (file) => access(file, constants.R_OK | constants.W_OK),
+          access: async (file) => {
+            revision = await fileRevision(file)
+            await access(file, constants.R_OK | constants.W_OK)
+          },
           readFile: async (file) => {
             const content = await readUtf8(file)
             // The framework looks at the edits only after this.
             edits.splice(0, edits.length, ...given.map((edit) => exactEdit(content.toString(), edit)))
             return content
           },
-          writeFile: overwriteFile,
+          writeFile: async (file, content) => {
+            if ((await fileRevision(file)) !== revision)
+              throw new Error('The file was saved by someone else just now. Nothing was changed. Try again.')
+            await overwriteFile(file, content)
+            // The agent still hasn't seen what others changed elsewhere in the file.
+            if (seen.get(file) === revision) seen.set(file, await fileRevision(file))
+          },
         },
       })
       return exact.execute(id, { path, edits }, ...rest)

@@ -1,5 +1,7 @@
+import { resolve } from 'node:path'
 import type { ExtensionFactory, ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
+import { fileRevision, type SeenFiles } from '../../history/seen-files.ts'
 
 interface ShellSettings {
   getShellPath(): string | undefined
@@ -7,7 +9,11 @@ interface ShellSettings {
 }
 
 /** Tools that stand in for the framework's own of the same names. */
-export async function fileTools(workspacePath: string, settings: ShellSettings): Promise<ToolDefinition[]> {
+export async function fileTools(
+  workspacePath: string,
+  settings: ShellSettings,
+  seen: SeenFiles,
+): Promise<ToolDefinition[]> {
   const [{ createBashToolDefinition }, { createTrackedWriteTool }, { createExactEditTool }] =
     await Promise.all([
       import('@earendil-works/pi-coding-agent'),
@@ -19,7 +25,26 @@ export async function fileTools(workspacePath: string, settings: ShellSettings):
     commandPrefix: settings.getShellCommandPrefix(),
     spawnHook: (run) => ({ ...run, env: projectProcessEnvironment(run.env) }),
   })
-  return [createTrackedWriteTool(workspacePath), createExactEditTool(workspacePath), bash] as ToolDefinition[]
+  return [
+    createTrackedWriteTool(workspacePath, seen),
+    createExactEditTool(workspacePath, seen),
+    bash,
+  ] as ToolDefinition[]
+}
+
+/** Notes what the agent has read, whichever tool of that name the session has. */
+export function noteReads(workspacePath: string, seen: SeenFiles): ExtensionFactory {
+  return (agent) => {
+    const revisions = new Map<string, string | undefined>()
+    const pathOf = (input: object) => resolve(workspacePath, 'path' in input ? String(input.path) : '')
+    agent.on('tool_call', async ({ toolName, toolCallId, input }) => {
+      if (toolName === 'read') revisions.set(toolCallId, await fileRevision(pathOf(input)))
+    })
+    agent.on('tool_result', ({ toolName, toolCallId, input, isError }) => {
+      if (toolName === 'read' && !isError) seen.set(pathOf(input), revisions.get(toolCallId))
+      revisions.delete(toolCallId)
+    })
+  }
 }
 
 const PATH_TOOLS = new Set(['read', 'write', 'edit', 'ls', 'grep', 'find'])
