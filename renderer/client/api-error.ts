@@ -21,6 +21,8 @@ interface ErrorDetails {
   code?: string
   /** Files that a change would overwrite. */
   conflicts?: string[]
+  /** The conflicts that nothing could bring back. */
+  onlyCopies?: string[]
   /** Some of the conflicts can't be overwritten. */
   blocked?: true
   /** The plugin panel that the person must open first. */
@@ -32,14 +34,17 @@ export class ApiError extends Error {
   readonly status: number
   readonly code?: string
   readonly conflicts?: string[]
+  readonly onlyCopies?: string[]
   readonly blocked?: true
   readonly panel?: string
 
-  constructor(message: string, status: number, { code, conflicts, blocked, panel }: ErrorDetails = {}) {
+  constructor(message: string, status: number, details: ErrorDetails = {}) {
     super(message)
+    const { code, conflicts, onlyCopies, blocked, panel } = details
     this.status = status
     this.code = code
     this.conflicts = conflicts
+    this.onlyCopies = onlyCopies
     this.blocked = blocked
     this.panel = panel
   }
@@ -65,10 +70,11 @@ export async function readApiError(response: Response): Promise<ApiError> {
 
 export function apiErrorFromResponse(status: number, body: unknown): ApiError {
   const reply: Record<string, unknown> = typeof body === 'object' && body !== null ? { ...body } : {}
-  const { conflicts, panel } = reply
+  const { panel } = reply
   return new ApiError(replyMessage(status, reply), status, {
     code: reply.code as string | undefined,
-    conflicts: Array.isArray(conflicts) && conflicts.every(isText) ? conflicts : undefined,
+    conflicts: textsOf(reply.conflicts),
+    onlyCopies: textsOf(reply.onlyCopies),
     blocked: reply.blocked === true || undefined,
     panel: isText(panel) ? panel : undefined,
   })
@@ -81,6 +87,10 @@ function replyMessage(
   if (code === NO_TEXT_MODEL) return t('api.noTextModel')
   const sentence = [message, error].find(isText) ?? t('api.requestFailed', { status })
   return agentErrorInline(errorCode) ?? retiredProviderMessage(knownErrorText({ code, values }, sentence))
+}
+
+function textsOf(value: unknown): string[] | undefined {
+  return Array.isArray(value) && value.every(isText) ? value : undefined
 }
 
 function isText(value: unknown): value is string {

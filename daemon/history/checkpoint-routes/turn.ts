@@ -23,6 +23,8 @@ interface FoundTurn {
   project: ProjectRecord
   conversation: Conversation
   range: TurnRange
+  /** When the turn began, in milliseconds. */
+  began: number
 }
 
 type Services = Pick<CheckpointRouteServices, 'store' | 'projects' | 'conversations'>
@@ -37,11 +39,11 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
 
   // The clear time decides, even if the snapshots still exist.
   const cleared = await services.store.cleared(project)
-  const taken = Date.parse(branch.find(({ id }) => id === checkpointId)?.timestamp ?? '')
-  if (cleared !== undefined && taken < cleared) {
+  const began = Date.parse(branch.find(({ id }) => id === checkpointId)?.timestamp ?? '')
+  if (cleared !== undefined && began < cleared) {
     throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
   }
-  return { project, conversation, range }
+  return { project, conversation, range, began }
 }
 
 /** Finds the conversation in which an interrupted restore or undo was already recorded. */

@@ -58,7 +58,7 @@ async function undoTurn(
   const { projectId, conversationId, checkpointId } = params
   const { direction } = request
   const conflicts = conflictChoice(request)
-  await findTurn(params, services)
+  const { began } = await findTurn(params, services)
 
   const undo = async (run: ChangeRun) => {
     const conversation = await findConversation(run.project, conversationId, services)
@@ -70,7 +70,12 @@ async function undoTurn(
         if (direction === 'reapply' && undone && (await createdCanvas(store, run.project, range))) {
           await services.removeUntouchedCanvas(run.project)
         }
-        const files = await undoFiles(store, run.project, range, undone, { direction, conflicts, record })
+        const files = await undoFiles(store, run.project, range, undone, {
+          direction,
+          conflicts,
+          began,
+          record,
+        })
         run.track(files.changed)
         return files
       },
@@ -92,8 +97,9 @@ async function undoTurn(
 }
 
 /** After the person chose to overwrite, only the files that can't be overwritten are named. */
-function conflictRefusal({ message, conflicts, blocked }: CheckpointConflictError, request: UndoRequest) {
-  if (blocked.length === 0) return new RequestError(409, message, { conflicts })
+function conflictRefusal(refusal: CheckpointConflictError, request: UndoRequest) {
+  const { message, conflicts, blocked } = refusal
+  if (blocked.length === 0) return new RequestError(409, message, refusal.details)
   const named = request.conflicts === 'overwrite' ? blocked : conflicts
   return new RequestError(409, message, { conflicts: named, blocked: true })
 }
@@ -140,6 +146,7 @@ async function createdCanvas(store: CheckpointStore, project: ProjectRecord, { b
 interface UndoChoice {
   direction: 'undo' | 'reapply'
   conflicts: UndoOptions['conflicts']
+  began: number
   record: (files: UndoneFiles) => void
 }
 
@@ -148,11 +155,11 @@ async function undoFiles(
   project: ProjectRecord,
   range: TurnRange,
   undone: StoredCheckpointUndone | undefined,
-  { direction, conflicts, record }: UndoChoice,
+  { direction, conflicts, began, record }: UndoChoice,
 ): Promise<UndoneFiles> {
   const pending = await pendingPaths(store, project, range, undone)
   const isReapply = direction === 'reapply'
-  const options = { conflicts, ...(isReapply && { reapply: pending }) }
+  const options = { conflicts, ...(isReapply ? { reapply: pending } : { began }) }
   const { promise: undoneFiles, resolve } = Promise.withResolvers<UndoneFiles>()
   await store.undo(project, range, options, async (result, now) => {
     const changed = new Set(result.changed)

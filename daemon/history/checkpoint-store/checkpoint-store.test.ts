@@ -403,6 +403,30 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ edited: '1' })
   })
 
+  test('asks before it deletes what was moved here from where history does not reach', async () => {
+    await write({ 'build/level/one': '1', 'build/edited': 'built', 'old name': '1' })
+    before = await checkpoints.snapshot(project)
+    const { birthtimeMs } = await stat(at('old name'))
+    const began = await vi.waitUntil(() => Date.now() > birthtimeMs && Date.now())
+    await rename(at('build/level'), at('level'))
+    await rename(at('build/edited'), at('edited'))
+    await rename(at('old name'), at('new name'))
+    await write({ 'new name': 'renamed and edited', 'level/two': 'new' })
+    after = await checkpoints.snapshot(project)
+
+    const moved = ['edited', 'level/one']
+    await expect(checkpoints.undo(project, { before, after }, { began })).rejects.toMatchObject({
+      conflicts: moved,
+      onlyCopies: moved,
+      blocked: [],
+    })
+    await checkpoints.undo(project, { before, after }, { began, conflicts: 'keep' })
+    const rest = { added: '2', other: '1', 'old name': '1' }
+    expect(await workspace()).toEqual({ ...rest, edited: 'built', 'level/one': '1' })
+    await checkpoints.undo(project, { before, after }, { began, conflicts: { overwrite: moved } })
+    expect(await workspace()).toEqual({ ...rest, edited: '2' })
+  })
+
   test('asks about a file that came into the place of a removed folder', async () => {
     await write({ removed: 'a file now' })
     const conflicts = ['removed', 'removed/a', 'removed/b']

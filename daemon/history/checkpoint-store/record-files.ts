@@ -25,7 +25,7 @@ export interface RecordRequest {
 export type CachedFile = Omit<RecordedFile, 'unsettled'>
 
 /** "gone" when there is no file or link any more. */
-export type FileOutcome = RecordedFile | 'gone' | 'unreadable'
+export type FileOutcome = Omit<RecordedFile, 'since'> | 'gone' | 'unreadable'
 
 /** A file that changes while it is read is retried this many times. */
 const READ_ATTEMPTS = 3

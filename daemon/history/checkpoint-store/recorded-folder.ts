@@ -13,6 +13,8 @@ export interface RecordedFile {
   signature: FileSignature
   /** The file had changed so recently that it can change again without its signature showing it. */
   unsettled: boolean
+  /** When a snapshot first held the file, under whatever name, in milliseconds; 0 when that is unknown. */
+  since: number
   /** Lets the next check of the stored object skip reading it. */
   object?: ObjectSignature
 }

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { joinPath } from '../../core/files/slash-path.ts'
+import type { FileSignature } from '../checkpoint-objects/file-signature.ts'
 import { initialize, readHead, writeHead } from '../checkpoint-objects/index.ts'
 import { fromSource, objectHeader, objectId } from '../checkpoint-objects/object-file.ts'
 import { readCommit, type StoredCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
@@ -9,7 +10,7 @@ import { type ChangedEntries, changedEntries } from './changed-entries.ts'
 import { excluded, GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
 import { type RecordRequest, sourceOutcome } from './record-files.ts'
-import { allFolders, type RecordedFolder } from './recorded-folder.ts'
+import { allFolders, type RecordedFile, type RecordedFolder } from './recorded-folder.ts'
 import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
 import type { StatCache } from './stat-cache.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -94,6 +95,7 @@ class WorkspaceWalk {
   #options: WalkOptions
   /** Tree ids are computed from their content, so the trees can be stored together at the end. */
   #trees: Uint8Array[] = []
+  #knownSince: Map<number, number> | undefined
 
   constructor(options: WalkOptions) {
     this.#options = options
@@ -198,8 +200,17 @@ class WorkspaceWalk {
     outcomes.flat().forEach((outcome, index) => {
       const { name } = changed[index]!
       if (outcome === 'unreadable') folder.unreadable.push(name)
-      else if (outcome !== 'gone') folder.files.set(name, outcome)
+      else if (outcome !== 'gone') {
+        folder.files.set(name, { ...outcome, since: this.#since(outcome.signature, before?.files.get(name)) })
+      }
     })
+  }
+
+  /** A file keeps its inode when it is renamed, and is found under its earlier name. */
+  #since({ ino }: FileSignature, before: RecordedFile | undefined): number {
+    if (before?.signature.ino === ino) return before.since
+    this.#knownSince ??= sinceByInode(this.#options.known)
+    return this.#knownSince.size === 0 ? 0 : (this.#knownSince.get(ino) ?? this.#options.started)
   }
 
   async #recordFolder(path: string, folder: RecordedFolder, name: string, before?: RecordedFolder) {
@@ -236,6 +247,13 @@ class WorkspaceWalk {
     await paths.check(path)
     await rm(paths.resolve(path), { force: true }).catch(() => {})
   }
+}
+
+function sinceByInode({ last, files }: StatCache): Map<number, number> {
+  const known = last
+    ? Array.from(allFolders(last)).flatMap(([, folder]) => [...folder.files.values()])
+    : files.values()
+  return new Map(Array.from(known, ({ signature, since }) => [signature.ino, since]))
 }
 
 function kindOf(entry: Dirent): number {

@@ -22,6 +22,8 @@ const KEPT_STAT_CACHES = 8
 export interface StatCache {
   /** The whole workspace as the last snapshot saw it, while this process remembers it. */
   root?: RecordedFolder
+  /** The same, also when the store changed since, so that its objects must be checked. */
+  last?: RecordedFolder
   /** What each file was stored as, by path, when there is no `root`. */
   files: Map<string, CachedFile>
 }
@@ -53,7 +55,8 @@ export class StatCaches {
     const kept = this.#kept.get(store)
     if (!kept || !sameFile(kept.file, stats)) return { files: await readStatCache(path) }
     const isWhole = (await this.#threads.run('objectFolders', store)) === kept.objectFolders
-    return isWhole ? { root: kept.root, files: new Map() } : { files: settledFiles(kept.root) }
+    const last = kept.root
+    return isWhole ? { root: last, last, files: new Map() } : { last, files: settledFiles(last) }
   }
 
   /** Call this once everything of the snapshot is stored. Nobody has to wait for it. */
@@ -113,8 +116,8 @@ const WRITE_SIZE = 1024 * 1024
 function formatFolder(path: string, { files }: RecordedFolder): string {
   return Array.from(files)
     .filter(([, { unsettled }]) => !unsettled)
-    .map(([name, { signature, mode, oid, object }]) => {
-      const entry = { ...signature, mode, oid, object }
+    .map(([name, { signature, mode, oid, since, object }]) => {
+      const entry = { ...signature, mode, oid, since, object }
       return `${JSON.stringify(joinPath(path, name))}:${JSON.stringify(entry)}`
     })
     .join(',')
@@ -137,9 +140,15 @@ async function readStatCache(path: string): Promise<Map<string, CachedFile>> {
 function parseCachedFile(entry: unknown): CachedFile | undefined {
   const signature = parseSignature(entry)
   if (!signature) return undefined
-  const { mode, oid, object } = entry as Record<string, unknown>
+  const { mode, oid, since, object } = entry as Record<string, unknown>
   if (!isTreeEntryMode(mode) || mode === TREE_MODE || !isObjectId(oid)) return undefined
-  return { signature, mode, oid, object: parseObjectSignature(object) }
+  return {
+    signature,
+    mode,
+    oid,
+    since: typeof since === 'number' ? since : 0, // earlier releases didn't store it
+    object: parseObjectSignature(object),
+  }
 }
 
 function parseObjectSignature(object: unknown): ObjectSignature | undefined {

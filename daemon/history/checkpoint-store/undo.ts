@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
+import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import { applyChanges, CheckpointIncompleteError, readUnfinished, verifyUnchanged } from './apply.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { all } from './limiter.ts'
@@ -17,17 +18,21 @@ export class CheckpointConflictError extends Error {
   readonly conflicts: string[]
   /** The paths that cannot be put back, whatever the caller chooses. */
   readonly blocked: string[]
+  /** The conflicts that came from where there is no history, such as a build folder: nothing can put them back there. */
+  readonly onlyCopies: string[]
 
-  constructor(conflicts: string[], blocked: string[]) {
+  constructor(conflicts: string[], blocked: string[], onlyCopies: string[] = []) {
     super(`These files cannot be put back without losing later changes: ${conflicts.join(', ')}`)
     this.name = 'CheckpointConflictError'
     this.conflicts = conflicts
     this.blocked = blocked
+    this.onlyCopies = onlyCopies
   }
 
   /** What the error reply carries besides the message. */
   get details() {
-    return { conflicts: this.conflicts }
+    const { conflicts, onlyCopies } = this
+    return { conflicts, ...(onlyCopies.length > 0 && { onlyCopies }) }
   }
 }
 
@@ -80,6 +85,8 @@ export interface UndoOptions {
   conflicts?: 'keep' | { overwrite: string[] }
   /** Brings back what an undo took back: for each path, the snapshot it was undone from. */
   reapply?: Record<string, string>
+  /** When the range began, in milliseconds. With it, a file that the range moved into history's reach is a conflict. */
+  began?: number
 }
 
 export interface UndoResult extends RestoreResult {
@@ -97,7 +104,7 @@ export type CompleteUndo = (result: UndoResult, now: () => Promise<string>) => P
 export async function undoRange(
   operation: Operation,
   range: { before: string; after: string },
-  { conflicts: choice, reapply }: UndoOptions = {},
+  { conflicts: choice, reapply, began = 0 }: UndoOptions = {},
   complete?: CompleteUndo,
 ): Promise<UndoResult> {
   const { store, tools } = operation
@@ -117,7 +124,7 @@ export async function undoRange(
     : [{ start: before, end: after, scope: undefined }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
-  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, isOverwriting)
+  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, { isOverwriting, began })
   const blockedIn = async ({ changes, unreadable }: UndoPlan) =>
     sorted([...unreadable, ...(await blockedPlaces(current, [...changes.values()], involved, tools))])
 
@@ -126,10 +133,11 @@ export async function undoRange(
   const conflicts = sorted([...chosen.changedAgain, ...blocked])
   if (overwrite) {
     const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => overwrite.has(path))
-    if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked)
+    if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked, sorted([...chosen.onlyCopies]))
   } else if (conflicts.length > 0 && choice !== 'keep') {
     // Keeping conflicts blocks more paths than overwriting them would.
-    throw new CheckpointConflictError(conflicts, await blockedIn(await plan(true)))
+    const unavoidable = await blockedIn(await plan(true))
+    throw new CheckpointConflictError(conflicts, unavoidable, sorted([...chosen.onlyCopies]))
   }
 
   const changes = [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path))
@@ -165,18 +173,29 @@ async function reapplySteps(
 interface UndoPlan {
   changes: Map<string, FileChange>
   changedAgain: Set<string>
+  onlyCopies: Set<string>
   /** Files of the range that cannot be read, or are ignored, by now. */
   unreadable: Set<string>
+}
+
+interface PlanOptions {
+  isOverwriting: boolean
+  began: number
 }
 
 async function planUndo(
   { store, tools }: Operation,
   current: Snapshot,
   steps: UndoStep[],
-  isOverwriting: boolean,
+  options: PlanOptions,
 ): Promise<UndoPlan> {
-  const plan: UndoPlan = { changes: new Map(), changedAgain: new Set(), unreadable: new Set() }
-  for (const step of steps) await planStep(store, tools, current, step, isOverwriting, plan)
+  const plan: UndoPlan = {
+    changes: new Map(),
+    changedAgain: new Set(),
+    onlyCopies: new Set(),
+    unreadable: new Set(),
+  }
+  for (const step of steps) await planStep(store, tools, current, step, options, plan)
   return plan
 }
 
@@ -185,7 +204,7 @@ async function planStep(
   tools: StoreTools,
   current: Snapshot,
   { start, end, scope }: UndoStep,
-  isOverwriting: boolean,
+  { isOverwriting, began }: PlanOptions,
   plan: UndoPlan,
 ): Promise<void> {
   // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
@@ -196,25 +215,41 @@ async function planStep(
     compare(store, [current, start, end], tools),
   ])
   const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
-  const edited = new Set(pathsOf(since.changes))
+  const onlyCopies = pathsOf(back.changes).filter(
+    (path) => inRange.has(path) && isOnlyCopy(current, path, began),
+  )
+  const asked = new Set([...pathsOf(since.changes), ...onlyCopies])
   const wanted = back.changes.filter(({ path }) => inRange.has(path))
   const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
 
   const changedAgain = new Set<string>()
   for (const change of wanted) {
-    // What the range itself left there goes away with the undo.
-    const later = pathsOf(obstaclesOf(change)).filter((path) => edited.has(path))
-    if (!edited.has(change.path) && later.length === 0) continue
-    for (const path of [change.path, ...later]) changedAgain.add(path)
+    // What the range itself made there goes away with the undo.
+    const inTheWay = pathsOf(obstaclesOf(change)).filter((path) => asked.has(path))
+    if (!asked.has(change.path) && inTheWay.length === 0) continue
+    for (const path of [change.path, ...inTheWay]) changedAgain.add(path)
   }
   const kept = wanted.filter(({ path }) => isOverwriting || !changedAgain.has(path))
   for (const change of [...kept, ...kept.flatMap(obstaclesOf)]) plan.changes.set(change.path, change)
   for (const path of changedAgain) plan.changedAgain.add(path)
+  for (const path of onlyCopies) plan.onlyCopies.add(path)
 
   const unreadable = unread([current])
   for (const path of inRange) {
     if (within(path, unreadable) || isIgnoredNow(current, path)) plan.unreadable.add(path)
   }
+}
+
+/**
+ * Whether a file existed before the range began, but was in no snapshot then: it was moved here from an ignored folder,
+ * or from outside the project. A file keeps its time of creation when it is moved.
+ */
+function isOnlyCopy({ root, paths }: Snapshot, path: string, began: number): boolean {
+  const file = fileAt(root, path)
+  if (!file || file.since < began) return false
+  const stats = lstatIfPresent(paths.resolve(path))
+  // File systems without that time give 0. A hard link has its content elsewhere too.
+  return stats !== undefined && stats.birthtimeMs > 0 && stats.birthtimeMs < began && stats.nlink === 1
 }
 
 /** Returns a function that finds the current files in the way of a change's path or of its folders. */

@@ -12,11 +12,14 @@ interface ConflictPanelProps {
   cancel: () => void
 }
 
-/** Asks what happens to files that were changed since. */
+/** Asks what happens to files that were changed since, or that an undo would lose. */
 export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }: ConflictPanelProps) {
   const { direction, paths, blocked, renewed } = conflict
+  const onlyCopies = blocked ? [] : conflict.onlyCopies
+  const changed = paths.filter((path) => !onlyCopies.includes(path))
   const isReapply = direction === 'reapply'
   const intro = blocked ? 'blockedIntro' : isReapply ? 'reapplyConflicts' : 'conflictsIntro'
+  const hint = blocked ? 'blockedHint' : changed.length === 0 ? 'onlyCopiesHint' : 'conflictsHint'
   return (
     <div
       className="turn-conflict"
@@ -24,13 +27,9 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
       aria-label={t(isReapply ? 'checkpoints.reapply' : 'checkpoints.undoChanges')}
     >
       {renewed && <p>{t('checkpoints.renewed')}</p>}
-      <p>{t(`checkpoints.${intro}`)}</p>
-      <ul>
-        {paths.map((path) => (
-          <li key={path}>{path}</li>
-        ))}
-      </ul>
-      <p>{t(blocked ? 'checkpoints.blockedHint' : 'checkpoints.conflictsHint')}</p>
+      {changed.length > 0 && <Paths intro={t(`checkpoints.${intro}`)} paths={changed} />}
+      {onlyCopies.length > 0 && <Paths intro={t('checkpoints.onlyCopies')} paths={onlyCopies} />}
+      <p>{t(`checkpoints.${hint}`)}</p>
       <footer>
         {blocked ? (
           <Button size="sm" variant="primary" disabled={disabled} onClick={() => apply('keep')}>
@@ -42,7 +41,7 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
               {t('checkpoints.keep')}
             </Button>
             <Button size="sm" disabled={disabled} onClick={() => apply('overwrite', paths)}>
-              {t('checkpoints.overwrite')}
+              {t(changed.length === 0 ? 'common.delete' : 'checkpoints.overwrite')}
             </Button>
           </>
         )}
@@ -51,5 +50,18 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
         </Button>
       </footer>
     </div>
+  )
+}
+
+function Paths({ intro, paths }: { intro: string; paths: string[] }) {
+  return (
+    <>
+      <p>{intro}</p>
+      <ul>
+        {paths.map((path) => (
+          <li key={path}>{path}</li>
+        ))}
+      </ul>
+    </>
   )
 }

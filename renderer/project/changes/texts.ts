@@ -35,6 +35,11 @@ addTexts({
     noChanges: ['No files changed.', '没有文件更改。'],
     noLineCounts: ['No line counts', '没有行数统计'],
     nonePutBack: ['No files needed to be put back.', '没有需要恢复的文件。'],
+    onlyCopies: [
+      'These files were moved here from a place without file history, so undoing can’t move them back:',
+      '以下文件是从没有文件历史的位置移来的，撤销无法将它们移回：',
+    ],
+    onlyCopiesHint: ['Keep them here, or delete them.', '你可以将它们保留在此处，或将其删除。'],
     overwrite: ['Overwrite', '覆盖'],
     partlyUndone: ['Partly undone', '已部分撤销'],
     putBack_one: ['{{count}} file was put back.', '已恢复 {{count}} 个文件。'],

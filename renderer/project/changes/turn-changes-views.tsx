@@ -17,6 +17,8 @@ export interface FileRowState {
 export interface Conflict {
   direction: Direction
   paths: string[]
+  /** Those of `paths` that the turn moved here from where they have no history. */
+  onlyCopies: string[]
   blocked: boolean
   /** The files changed again after the person chose. */
   renewed: boolean

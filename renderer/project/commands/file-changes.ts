@@ -16,7 +16,7 @@ export type ConflictChoice = 'keep' | 'overwrite'
 
 export type ChangeOutcome =
   | ({ status: 'done' } & UndoResult)
-  | { status: 'conflicts'; conflicts: string[]; blocked: boolean }
+  | { status: 'conflicts'; conflicts: string[]; onlyCopies: string[]; blocked: boolean }
   | { status: 'failed'; message: string }
 
 export interface FileView {
@@ -55,7 +55,8 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
         return { status: 'done', ...result }
       } catch (error) {
         if (error instanceof ApiError && error.status === 409 && error.conflicts) {
-          return { status: 'conflicts', conflicts: error.conflicts, blocked: error.blocked ?? false }
+          const { conflicts, onlyCopies = [], blocked = false } = error
+          return { status: 'conflicts', conflicts, onlyCopies, blocked }
         }
         const wasInterrupted = error instanceof ApiError && INTERRUPTED_CODES.includes(error.code ?? '')
         if (wasInterrupted) projectWindow.set({ unfinishedRestore: true })
