@@ -76,7 +76,12 @@ export interface AcceptedTurn {
 }
 
 export const TurnRevision = Type.Object(
-  { prompt: Type.String({ minLength: 1 }), mode: Type.Optional(Type.Enum(['normal', 'planning'])) },
+  {
+    /** The turn whose message is replaced. It must be the conversation's last one. */
+    turnId: text(128),
+    prompt: Type.String({ minLength: 1 }),
+    mode: Type.Optional(Type.Enum(['normal', 'planning'])),
+  },
   closed,
 )
 export type TurnRevision = Type.Static<typeof TurnRevision>

@@ -78,7 +78,10 @@ export class AgentManager {
         queue.next(conversationKey(projectId, conversationId), text),
       takeQueued: (projectId, conversationId, message) =>
         queue.take(conversationKey(projectId, conversationId), message),
-      messageStored: (turnId) => options.waitingMessages.forget(turnId),
+      messageStored: ({ projectId, conversationId }, turnId, entryId) => {
+        state.lastMessages.set(conversationKey(projectId, conversationId), { turnId, entryId })
+        options.waitingMessages.forget(turnId)
+      },
       setState: (projectId, conversationId, agentState, limitReached) =>
         state.setState(projectId, conversationId, agentState, limitReached),
       onMcpToolFailed: options.onMcpToolFailed,

@@ -1,9 +1,15 @@
 import type { AgentState } from '#shared/agent/conversation-view.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
-import type { ActiveTurn } from './active-turn.ts'
+import type { ActiveTurn, TurnMessage } from './active-turn.ts'
 import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING } from './refusal.ts'
+
+/** A conversation's latest message. Windows that saw it being sent know it by the id of its turn. */
+type LastMessage =
+  | { turnId: string; entryId: string }
+  /** The conversation never stored it, so only this copy has what went along with it. */
+  | { turnId: string; unsent: TurnMessage }
 
 /**
  * Which conversations are running, and what blocks others. Keyed by conversation unless noted. Check and change it
@@ -19,6 +25,7 @@ export class LiveState {
   /** Serializes changes to a conversation's queued messages and the closing of its turns. */
   readonly mutations = new KeyedQueue()
   readonly runs = new Set<Promise<unknown>>()
+  readonly lastMessages = new Map<string, LastMessage>()
   closing = false
   readonly #states = new Map<string, AgentState>()
   readonly #options: Pick<AgentManagerOptions, 'onActivityChange' | 'onLimitChange'>
@@ -64,6 +71,7 @@ export class LiveState {
   }
 
   forgetStates(projectId: string) {
-    for (const key of this.#states.keys()) if (isKeyOfProject(key, projectId)) this.#states.delete(key)
+    for (const kept of [this.#states, this.lastMessages])
+      for (const key of kept.keys()) if (isKeyOfProject(key, projectId)) kept.delete(key)
   }
 }

@@ -1,19 +1,21 @@
 import { expect, test, vi } from 'vitest'
+import type { PromptReference } from '#shared/agent/turns.ts'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { conversationItems } from '../conversations/conversation-items.ts'
+import type { AgentManagerOptions } from './options.ts'
 
 const commit = (letter: string) => letter.repeat(40)
 
 /** A conversation with two finished turns; snapshots are named a, b, c and so on. */
-async function startTalk(...more: ScriptedStep[]) {
+async function startTalk(more: ScriptedStep[] = [], manager?: Partial<AgentManagerOptions>) {
   let snapshots = 0
   const snapshot = async () => commit(String.fromCharCode(97 + snapshots++))
   const fixture = await startAgentFixture(await temporaryFolder(), {
     steps: [{ text: 'One.' }, { text: 'Two.' }, ...more],
-    manager: { checkpoints: { snapshot, changed: async () => ({ files: 0 }) } },
+    manager: { checkpoints: { snapshot, changed: async () => ({ files: 0 }) }, ...manager },
     session: { snapshotBeforeMessage: snapshot },
   })
   const { agents, conversations, project, published } = fixture
@@ -38,9 +40,13 @@ async function startTalk(...more: ScriptedStep[]) {
 }
 
 test('an edited message takes the place of the last one', async () => {
-  await using talk = await startTalk({ text: 'Three.' })
+  await using talk = await startTalk([{ text: 'Three.' }])
   const { agents, project, conversation, published } = talk
-  const sent = await agents.rewind.reviseLast(project, conversation, 'Third', async (reference) => reference)
+  const revise = (turnId: string) =>
+    agents.rewind.reviseLast(project, conversation, { turnId, prompt: 'Third' }, async (file) => file)
+  const [first, second] = published.flatMap(({ type, turnId }) => (type === 'agent.started' ? turnId! : []))
+  await expect(revise(first!)).rejects.toThrow('Only the last message can be edited')
+  const sent = await revise(second!)
   expect(await sent.result).toBe('completed')
   expect(await talk.texts()).toEqual(['First', 'One.', 'Third', 'Three.'])
   expect(published.findLast(({ type }) => type === 'agent.started')?.data).toMatchObject({
@@ -50,8 +56,31 @@ test('an edited message takes the place of the last one', async () => {
   expect((await talk.shown())[0]).toMatchObject({ changes: { files: 0 } })
 })
 
+test('a message that never reached the conversation is edited without touching the one before it', async () => {
+  const kept: string[] = []
+  const waitingMessages = {
+    keep: async ({ prompt }: { prompt: string }) => void kept.push(prompt),
+    forget: (id: string) => void kept.push(`forget ${id}`),
+    giveBack() {},
+  }
+  await using talk = await startTalk([{ text: 'Three.' }], { waitingMessages })
+  const { agents, project, conversation } = talk
+  const references = [{ type: 'workspace-file' as const, path: 'index.html' }]
+  const stopped = agents.prompt(project, conversation, { prompt: 'Thrid', references })
+  await agents.cancel(project.id, conversation.summary.id, stopped.turnId)
+  expect(await stopped.result).toBe('cancelled')
+
+  const revision = { turnId: stopped.turnId, prompt: 'Third' }
+  const validate = vi.fn(async (file: PromptReference) => file)
+  const sent = await agents.rewind.reviseLast(project, conversation, revision, validate)
+  expect(await sent.result).toBe('completed')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Second', 'Two.', 'Third', 'Three.'])
+  expect(validate).toHaveBeenCalledOnce()
+  expect(kept.slice(-4)).toEqual(['Thrid', 'Third', `forget ${stopped.turnId}`, `forget ${sent.turnId}`])
+})
+
 test('a restore takes files and conversation back together', async () => {
-  await using talk = await startTalk({ text: 'Again.' })
+  await using talk = await startTalk([{ text: 'Again.' }])
   const { agents, project, conversation, checkpoints } = talk
   const restored = vi.fn(async (_commit: string, rewind: (before: string) => Promise<void>) =>
     rewind(commit('f')),

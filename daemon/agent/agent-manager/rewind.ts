@@ -1,4 +1,5 @@
 import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
+import type { TurnRevision } from '#shared/agent/api.ts'
 import type { PromptReference } from '#shared/agent/turns.ts'
 import { hasPluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -16,7 +17,7 @@ import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import { lastUserPrompt } from '../conversations/last-user-prompt.ts'
-import type { TurnMode } from './active-turn.ts'
+import type { TurnMessage } from './active-turn.ts'
 import type { AgentSession } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import type { MessageQueue } from './message-queue.ts'
@@ -66,11 +67,11 @@ export class Rewind {
   async reviseLast(
     project: ProjectRecord,
     conversation: StoredConversation,
-    prompt: string,
+    revision: TurnRevision,
     validate: (reference: PromptReference) => Promise<PromptReference>,
-    mode: TurnMode = 'normal',
   ): Promise<SentMessage> {
-    const { state, sessions, runner } = this.#parts
+    const { state, sessions, runner, options } = this.#parts
+    const { turnId, prompt, mode } = revision
     const key = conversationKey(project.id, conversation.summary.id)
     if (!prompt.trim()) throw new AgentRefusal('Prompt must not be empty')
     await state.turnClosed(key)
@@ -79,24 +80,29 @@ export class Rewind {
     state.revisions.add(key)
     let hasMoved = false
     try {
+      const latest = state.lastMessages.get(key)
+      const sent = latest?.turnId === turnId ? latest : { entryId: turnId }
+      if ('unsent' in sent) {
+        const message = await revised(sent.unsent, prompt, validate)
+        const started = runner.start(project, conversation, { ...message, mode })
+        void started.kept?.then(
+          () => options.waitingMessages.forget(turnId),
+          () => {}, // the run reports it, and the former text stays
+        )
+        return started
+      }
+
       const { session } = await sessions.get(project, conversation)
       const left = session.sessionManager.getBranch()
       const last = lastUserPrompt(left)
-      if (!last) throw new AgentRefusal('There is no user message to edit')
-      const references = await Promise.all(last.references.map(validate))
+      if (last?.id !== sent.entryId) throw new AgentRefusal('Only the last message can be edited')
+      const message = await revised(last, prompt, validate)
       if (!session.navigateTree) throw new AgentRefusal('The current agent session cannot edit messages')
 
       hasMoved = true
       const { cancelled } = await session.navigateTree(last.id, { summarize: false })
       if (cancelled) throw new AgentRefusal('Message edit was cancelled')
-      const { images, attachments, attachmentContext } = last
-      const mentions = last.mentions.filter((mention) => hasPluginMentionToken(prompt, mention))
-      return runner.start(
-        project,
-        conversation,
-        { prompt, mode, references, mentions, images, attachments, attachmentContext },
-        { left },
-      )
+      return runner.start(project, conversation, { ...message, mode }, { left })
     } catch (error) {
       // The file is unchanged but the session's leaf has moved, so the session must not be reused.
       if (hasMoved && !state.turns.has(key)) void sessions.release(key)
@@ -230,6 +236,18 @@ export class Rewind {
       sessions.flush(projectId)
     }
   }
+}
+
+/** The message with another text. What it refers to may be gone by now. */
+async function revised(
+  message: Omit<TurnMessage, 'prompt' | 'uploads'> & Partial<TurnMessage>,
+  prompt: string,
+  validate: (reference: PromptReference) => Promise<PromptReference>,
+) {
+  const { images, attachments, uploads, attachmentContext } = message
+  const references = await Promise.all(message.references.map(validate))
+  const mentions = message.mentions.filter((mention) => hasPluginMentionToken(prompt, mention))
+  return { prompt, references, mentions, images, attachments, uploads, attachmentContext }
 }
 
 interface CheckpointTarget {

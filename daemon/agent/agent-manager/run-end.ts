@@ -77,7 +77,12 @@ export class RunEnd {
     state.turns.delete(key)
     options.onRunClosed(conversationId)
 
-    if (!turn.userMessageStarted || turn.isUnstored) options.waitingMessages.giveBack(turnId)
+    if (!turn.userMessageStarted || turn.isUnstored) {
+      const { prompt, mentions, references, images, attachments, uploads, attachmentContext } = turn
+      const unsent = { prompt, mentions, references, images, attachments, uploads, attachmentContext }
+      state.lastMessages.set(key, { turnId, unsent })
+      options.waitingMessages.giveBack(turnId)
+    }
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
     closeRequests(turn)
     if (turn.images.length > 0 && turn.startedEventId !== undefined)

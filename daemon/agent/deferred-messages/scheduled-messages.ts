@@ -162,7 +162,11 @@ export class ScheduledMessages {
 
   /** Call when the conversation has stored the message, or the person withdrew it. */
   forget(id: string) {
-    if (this.#messages.delete(id)) this.#saveSoon()
+    const message = this.#messages.get(id)
+    if (!message) return
+    this.#messages.delete(id)
+    this.#saveSoon()
+    if (!message.queued) this.#announce(message)
   }
 
   /** Marks a message that will never reach its conversation as missed. */

@@ -21,8 +21,8 @@ interface LiveTurnHost {
   nextQueued(projectId: string, conversationId: string, text: string): QueuedPrompt | undefined
   /** Takes that message off its list. */
   takeQueued(projectId: string, conversationId: string, message: QueuedPrompt): void
-  /** Called once the turn's message is in the session file. */
-  messageStored(turnId: string): void
+  /** Called once the message that began as `turnId` is in the session file. */
+  messageStored(turn: ActiveTurn, turnId: string, entryId: string): void
   setState(projectId: string, conversationId: string, state: AgentState, limitReached?: boolean): void
   onMcpToolFailed: (server: string, tool: string, message: string) => void
   errorDiagnostics: () => Record<string, unknown>

@@ -58,9 +58,10 @@ export function endUserMessage(items: LiveItems, turn: ActiveTurn, message: obje
   queueMicrotask(() => {
     const entries = items.session(turn)?.sessionManager.getBranch() ?? []
     // On a full disk it isn't: then it comes back to the person when the turn is closed.
-    if (!entries.some((entry) => entry.type === 'message' && entry.message === message)) return
+    const stored = entries.findLast((entry) => entry.type === 'message' && entry.message === message)
+    if (!stored) return
     if (turn.turnId === id) turn.isUnstored = false
-    items.host.messageStored(id)
+    items.host.messageStored(turn, id, stored.id)
   })
   const checkpoint = newCheckpoint(items, turn)
   turn.checkpoints.push(checkpoint)

@@ -75,12 +75,12 @@ function contextRoutes(server: HttpServer, services: TurnControlServices) {
     server,
     'POST /projects/:projectId/conversations/:conversationId/revise-last',
     { body: TurnRevision, status: 202 },
-    async ({ params, body: { prompt, mode } }) => {
+    async ({ params, body }) => {
       const { project, conversation } = await findConversation(services, params)
       await intake.assertProviderEnabled(project, conversation)
-      if (!prompt.trim()) throw new RequestError(400, 'Prompt is required')
+      if (!body.prompt.trim()) throw new RequestError(400, 'Prompt is required')
       const { turnId } = await agents.rewind
-        .reviseLast(project, conversation, prompt, (reference) => checkReference(project, reference), mode)
+        .reviseLast(project, conversation, body, (reference) => checkReference(project, reference))
         .catch(refusedAs(409))
       await projects.touch(project.id)
       return { turnId, queued: false }

@@ -1,5 +1,5 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { NewScheduledMessage, QuestionnaireAnswers } from '#shared/agent/api.ts'
+import type { NewScheduledMessage, QuestionnaireAnswers, TurnRevision } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
@@ -150,16 +150,11 @@ export function postTurn(projectId: string, conversationId: string, turn: NewTur
   })
 }
 
-/** Edits the last message and runs it again. */
-export function reviseLastTurn(
-  projectId: string,
-  conversationId: string,
-  prompt: string,
-  mode: 'normal' | 'planning' = 'normal',
-) {
+/** Edits the message of the last turn and runs it again. */
+export function reviseLastTurn(projectId: string, conversationId: string, revision: TurnRevision) {
   return request('POST /projects/:projectId/conversations/:conversationId/revise-last', {
     params: { projectId, conversationId },
-    body: { prompt, mode: mode === 'planning' ? mode : undefined },
+    body: revision,
   })
 }
 

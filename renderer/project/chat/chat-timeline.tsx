@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { useConfirm } from '../../ui/overlays/use-confirm.tsx'
-import { reviseLast } from '../commands/answers.ts'
+import { retryTurn, reviseLast } from '../commands/answers.ts'
 import { branchFrom } from '../commands/conversation-list.ts'
 import { changeControls } from '../commands/file-changes.ts'
 import { changeAutoContinue } from '../commands/limit-resume.ts'
@@ -47,7 +47,11 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     [projectWindow, limitResume],
   )
   const onRevise = useCallback(
-    (text: string) => thenWrite(projectWindow, reviseLast(projectWindow, text)),
+    (turnId: string, text: string) => thenWrite(projectWindow, reviseLast(projectWindow, turnId, text)),
+    [projectWindow],
+  )
+  const onRetry = useCallback(
+    (turn: ShownTurn) => thenWrite(projectWindow, retryTurn(projectWindow, turn)),
     [projectWindow],
   )
   const onAddToChat = useCallback((text: string) => quote(projectWindow, text), [projectWindow])
@@ -81,6 +85,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
         onOpenWorkspaceFile={onOpenWorkspaceFile}
         onOpenInBrowser={desktopBridge()?.browser ? projectWindow.openInBrowser : undefined}
         onRevise={isWhole ? onRevise : undefined}
+        onRetry={isWhole ? onRetry : undefined}
         revisionDisabled={revisionDisabled}
         onAddToChat={isWhole ? onAddToChat : undefined}
         onBranch={isWhole ? onBranch : undefined}

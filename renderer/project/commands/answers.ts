@@ -1,4 +1,5 @@
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
+import { LIMIT_RESUME_PROMPT } from '#shared/agent/limit-resume.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import {
   answerApproval,
@@ -8,12 +9,14 @@ import {
   cancelTurn,
   compactConversation,
   holdQuestionnaire,
+  postTurn,
   removeQueuedPrompt,
   reviseLastTurn,
   scheduleMessage,
   steerQueuedPrompt,
 } from '../../client/requests/conversations.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy, isConnected, isRevisionDisabled, runningTurn } from '../window/window-values.ts'
 
@@ -72,14 +75,43 @@ export function holdQuestions(projectWindow: ProjectWindow, requestId: string) {
   return ask(projectWindow, (project, conversation) => holdQuestionnaire(project, conversation, requestId))
 }
 
-/** Edits the last message and runs it again. */
-export function reviseLast(projectWindow: ProjectWindow, prompt: string) {
+/** Edits the message of the last turn and runs it again. */
+export function reviseLast(projectWindow: ProjectWindow, turnId: string, prompt: string) {
+  return runAgain(projectWindow, (projectId, conversationId, mode) =>
+    reviseLastTurn(projectId, conversationId, { turnId, prompt, mode }),
+  )
+}
+
+/** Tries a failed turn again. What it has done stays, since some of it was paid for: the agent goes on from there. */
+export function retryTurn(projectWindow: ProjectWindow, turn: ShownTurn) {
+  if (!hasWorked(turn)) return reviseLast(projectWindow, turn.id, messageText(turn))
+  return runAgain(projectWindow, (projectId, conversationId, mode) =>
+    postTurn(projectId, conversationId, { prompt: LIMIT_RESUME_PROMPT, mode }),
+  )
+}
+
+export function canRetry(turn: ShownTurn): boolean {
+  return hasWorked(turn) || messageText(turn).trim() !== ''
+}
+
+function hasWorked({ items }: ShownTurn) {
+  return items.some(({ type }) => ['dynamicToolCall', 'mcpToolCall', 'userInputRequest'].includes(type))
+}
+
+function messageText({ items }: ShownTurn) {
+  return items.find((item) => item.type === 'userMessage')?.text ?? ''
+}
+
+function runAgain(
+  projectWindow: ProjectWindow,
+  request: (projectId: string, conversationId: string, mode?: 'planning') => Promise<unknown>,
+) {
   if (isRevisionDisabled(projectWindow.state)) return false
   projectWindow.host.followLatest()
   projectWindow.notice()
   return ask(projectWindow, (projectId, conversationId) => {
     const draft = composerDrafts.peek({ projectId, conversationId })
-    return reviseLastTurn(projectId, conversationId, prompt, draft?.planning ? 'planning' : 'normal')
+    return request(projectId, conversationId, draft?.planning ? 'planning' : undefined)
   })
 }
 

@@ -29,8 +29,8 @@ import {
 import { thenWrite } from '../commands/next-message.ts'
 import '../texts.ts'
 import { type WindowState } from '../window/project-window.ts'
-import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
-import { isBusy, isConnected, isRunning, runningPlan } from '../window/window-values.ts'
+import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
+import { isBusy, isConnected, isRunning, runningPlan, waitingMessages } from '../window/window-values.ts'
 import './chat-composer.css'
 import { ComposerContexts } from './composer-contexts.tsx'
 import { ComposerStatus } from './status/composer-status.tsx'
@@ -260,7 +260,7 @@ function WaitingMessages(props: WaitingMessagesProps) {
   const plan = useWindowState(runningPlan)
   const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
   const queued = useWindowState(({ conversation }) => conversation.pendingPrompts)
-  const scheduled = useWindowState(({ conversation }) => conversation.scheduledMessages)
+  const scheduled = useWindowStates(waitingMessages)
   return (
     <>
       <PlanStatus plan={plan} />

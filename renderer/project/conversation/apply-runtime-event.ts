@@ -7,6 +7,7 @@ import {
   closeTurn,
   finishTurn,
   isEmptyFinishedItem,
+  isUnsent,
   removeTurnItem,
   updateTurnItem,
   updateUserMessages,
@@ -173,20 +174,28 @@ function startTurn(
     data.initiator === 'agent'
       ? { id: turnId, conversationId, status: 'inProgress', items: [] }
       : buildUserTurn(conversationId, turnId, data, 'inProgress', timestamp)
+  // The agent doesn't know of a message that never reached it. From now on the composer alone shows it, as not sent.
+  const sent = state.turns.filter(({ id }) => !isUnsent(state, id))
   const revised =
     data.revision === 'last-turn'
-      ? state.turns.findLast(({ items }) => items.some(({ type }) => type === 'userMessage'))
+      ? sent.findLast(({ items }) => items.some(({ type }) => type === 'userMessage'))
       : undefined
 
-  const turns = state.turns
+  const turns = sent
     .filter((turn) => turn !== revised)
-    .map((turn) => (turn.status === 'inProgress' && turn.id !== turnId ? closeTurn(turn, 'completed') : turn))
+    .map((turn) => (turn.status === 'inProgress' && turn.id !== turnId ? closeReplaced(turn) : turn))
   const place = turns.findIndex(({ id }) => id === turnId)
   return {
     ...withoutPrompt(state, turnId),
     turns: place === -1 ? [...turns, started] : turns.with(place, started),
     agent: { status: 'running' },
   }
+}
+
+/** The next message of a run begins without a word on how the turn before it ended. */
+function closeReplaced(turn: ShownTurn): ShownTurn {
+  const answer = turn.items.findLast((item) => item.type === 'agentMessage')
+  return closeTurn(turn, answer?.status === 'failed' ? 'failed' : 'completed')
 }
 
 function withoutPrompt(state: ConversationState, turnId: string | undefined): ConversationState {

@@ -77,6 +77,26 @@ test.each<[string, Told[], string[]]>([
     ['t2 inProgress: Rain'],
   ],
   [
+    'an answer that failed closes its turn as failed when the next message begins',
+    [
+      ['agent.started', 't1', { prompt: 'Fog' }],
+      ['prompt.queued', 't2', { prompt: 'Rain' }],
+      ['item.completed', 't1', message('a', '', 'failed')],
+      ['agent.started', 't2', { prompt: 'Rain' }],
+    ],
+    ['t1 failed: Fog, ', 't2 inProgress: Rain'],
+  ],
+  [
+    'a message that was never sent leaves the timeline with the next one',
+    [
+      ['agent.started', 't1', { prompt: 'Fog' }],
+      ['agent.cancelled', 't1', {}],
+      ['scheduled.changed', undefined, { messages: [{ id: 't1', prompt: 'Fog', at: 0, missed: true }] }],
+      ['agent.started', 't2', { prompt: 'Rain' }],
+    ],
+    ['t2 inProgress: Rain'],
+  ],
+  [
     'other conversations change nothing',
     [
       ['agent.started', 't1', { prompt: 'Fog' }, 'other'],

@@ -37,6 +37,11 @@ export function buildUserTurn(
   return { id: turnId, conversationId, status, items, ...(steering && { steering }) }
 }
 
+/** The turn's message never reached the agent, and waits for the person to send it again. */
+export function isUnsent({ scheduledMessages }: ConversationState, turnId: string): boolean {
+  return scheduledMessages.some(({ id, missed }) => missed && id === turnId)
+}
+
 /** Puts an item in the place of the one with its id, or at the end of its turn, which may be new. */
 export function upsertTurnItem(
   state: ConversationState,

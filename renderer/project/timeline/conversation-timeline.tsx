@@ -5,6 +5,7 @@ import { t } from '../../i18n/translate.ts'
 import { useCopied } from '../../ui/behavior/use-copied.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { TurnChangesViews } from '../changes/turn-changes-views.tsx'
+import { canRetry } from '../commands/answers.ts'
 import type { ChangeControls } from '../commands/file-changes.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { mergeCompactionTurns } from './merge-compaction-turns.ts'
@@ -25,8 +26,9 @@ interface ConversationTimelineProps {
   plugins: readonly ComposerPlugin[]
   onOpenWorkspaceFile?: (path: string) => void
   onOpenInBrowser?: (url: string) => void
-  /** Without it messages can't be edited or sent again. True when the new text was taken. */
-  onRevise?: (text: string) => Promise<boolean>
+  /** Without it messages can't be edited. True when the new text was taken. */
+  onRevise?: (turnId: string, text: string) => Promise<boolean>
+  onRetry?: (turn: ShownTurn) => Promise<boolean>
   revisionDisabled?: boolean
   changeControls?: ChangeControls
   onAddToChat?: (text: string) => void
@@ -56,6 +58,7 @@ function Timeline({
   onOpenWorkspaceFile,
   onOpenInBrowser,
   onRevise,
+  onRetry,
   revisionDisabled = false,
   changeControls,
   onAddToChat,
@@ -81,29 +84,32 @@ function Timeline({
   const lastUser = turns.findLast(hasUserMessage)
   const lastUserItem = lastUser && userMessageOf(lastUser)
   const disabled = revisionDisabled || revising
-  const revise = useCallback(
-    async (text: string) => {
-      if (!onRevise || disabled || !text.trim()) return false
+  const runAgain = useCallback(
+    async (send: () => Promise<boolean>) => {
+      if (disabled) return false
       setRevising(true)
       try {
-        return await onRevise(text)
+        return await send()
       } finally {
         setRevising(false)
       }
     },
-    [onRevise, disabled],
+    [disabled],
+  )
+  const revise = useCallback(
+    async (turnId: string, text: string) =>
+      onRevise !== undefined && text.trim() !== '' && runAgain(() => onRevise(turnId, text)),
+    [onRevise, runAgain],
   )
 
-  const last = turns.at(-1)
-  const lastText = last && userMessageOf(last)?.text
+  // Another model is what some errors advise, so choosing one leaves the offer as it is.
+  const last = turns.findLast(({ items }) => items.some(({ type }) => type !== 'modelChange'))
   const lastFailed = turns.findLast(({ status }) => status === 'failed')
   const offers = useMemo<ErrorOffers>(() => {
-    const canRetry = lastFailed && lastFailed === last && onRevise && lastText?.trim()
-    return {
-      limitResume,
-      ...(canRetry && { retry: { disabled, onRetry: () => void revise(lastText!) } }),
-    }
-  }, [lastFailed, last, onRevise, lastText, limitResume, disabled, revise])
+    const isOffered = lastFailed && lastFailed === last && onRetry && canRetry(lastFailed)
+    const retry = isOffered && { disabled, onRetry: () => void runAgain(() => onRetry(lastFailed)) }
+    return { limitResume, ...(retry && { retry }) }
+  }, [lastFailed, last, onRetry, limitResume, disabled, runAgain])
 
   const running = turns.findIndex(({ status }) => status === 'inProgress')
   const steering = turns.findLastIndex((turn) => turn.steering)

@@ -27,7 +27,7 @@ interface TurnViewProps {
   copiedId?: string
   onCopy: (id: string, text: string) => void
   /** Only where the message can be edited. */
-  onRevise?: (text: string) => Promise<boolean>
+  onRevise?: (turnId: string, text: string) => Promise<boolean>
   revisionDisabled: boolean
   changeControls?: ChangeControls
   onBranch?: (entryId: string) => void

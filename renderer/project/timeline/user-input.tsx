@@ -38,7 +38,7 @@ interface UserInputProps {
   item: UserMessageItem
   copied: boolean
   onCopy: (id: string, text: string) => void
-  onRevise?: (text: string) => Promise<boolean>
+  onRevise?: (turnId: string, text: string) => Promise<boolean>
   disabled: boolean
 }
 
@@ -76,7 +76,7 @@ export const UserInput = memo(function UserInput({
             editButton.current?.focus()
           }}
           onSubmit={async (draft) => {
-            if (await onRevise(draft)) setEditing(false)
+            if (await onRevise(item.turnId, draft)) setEditing(false)
           }}
         />
       ) : (

@@ -1,3 +1,4 @@
+import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { ApprovalRequestItem, PlanItem, UserInputRequestItem } from '#shared/agent/turns.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { WindowState } from './project-window.ts'
@@ -15,6 +16,12 @@ export function isRunning(state: WindowState): boolean {
 export function isBusy(state: WindowState): boolean {
   const { status } = state.conversation.agent
   return state.sendingInitialPrompt || isRunning(state) || status === 'running' || status === 'cancelling'
+}
+
+/** Messages that wait for their time or were never sent, without one that the timeline still shows. */
+export function waitingMessages({ conversation }: WindowState): ScheduledMessage[] {
+  const { scheduledMessages, turns } = conversation
+  return scheduledMessages.filter(({ id }) => turns.every((turn) => turn.id !== id))
 }
 
 export function isConnected({ conversation }: WindowState): boolean {

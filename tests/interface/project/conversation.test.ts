@@ -161,6 +161,18 @@ test('a failed turn says why, and can be tried again', async () => {
   await error.getByRole('button', { name: 'Retry' }).click()
   await lastTurn(page).getByText('There it is.').waitFor()
   expect(await page.locator('.turn').count()).toBe(1)
+
+  // What the agent has made isn't ordered again.
+  model.reply(game('Lighthouse'), { status: 401, error: 'Bad key' }, { text: 'Now it shines.' })
+  await say('Light it')
+  await error.getByRole('button', { name: 'Retry' }).click()
+  await lastTurn(page).getByText('Now it shines.').waitFor()
+  expect(await page.locator('.user-message').allInnerTexts()).toEqual([
+    'Make a lighthouse game',
+    'Light it',
+    'Continue where you left off.',
+  ])
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('<h1>Lighthouse</h1>')
 })
 
 test('older turns come in above without moving what is read', async () => {
