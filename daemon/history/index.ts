@@ -35,7 +35,7 @@ export type HistoryServices = ReturnType<typeof createHistoryServices>
 export function createHistoryServices(needs: Needs) {
   const { events, projects, log, isWorking, later } = needs
   const checkpoints = new CheckpointStore()
-  const writes = new ProjectWrites()
+  const writes = new ProjectWrites(log)
   const settings = new FileHistorySettingsStore(needs.dataDirectory)
   const upkeep = new HistoryUpkeep({
     store: checkpoints,
@@ -70,7 +70,7 @@ export function createHistoryServices(needs: Needs) {
     /** Enters the workspace as a reader for a build, after the turns' closing snapshots. The result leaves it. */
     async enterForBuild(project: ProjectRecord): Promise<() => void> {
       await later().agents.turnsClosed(project.id)
-      const leave = await writes.enter(project.id, true)
+      const leave = await writes.enter(project.id, { isRead: true, route: 'a build' })
       try {
         if ((await checkpoints.unfinished(project)) === undefined) return leave
         throw new RequestError(409, 'Recover the interrupted file restore before building')

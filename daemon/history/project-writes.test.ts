@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createHttpServer } from '../core/http/http-server.ts'
 import { ENTER_WAIT_MS, ProjectWrites } from './project-writes.ts'
@@ -6,9 +7,11 @@ const busy = { code: 'workspace_busy', statusCode: 409 }
 const stale = { code: 'workspace_stale', statusCode: 409 }
 
 let writes: ProjectWrites
+const warn = vi.fn()
 beforeEach(() => {
   vi.useFakeTimers()
-  writes = new ProjectWrites()
+  warn.mockClear()
+  writes = new ProjectWrites({ warn })
 })
 afterEach(() => vi.useRealTimers())
 
@@ -25,12 +28,12 @@ function hold(kind: 'snapshot' | 'exclusive') {
 describe('while a snapshot is taken', () => {
   test('reads go on, writes wait and are then compared with the version', async () => {
     const end = hold('snapshot')
-    const read = await writes.enter('game', true)
-    const write = writes.enter('game', false, writes.version('game'))
-    const outdated = writes.enter('game', false, '0')
+    const read = await writes.enter('game', { isRead: true })
+    const write = writes.enter('game', { isRead: false, version: writes.version('game') })
+    const outdated = writes.enter('game', { isRead: false, version: '0' })
     outdated.catch(() => {})
     const version = writes.changed('game')
-    const current = writes.enter('game', false, version)
+    const current = writes.enter('game', { isRead: false, version })
     write.catch(() => {})
     await end()
     await expect(write).rejects.toMatchObject(stale)
@@ -41,7 +44,7 @@ describe('while a snapshot is taken', () => {
 
   test('a write is refused 120 seconds after it came, however many snapshots it met', async () => {
     const endFirst = hold('snapshot')
-    const write = writes.enter('game', false)
+    const write = writes.enter('game', { isRead: false })
     const refused = expect(write).rejects.toMatchObject(busy)
     await vi.advanceTimersByTimeAsync(100_000)
     void hold('snapshot')
@@ -55,14 +58,14 @@ describe('while the workspace is changed', () => {
   test('writes are refused at once; reads wait, at most 120 seconds', async () => {
     const end = hold('exclusive')
     expect(writes.isMutating('game')).toBe(true)
-    await expect(writes.enter('game', false)).rejects.toMatchObject(busy)
+    await expect(writes.enter('game', { isRead: false })).rejects.toMatchObject(busy)
     await expect(writes.exclusive('game', () => {})).rejects.toMatchObject(busy)
 
-    const refused = expect(writes.enter('game', true)).rejects.toMatchObject(busy)
+    const refused = expect(writes.enter('game', { isRead: true })).rejects.toMatchObject(busy)
     await vi.advanceTimersByTimeAsync(ENTER_WAIT_MS)
     await refused
 
-    const admitted = writes.enter('game', true)
+    const admitted = writes.enter('game', { isRead: true })
     await vi.advanceTimersByTimeAsync(30_000)
     await end()
     ;(await admitted)()
@@ -92,9 +95,27 @@ describe('while the workspace is changed', () => {
   })
 })
 
+test('a snapshot waits for writes alone, and no longer than its turn', async () => {
+  await writes.enter('game', { isRead: true })
+  expect(await writes.snapshot('game', () => 'taken')).toBe('taken')
+
+  const written = await writes.enter('game', { isRead: false, route: 'POST /files' })
+  const stop = new AbortController()
+  const operation = vi.fn()
+  const snapshot = writes.snapshot('game', operation, stop.signal)
+  const stopped = expect(snapshot).rejects.toThrow('stopped')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(warn.mock.calls.map(([{ holder }]) => holder)).toEqual(['a request', 'POST /files'])
+  stop.abort(new Error('stopped'))
+  await stopped
+  ;(await writes.enter('game', { isRead: false }))() // nothing is held any more
+  written()
+  expect(operation).not.toHaveBeenCalled()
+})
+
 test('an operation waits for admitted work, releases once, and frees the workspace when it fails', async () => {
-  const first = await writes.enter('game', false)
-  const second = await writes.enter('game', true)
+  const first = await writes.enter('game', { isRead: false })
+  const second = await writes.enter('game', { isRead: true })
   const operation = vi.fn(() => Promise.reject(new Error('disk full')))
   const running = writes.exclusive('game', operation)
   running.catch(() => {})
@@ -104,17 +125,17 @@ test('an operation waits for admitted work, releases once, and frees the workspa
   expect(operation).not.toHaveBeenCalled()
   second()
   await expect(running).rejects.toThrow('disk full')
-  ;(await writes.enter('game', false))()
+  ;(await writes.enter('game', { isRead: false }))()
 })
 
-test('an admission ends with its handler, not with its client', async () => {
+test('an admission ends with its handler, or with the connection that its answer is streamed to', async () => {
   vi.useRealTimers()
   const server = createHttpServer()
   writes.install(server)
   const handling = Promise.withResolvers<void>()
   const finish = Promise.withResolvers<void>()
   server.addHook('preHandler', async (request) => {
-    writes.track(request, await writes.enter('game', false))
+    writes.track(request, await writes.enter('game', { isRead: false }))
   })
   server.post('/save', async () => {
     handling.resolve()
@@ -124,9 +145,13 @@ test('an admission ends with its handler, not with its client', async () => {
   server.post('/fail', async () => {
     throw new Error('no')
   })
+  server.get('/film', async (_request, reply) => reply.send(Readable.from(endless())))
   const url = await server.listen({ port: 0, host: '127.0.0.1' })
   try {
     await fetch(`${url}/fail`, { method: 'POST' })
+    await (await fetch(`${url}/film`)).body!.cancel()
+    await writes.exclusive('game', () => {})
+
     const client = new AbortController()
     const gone = fetch(`${url}/save`, { method: 'POST', signal: client.signal }).catch(() => {})
     await handling.promise
@@ -139,6 +164,11 @@ test('an admission ends with its handler, not with its client', async () => {
     finish.resolve()
     await exclusive
   } finally {
+    server.server.closeAllConnections() // `fetch` may have opened one that it never used
     await server.close()
   }
 })
+
+function* endless() {
+  for (;;) yield Buffer.alloc(64 * 1024)
+}

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { RouteHandlerMethod } from 'fastify'
+import type { FastifyBaseLogger, RouteHandlerMethod } from 'fastify'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { settlesWithin } from '../core/settles-within.ts'
 import { untilAborted } from '../core/until-aborted.ts'
@@ -18,23 +18,41 @@ export class ProjectWriteError extends Error {
   }
 }
 
+/** Whoever holds a workspace for longer is logged. */
+const LONG_HOLD_MS = 10_000
+
 interface Workspace {
   version: string
   /** Admitted requests and service writes that have not finished. */
-  active: number
+  admitted: Set<Admission>
   lock?: { kind: LockKind; done: Promise<void> }
-  /** Set while the lock's holder waits for `active` to reach 0. */
-  drained?: () => void
 }
 
-/** A snapshot only reads the workspace, so reads continue during it; a mutation is exclusive. */
+interface Admission {
+  isRead: boolean
+  ended: Promise<void>
+}
+
+/** A snapshot only reads the workspace, so it and other reads go on side by side; a mutation is exclusive. */
 type LockKind = 'snapshot' | 'mutation'
+
+export interface Access {
+  isRead: boolean
+  /** The version that a write was made from. */
+  version?: string
+  /** For the log. */
+  route?: string
+}
 
 /** The one gate that every request and every service write passes on its way to a project's files. */
 export class ProjectWrites {
+  #log: Pick<FastifyBaseLogger, 'warn'>
   #workspaces = new Map<string, Workspace>()
   #releases = new WeakMap<object, () => void>()
-  #running = new WeakSet<object>()
+
+  constructor(log: Pick<FastifyBaseLogger, 'warn'>) {
+    this.#log = log
+  }
 
   /**
    * Ends each admission with its route's handler, not with its client: a handler whose client went away still writes.
@@ -44,31 +62,19 @@ export class ProjectWrites {
     server.addHook('onRoute', (route) => {
       route.handler = this.#releasing(route.handler)
     })
-    const releaseUnlessRunning = async (request: object) => {
-      if (!this.#running.has(request)) this.release(request)
-    }
-    server.addHook('onResponse', releaseUnlessRunning)
-    server.addHook('onError', releaseUnlessRunning)
+    // A handler that answers with a stream returns Fastify's reply, which never settles once the client is gone.
+    server.addHook('onSend', (request, { raw }, _payload, done) => {
+      if (raw.destroyed) this.release(request)
+      else if (this.#releases.has(request)) raw.once('close', () => this.release(request))
+      done()
+    })
   }
 
   #releasing(handler: RouteHandlerMethod): RouteHandlerMethod {
-    const started = (request: object) => this.#running.add(request)
-    const finished = (request: object) => {
-      this.#running.delete(request)
-      this.release(request)
-    }
+    const release = (request: object) => this.release(request)
     return function (request, reply) {
-      started(request)
-      let result: unknown
-      try {
-        result = handler.call(this, request, reply)
-      } catch (error) {
-        finished(request)
-        throw error
-      }
-      if (result instanceof Promise) return result.finally(() => finished(request))
-      finished(request)
-      return result
+      const result: unknown = handler.call(this, request, reply)
+      return result instanceof Promise ? result.finally(() => release(request)) : result
     }
   }
 
@@ -107,12 +113,12 @@ export class ProjectWrites {
   }
 
   /** Admits one request; a lock that starts later waits until the returned function is called. */
-  async enter(projectId: string, read: boolean, version?: string): Promise<() => void> {
+  async enter(projectId: string, { isRead, version, route = 'a request' }: Access): Promise<() => void> {
     const workspace = this.#workspace(projectId)
     const deadline = performance.now() + ENTER_WAIT_MS
-    while (workspace.lock && !(read && workspace.lock.kind === 'snapshot')) {
+    while (workspace.lock && !(isRead && workspace.lock.kind === 'snapshot')) {
       const left = deadline - performance.now()
-      if ((workspace.lock.kind === 'mutation' && !read) || left <= 0) {
+      if ((workspace.lock.kind === 'mutation' && !isRead) || left <= 0) {
         throw new ProjectWriteError(
           'The workspace is being checkpointed or restored. Try again when it finishes.',
           'workspace_busy',
@@ -120,18 +126,16 @@ export class ProjectWrites {
       }
       await settlesWithin(workspace.lock.done, left)
     }
-    if (!read) this.assertVersion(projectId, version)
-    return admit(workspace)
+    if (!isRead) this.assertVersion(projectId, version)
+    return this.#admit(projectId, isRead, route)
   }
 
   /** Runs a write of the service itself. No client is waiting, so it waits for the lock without a timeout. */
   async write<T>(projectId: string, operation: () => Promise<T> | T, signal?: AbortSignal): Promise<T> {
     const workspace = this.#workspace(projectId)
     signal?.throwIfAborted()
-    while (workspace.lock) {
-      await (signal ? untilAborted(workspace.lock.done, signal) : workspace.lock.done)
-    }
-    const release = admit(workspace)
+    while (workspace.lock) await unlessAborted(workspace.lock.done, signal)
+    const release = this.#admit(projectId, false, 'a write of the service')
     try {
       return await operation()
     } finally {
@@ -141,50 +145,75 @@ export class ProjectWrites {
 
   /** Runs an operation that changes the workspace and must have it alone; refused while another one holds it. */
   async exclusive<T>(projectId: string, operation: () => Promise<T> | T): Promise<T> {
-    const workspace = this.#workspace(projectId)
-    if (workspace.lock) {
+    if (this.#workspace(projectId).lock) {
       throw new ProjectWriteError('Another workspace operation is running.', 'workspace_busy')
     }
-    return await hold(workspace, 'mutation', operation)
+    return await this.#hold(projectId, 'mutation', operation)
   }
 
-  /** Runs an operation during which nothing writes to the workspace; waits for its turn. */
-  async snapshot<T>(projectId: string, operation: () => Promise<T> | T): Promise<T> {
+  /**
+   * Runs an operation during which nothing writes to the workspace; waits for its turn. The signal ends the wait, but
+   * not an operation that has begun.
+   */
+  async snapshot<T>(projectId: string, operation: () => Promise<T> | T, signal?: AbortSignal): Promise<T> {
     const workspace = this.#workspace(projectId)
-    while (workspace.lock) await workspace.lock.done
-    return await hold(workspace, 'snapshot', operation)
+    signal?.throwIfAborted()
+    while (workspace.lock) await unlessAborted(workspace.lock.done, signal)
+    return await unlessAborted(this.#hold(projectId, 'snapshot', operation, signal), signal)
+  }
+
+  #admit(projectId: string, isRead: boolean, holder: string): () => void {
+    const { admitted } = this.#workspace(projectId)
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    const admission = { isRead, ended }
+    const stopWatching = this.#watchHold(projectId, holder)
+    admitted.add(admission)
+    return () => {
+      stopWatching()
+      admitted.delete(admission)
+      end()
+    }
+  }
+
+  async #hold<T>(
+    projectId: string,
+    kind: LockKind,
+    operation: () => Promise<T> | T,
+    signal?: AbortSignal,
+  ): Promise<T> {
+    const workspace = this.#workspace(projectId)
+    const { promise: done, resolve: unlock } = Promise.withResolvers<void>()
+    workspace.lock = { kind, done }
+    let stopWatching = () => {}
+    try {
+      const inTheWay = [...workspace.admitted].filter(({ isRead }) => kind === 'mutation' || !isRead)
+      await unlessAborted(Promise.all(inTheWay.map(({ ended }) => ended)), signal)
+      stopWatching = this.#watchHold(projectId, `a ${kind}`)
+      return await operation()
+    } finally {
+      stopWatching()
+      workspace.lock = undefined
+      unlock()
+    }
+  }
+
+  #watchHold(projectId: string, holder: string): () => void {
+    const report = () =>
+      this.#log.warn({ projectId, holder }, "A project's files have been held for more than 10 seconds")
+    const timer = setTimeout(report, LONG_HOLD_MS).unref()
+    return () => clearTimeout(timer)
   }
 
   #workspace(projectId: string): Workspace {
     let workspace = this.#workspaces.get(projectId)
     if (!workspace) {
-      workspace = { version: '0', active: 0 }
+      workspace = { version: '0', admitted: new Set() }
       this.#workspaces.set(projectId, workspace)
     }
     return workspace
   }
 }
 
-function admit(workspace: Workspace): () => void {
-  workspace.active++
-  let released = false
-  return () => {
-    if (released) return
-    released = true
-    workspace.active--
-    if (workspace.active === 0) workspace.drained?.()
-  }
-}
-
-async function hold<T>(workspace: Workspace, kind: LockKind, operation: () => Promise<T> | T): Promise<T> {
-  const { promise: done, resolve: unlock } = Promise.withResolvers<void>()
-  workspace.lock = { kind, done }
-  try {
-    if (workspace.active > 0) await new Promise<void>((resolve) => (workspace.drained = resolve))
-    return await operation()
-  } finally {
-    workspace.drained = undefined
-    workspace.lock = undefined
-    unlock()
-  }
+function unlessAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  return signal ? untilAborted(work, signal) : work
 }

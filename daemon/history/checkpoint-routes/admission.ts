@@ -101,7 +101,8 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   // Wait before being admitted, since the closing snapshot waits for admitted requests.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
   const isRead = request.method === 'GET' || section === 'export'
-  writes.track(request, await writes.enter(projectId, isRead, version))
+  const route = `${request.method} ${request.routeOptions.url}`
+  writes.track(request, await writes.enter(projectId, { isRead, version, route }))
 }
 
 class UnfinishedRestoreError extends Error {

@@ -24,7 +24,7 @@ const isMessage = ({ type }: { type: string }) => type === 'message'
 /** A project on the real server, store and agent, after one turn for each of `turns`. */
 async function startProject(turns: Record<string, string>[] = []) {
   const store = new CheckpointStore()
-  const writes = new ProjectWrites()
+  const writes = new ProjectWrites({ warn() {} })
   const snapshot = (project: ProjectRecord) => writes.snapshot(project.id, () => store.snapshot(project))
   const fixture = await startAgentFixture(await temporaryFolder(), {
     steps: turns.flatMap(writing),

@@ -17,7 +17,7 @@ async function setUp() {
   const project = { id: 'game', storagePath, workspacePath: join(storagePath, 'game') } as ProjectRecord
   await mkdir(project.workspacePath)
   onTestFinished(() => checkpoints.settled(project))
-  const gate = new ProjectWrites()
+  const gate = new ProjectWrites({ warn() {} })
   const snapshot = vi.fn(() => checkpoints.snapshot(project))
   const busy = vi.fn(() => false)
   const announce = vi.fn()
@@ -91,7 +91,7 @@ test('an operation that fails after writing leaves an entry with its message', a
 
 test('a busy project refuses at once, even while the request that makes it busy is admitted', async () => {
   const { project, gate, busy, change } = await setUp()
-  await gate.enter(project.id, false)
+  await gate.enter(project.id, { isRead: false })
   busy.mockReturnValue(true)
   await expect(change('a.txt')).rejects.toThrow(
     'Wait for the agent, generation jobs and publishing to finish first.',
