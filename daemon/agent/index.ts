@@ -74,6 +74,7 @@ interface Needs extends ManagerHooks {
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']
   designDocuments: MessageIntakeServices['designDocuments']
+  fileProblem: SessionFactoryServices['fileProblem']
   /** Asked once, before the first session. */
   pluginCreatorSkill: () => Promise<SkillFiles>
   warn: (message: string, error?: unknown) => void
@@ -131,6 +132,7 @@ export function createAgentServices(needs: Needs) {
     attribution: sessions.attribution,
     requestFailures: sessions.requestFailures,
     requestHandling: sessions.requestHandling,
+    fileProblem: needs.fileProblem,
     snapshot: (project) => checkpoints.snapshot(project),
   }
   const agents = new AgentManager(events, {

@@ -38,6 +38,7 @@ export interface SessionFactoryServices {
   attribution: ExtensionFactory
   requestFailures: ExtensionFactory
   requestHandling: BuiltInSessionSetup['requestHandling']
+  fileProblem: BuiltInSessionSetup['fileProblem']
   warn: (message: string, error?: unknown) => void
 }
 
@@ -117,6 +118,7 @@ async function openBuiltInAgent(
     toolHooks: (signal) => toolHooksExtension(hooks, signal, mcpTools),
     mcp: await services.mcp(project, { toolHooks: hooks, toolNames: mcpTools }),
     requestHandling: services.requestHandling,
+    fileProblem: services.fileProblem,
     outsideAgentName: services.outsideSessions.agentName,
     warn: services.warn,
   })

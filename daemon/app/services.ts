@@ -392,6 +392,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
     designContext: canvas.designContext,
     designDocuments: canvas.designDocuments,
+    fileProblem: canvas.fileProblem,
     pluginCreatorSkill: pluginAuthoring.creatorSkill,
     historyCleared: (project) => history.checkpoints.cleared(project),
     startPreview: (project) => preview.manager.automatic(project),

@@ -8,6 +8,7 @@ import type { ModelServices } from '../models/index.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { canvasTextRoutes } from '../text/canvas-text-routes.ts'
 import type { TextModels } from '../text/text-models/index.ts'
+import { canvasFileProblem } from './agent-tools/canvas-check.ts'
 import { createCanvasTools } from './agent-tools/index.ts'
 import { resolveCanvasTextReferences } from './canvas-text-references.ts'
 import { createCanvasWatches } from './canvas-watch.ts'
@@ -53,6 +54,7 @@ export function createCanvasServices(needs: Needs) {
         store.withCanvasLock(workspacePath, () => renameCanvasDocumentLinks(workspacePath, from, to)),
     },
 
+    fileProblem: canvasFileProblem,
     agentTools: (project: ProjectRecord) => createCanvasTools(project, { store, generation }),
     designContext: gameDesignMetadata,
     designDocuments: {

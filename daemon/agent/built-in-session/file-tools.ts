@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { relative, resolve, sep } from 'node:path'
 import type { ExtensionFactory, ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 import { fileRevision, type SeenFiles } from '../../history/seen-files.ts'
@@ -32,8 +32,13 @@ export async function fileTools(
   ] as ToolDefinition[]
 }
 
-/** Notes what the agent has read, whichever tool of that name the session has. */
-export function noteReads(workspacePath: string, seen: SeenFiles): ExtensionFactory {
+interface FileNotes {
+  seen: SeenFiles
+  problem: (workspacePath: string, file: string) => Promise<string | undefined>
+}
+
+/** Remembers what the agent has read, and tells it at once when the application can't use what it has written. */
+export function fileNotes(workspacePath: string, { seen, problem }: FileNotes): ExtensionFactory {
   return (agent) => {
     const revisions = new Map<string, string | undefined>()
     const pathOf = (input: object) => resolve(workspacePath, 'path' in input ? String(input.path) : '')
@@ -43,6 +48,12 @@ export function noteReads(workspacePath: string, seen: SeenFiles): ExtensionFact
     agent.on('tool_result', ({ toolName, toolCallId, input, isError }) => {
       if (toolName === 'read' && !isError) seen.set(pathOf(input), revisions.get(toolCallId))
       revisions.delete(toolCallId)
+    })
+    agent.on('tool_result', async ({ toolName, input, isError, content }) => {
+      if (isError || (toolName !== 'write' && toolName !== 'edit')) return
+      const file = relative(workspacePath, pathOf(input)).split(sep).join('/')
+      const text = await problem(workspacePath, file)
+      if (text) return { content: [...content, { type: 'text', text: `But it can't be used yet: ${text}` }] }
     })
   }
 }

@@ -20,7 +20,7 @@ import type { AgentFolder } from './agent-folder.ts'
 import { checkpointGuard, PromptState } from './checkpoint-guard.ts'
 import { compatibleRuntimeModel } from './compatible-model.ts'
 import { disposeOnce } from './dispose-once.ts'
-import { fileTools, noteReads } from './file-tools.ts'
+import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 import { skillCatalog, type ResolveSkills } from './skill-catalog.ts'
@@ -43,6 +43,8 @@ export interface BuiltInSessionSetup {
   /** The project's MCP servers. `manage` returns the function that stops them and disposes of the session. */
   mcp?: { factory: ExtensionFactory; manage: (session: FrameworkSession) => () => Promise<void> }
   requestHandling: (session: SessionParts) => Promise<RequestHandling>
+  /** What keeps the application from reading a file that the agent has written, named from the project's folder. */
+  fileProblem: (workspacePath: string, file: string) => Promise<string | undefined>
   /** The name under which an outside coding agent's earlier replies are quoted. */
   outsideAgentName: (runtime: string) => string | undefined
   warn: (message: string, error?: unknown) => void
@@ -79,7 +81,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       attribution: setup.attribution,
       requestFailures: setup.requestFailures,
       mcpFactory: mcp?.factory,
-      noteReads: noteReads(project.workspacePath, seen),
+      fileNotes: fileNotes(project.workspacePath, { seen, problem: setup.fileProblem }),
       checkpointFactory: checkpointGuard({
         state,
         stop: () => stop(),

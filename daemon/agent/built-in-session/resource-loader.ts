@@ -17,7 +17,7 @@ interface LoaderOptions {
   /** Rewords the errors of failed model requests. */
   requestFailures?: ExtensionFactory
   checkpointFactory?: ExtensionFactory
-  noteReads?: ExtensionFactory
+  fileNotes?: ExtensionFactory
   mcpFactory?: ExtensionFactory
 }
 
@@ -61,7 +61,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'request-failures': options.requestFailures,
     'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,
-    'note-reads': options.noteReads, // after plugins' hooks, which may wait for the person's approval
+    'file-notes': options.fileNotes, // after plugins' hooks, which may wait for the person's approval
     'plugin-mcp': options.mcpFactory,
   }
   return Object.entries(named).flatMap(([name, factory]) =>

@@ -72,6 +72,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     errorDiagnostics: () => ({}),
     designContext: async () => undefined,
     designDocuments: { snapshot: async () => undefined },
+    fileProblem: async () => undefined,
     pluginCreatorSkill: async () => ({}),
     onActivityChange: () => {},
     onRunFinished: async () => {},

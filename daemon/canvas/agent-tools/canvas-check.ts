@@ -37,6 +37,21 @@ export async function checkCanvasWorkspace(
   return { ok: check.issues.length === 0, issues: check.issues }
 }
 
+const FILE_CHECKS: [name: RegExp, check: (workspace: string, id: string) => Promise<unknown>][] = [
+  [/^canvas\/(index)\.json$/, readCanvasIndex],
+  [/^canvas\/boards\/(.+)\.json$/, inspectCanvasBoard],
+  [/^canvas\/tables\/(.+)\.json$/, (workspace, id) => readListedTable(workspace, { id })],
+]
+
+/** Why the canvas can't show a file that was written by hand. Returns `undefined` when it can, and for all other files. */
+export async function canvasFileProblem(workspace: string, file: string): Promise<string | undefined> {
+  for (const [name, check] of FILE_CHECKS) {
+    const [, id] = name.exec(file) ?? []
+    if (id) return check(workspace, id).then(() => undefined, errorMessage)
+  }
+  return undefined
+}
+
 class CanvasCheck {
   readonly issues: CanvasProblem[] = []
   #workspace: string

@@ -3,8 +3,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AssetCanvasEdge, AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
+import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import { boardFile, edge, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { startCanvasStore } from '../../../tests/support/canvas/canvas-store.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { canvasFileProblem } from './canvas-check.ts'
 import type { CanvasEdit } from './edit-schema.ts'
 import { createCanvasTools } from './index.ts'
 
@@ -248,5 +251,42 @@ test('a read of one board ends with the problems of the whole canvas', async () 
     `canvas/boards/main.json: Node model: reference ${gif.id} has unsupported media type image/gif`,
     'canvas/boards/missing.json: Board file is missing',
     'canvas/boards/broken.json: canvas/boards/broken.json: invalid JSON',
+  ])
+})
+
+test('an agent that writes a canvas file by hand is told at once what is wrong with it', async () => {
+  const table = (price: string) => ({
+    version: 1,
+    id: 'foes',
+    title: 'Foes',
+    columns: [{ id: 'price', title: 'Price', type: 'number' }],
+    rows: [{ cells: { price } }],
+  })
+  const write = (file: string, content: object) => ({
+    calls: [{ name: 'write', args: { path: `canvas/${file}`, content: JSON.stringify(content) } }],
+  })
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [
+      write('tables/foes.json', table('a lot')),
+      write('tables/foes.json', table('120')),
+      write('index.json', { version: 1 }),
+      write('boards/main.json', {}),
+      write('notes.json', {}),
+      { text: 'Ok.' },
+    ],
+    session: { fileProblem: canvasFileProblem },
+  })
+  const { agents, conversations, project, models } = fixture
+  await agents.prompt(project, await conversations.create(project), { prompt: 'Add foes' }).result
+  const results = models.requests
+    .at(-1)!
+    .body.messages.filter(({ role }: { role: string }) => role === 'tool')
+    .map(({ content }: { content: string }) => content.split("can't be used yet: ")[1])
+  expect(results).toEqual([
+    expect.stringContaining('column price: "a lot" is not a number'),
+    undefined,
+    expect.stringContaining('canvas/index.json: '),
+    expect.stringContaining('canvas/boards/main.json: '),
+    undefined,
   ])
 })

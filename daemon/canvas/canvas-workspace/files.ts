@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { CanvasDocumentDetail, CanvasTableDetail } from '#shared/canvas/api.ts'
-import { isCanvasTable } from '#shared/canvas/canvas-table/index.ts'
-import { indexValidator, tableValidator } from '#shared/canvas/canvas-validators.ts'
+import { indexValidator } from '#shared/canvas/canvas-validators.ts'
 import { isCanvasId, isCanvasIndex } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
@@ -13,6 +12,7 @@ import {
   readCanvasFile,
   readRequiredCanvasFile,
 } from '../../projects/canvas-files.ts'
+import { parseCanvasTable } from './table-file.ts'
 
 export const INDEX_FILE = 'index.json'
 export const MAX_INDEX_BYTES = 512_000
@@ -89,8 +89,8 @@ export async function readListedTable(workspace: string, { id }: { id: string })
   const name = tableFile(id)
   const text = await readCanvasFile(workspace, name)
   if (text === undefined) throw canvasFileError(name, 'table file is missing', 409)
-  const table = parseCanvasJson(text, name, tableValidator)
-  if (table.id !== id || !isCanvasTable(table)) throw canvasFileError(name, 'invalid table IDs or cell types')
+  const table = parseCanvasTable(text, name)
+  if (table.id !== id) throw canvasFileError(name, `its "id" must be "${id}", like its name`)
   return { table, revision: revision(text) }
 }
 

@@ -81,7 +81,7 @@ test('a listing names what it cannot read, restores the schemas and upgrades onl
   const listing = await store.workspace(id)
   expect(listing).toMatchObject({
     documentIssues: [{ title: 'Lost', source: `canvas/documents/${document.id}.md` }],
-    tableIssues: [{ title: ' ', message: `canvas/tables/${table.id}.json: invalid table IDs or cell types` }],
+    tableIssues: [{ title: ' ', message: expect.stringContaining(`${table.id}.json: its "id" must be`) }],
     unavailableAssets: [{ name: 'gone.png', status: 'missing', message: 'File not found' }],
   })
   expect([await read('schemas/board.schema.json'), await read('AGENTS.md')]).toEqual([
@@ -91,6 +91,31 @@ test('a listing names what it cannot read, restores the schemas and upgrades onl
   expect(await readdir(path('schemas'))).toHaveLength(3)
   await write(`tables/${table.id}.json`, table)
   expect((await store.workspace(id)).revision).not.toBe(listing.revision)
+})
+
+test('a table edited by hand is read as it is meant, and else names the cell', async () => {
+  const { store, id, write } = await startCanvasStore()
+  const { table } = await store.createTable(id, 'Foes')
+  const columns = (['text', 'number', 'boolean'] as const).map((type) => ({ id: type, title: type, type }))
+  const edit = (...rows: object[]) => write(`tables/${table.id}.json`, { ...table, columns, rows })
+
+  const fox = { cells: { text: 7, number: '120', boolean: 'TRUE' } }
+  await edit({ id: 'owl', cells: {} }, fox, fox)
+  const read = await store.table(id, table.id)
+  expect(read.table.rows.map(({ cells }) => cells)).toEqual([
+    {},
+    ...[1, 2].map(() => ({ text: '7', number: 120, boolean: true })),
+  ])
+  const ids = read.table.rows.map((row) => row.id)
+  expect(new Set(ids).size).toBe(3)
+  await edit({ id: 'new', cells: {} }, { id: 'owl', cells: {} }, fox, fox)
+  expect((await store.table(id, table.id)).table.rows.map((row) => row.id)).toEqual(['new', ...ids])
+
+  await edit({ id: 'owl', cells: { number: '12 gold', price: 3 } }, { id: 'owl', cells: {} })
+  await expect(store.table(id, table.id)).rejects.toThrow(
+    'row 2 has the ID of row 1 (owl); row 1 (owl), column number: "12 gold" is not a number; ' +
+      'row 1 (owl), column price: the table has no column with this ID',
+  )
 })
 
 test.each([

@@ -26,6 +26,7 @@ export const plainSession = {
   requestFailures() {},
   toolHooks: () => () => {},
   requestHandling: async () => ({ tools: [], install() {} }),
+  fileProblem: async () => undefined,
   outsideAgentName: () => undefined,
   warn: (message, error) => console.warn(message, error),
 } satisfies Partial<BuiltInSessionSetup>
