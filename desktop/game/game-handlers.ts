@@ -101,6 +101,9 @@ export function recordingHandlers(bridge: BridgeHost, recordings: PersonRecordin
     recordings.startGameRecording(projectId),
   )
   handleForProject(bridge, 'brivalto:stop-game-recording', (projectId) => recorder.stop(projectId))
+  handleForProject(bridge, 'brivalto:save-game-recording', (projectId) =>
+    recordings.saveGameRecording(projectId),
+  )
   handleForProject(bridge, 'brivalto:game-recording-state', (projectId) => recordings.state(projectId))
 }
 

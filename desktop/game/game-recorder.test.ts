@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { extname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { GameRecordingState } from '#shared/desktop/bridge.ts'
 import { MemoryPage } from '../platform/memory.ts'
@@ -7,7 +7,7 @@ import { GameRecorder, type RecordingFile } from './game-recorder.ts'
 import { PersonRecordings } from './person-recordings.ts'
 
 /** A person's recordings with a recorder page that writes "film" and ends after three seconds of it. */
-function setUp(saveFailure?: string, serviceAnswer?: Promise<void>) {
+function setUp(refusals: string[] = [], serviceAnswer?: Promise<void>) {
   const [game, page] = [new MemoryPage(), new MemoryPage()]
   let post = (_event: object) => {}
   const tell = (name: string, value: unknown) =>
@@ -33,7 +33,8 @@ function setUp(saveFailure?: string, serviceAnswer?: Promise<void>) {
     async save(file) {
       files.push({ ...file, text: readFileSync(file.path, 'utf8') })
       await serviceAnswer
-      if (saveFailure) throw new Error(saveFailure)
+      const refusal = refusals.shift()
+      if (refusal) throw new Error(refusal)
       return { path: 'a.webm', name: 'a.webm', duration: file.duration, bytes: file.bytes }
     },
   })
@@ -42,7 +43,9 @@ function setUp(saveFailure?: string, serviceAnswer?: Promise<void>) {
     setRecording: vi.fn(async () => {}),
   }
   const recordings = new PersonRecordings({ recorder, player, onState: (state) => states.push(state) })
-  const ended = () => vi.waitUntil(() => states.find(({ status }) => status === 'idle'), 10_000)
+  const reached = (...wanted: GameRecordingState['status'][]) =>
+    vi.waitUntil(() => states.find(({ status }) => wanted.includes(status)), 10_000)
+  const ended = () => reached('idle')
   return {
     game,
     page,
@@ -51,6 +54,7 @@ function setUp(saveFailure?: string, serviceAnswer?: Promise<void>) {
     recordings,
     player,
     files,
+    reached,
     ended,
     statuses: () => states.map(({ status }) => status),
   }
@@ -71,18 +75,20 @@ test('a second start is refused, and closing the game saves what was recorded', 
   ])
 })
 
-test('a stop while the page starts is carried out, and a file that the project refuses stays', async () => {
-  const { page, recorder, recordings, files, ended, statuses } = setUp('The disk is full.')
+test('a stop while the page starts is carried out, and what the project refuses can be saved again', async () => {
+  const { page, recorder, recordings, files, reached, ended, statuses } = setUp(['The disk is full.'])
   page.once('document-changed', () => recorder.stop('p'))
   await recordings.startGameRecording('p')
-  const { error } = await ended()
+  const { error } = await reached('unsaved')
   const { path } = files[0]!
-  expect([statuses(), error, existsSync(path)]).toEqual([
-    ['saving', 'idle'],
+  expect([error, existsSync(path), extname(path)]).toEqual([
     `The disk is full. The recording is still at ${path}.`,
     true,
+    '.webm',
   ])
-  rmSync(dirname(path), { recursive: true })
+  await recordings.saveGameRecording('p')
+  expect([(await ended()).saved?.bytes, files[1]!.text, existsSync(path)]).toEqual([4, 'film', false])
+  expect(statuses()).toEqual(['saving', 'unsaved', 'saving', 'idle'])
 })
 
 test('closing the application saves a recording first, and a crash keeps what was written', async () => {
@@ -101,7 +107,7 @@ test('closing the application saves a recording first, and a crash keeps what wa
 
 test('closing the application does not wait for a service that hangs', async () => {
   const answer = Promise.withResolvers<void>()
-  const { recorder, recordings, files, ended } = setUp(undefined, answer.promise)
+  const { recorder, recordings, files, ended } = setUp([], answer.promise)
   await recordings.startGameRecording('p')
   recorder.stop('p')
   await vi.waitUntil(() => files.length > 0, 10_000)

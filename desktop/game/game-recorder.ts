@@ -1,7 +1,7 @@
 import { createWriteStream, mkdtempSync, type WriteStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { GAME_RECORDING_MAX_BYTES, type SavedGameRecording } from '#shared/game/game-recording.ts'
@@ -28,6 +28,16 @@ export interface RecordingFile extends Container {
   /** In seconds. */
   duration: number
   bytes: number
+}
+
+/** The project didn't take the recording. Its file stays, since minutes of play are worth keeping. */
+export class UnsavedRecordingError extends Error {
+  readonly file: RecordingFile
+
+  constructor(file: RecordingFile, cause: unknown) {
+    super(`${errorMessage(cause)} The recording is still at ${file.path}.`, { cause })
+    this.file = file
+  }
 }
 
 interface RecorderOptions {
@@ -98,19 +108,21 @@ export class GameRecorder {
     clearTimeout(timer)
   }
 
+  /** Gives the project a finished recording, whose file then goes. */
+  async save(file: RecordingFile, projectId: string): Promise<SavedGameRecording> {
+    const saved = await this.#options.save(file, projectId).catch((cause: unknown) => {
+      throw new UnsavedRecordingError(file, cause)
+    })
+    await removeFolder(dirname(file.path))
+    return saved
+  }
+
   async #save(recording: Recording, container: Container, { title, projectId }: RecordingOptions) {
-    const file = await recording.file().catch(async (error: unknown) => {
+    const file = await recording.file(container.extension).catch(async (error: unknown) => {
       await recording.discard()
       throw error
     })
-    const saved = await this.#options
-      .save({ ...container, ...file, title }, projectId)
-      .catch((cause: unknown) => {
-        // Minutes of play are worth keeping when the project can't take them.
-        throw new Error(`${errorMessage(cause)} The recording is still at ${file.path}.`, { cause })
-      })
-    await recording.discard()
-    return saved
+    return await this.save({ ...container, ...file, title }, projectId)
   }
 }
 
@@ -162,14 +174,16 @@ class Recording {
    * The file, once the page has finished it. Without an end it still plays as far as it was written. A last write that
    * failed must not pass as a whole file.
    */
-  async file() {
+  async file(extension: string) {
     const duration = await this.#finished.promise.catch((error: unknown) => {
       if (this.#bytes === 0) throw error
       return (performance.now() - this.#startedAt) / 1000
     })
     clearTimeout(this.#timer)
     await finished(this.#sink.end())
-    return { path: this.#path, duration, bytes: this.#bytes }
+    const path = `${this.#path}.${extension}` // or no player opens it, should the project refuse it
+    await rename(this.#path, path)
+    return { path, duration, bytes: this.#bytes }
   }
 
   async close() {
@@ -180,7 +194,7 @@ class Recording {
 
   async discard() {
     await finished(this.#sink.destroy()).catch(() => {}) // Windows can't delete an open file
-    await rm(this.#directory, { recursive: true, force: true }).catch(() => {}) // the system empties its temporary folder
+    await removeFolder(this.#directory)
   }
 
   release() {
@@ -247,4 +261,8 @@ class Recording {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(run, delay)
   }
+}
+
+async function removeFolder(path: string) {
+  await rm(path, { recursive: true, force: true }).catch(() => {}) // the system empties its temporary folder
 }

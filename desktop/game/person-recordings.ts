@@ -1,11 +1,11 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { GameRecordingState } from '#shared/desktop/bridge.ts'
-import { GAME_RECORDING_MAX_SECONDS } from '#shared/game/game-recording.ts'
-import type { GameRecorder } from './game-recorder.ts'
+import { GAME_RECORDING_MAX_SECONDS, type SavedGameRecording } from '#shared/game/game-recording.ts'
+import { UnsavedRecordingError, type GameRecorder, type RecordingFile } from './game-recorder.ts'
 import type { WebGamePlayerWindows } from './player/index.ts'
 
 interface Needs {
-  recorder: Pick<GameRecorder, 'start' | 'stop' | 'isRecording'>
+  recorder: Pick<GameRecorder, 'start' | 'stop' | 'save' | 'isRecording'>
   player: Pick<WebGamePlayerWindows, 'recordingTarget' | 'setRecording'>
   onState(state: GameRecordingState): void
 }
@@ -16,6 +16,8 @@ export class PersonRecordings {
   /** A project without an entry is idle. */
   #gameRecordings = new Map<string, GameRecordingState>()
   #gameRecordingStarts = new Set<string>()
+  /** By project, the last recording that it refused. */
+  #unsaved = new Map<string, RecordingFile>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -28,7 +30,8 @@ export class PersonRecordings {
   /** Resolves once frames are being recorded. How the recording ends is published as a state. */
   async startGameRecording(projectId: string) {
     if (this.#gameRecordingStarts.has(projectId)) return
-    if (this.#needs.recorder.isRecording(projectId)) throw new Error('This game is already recording.')
+    if (this.#needs.recorder.isRecording(projectId) || this.state(projectId).status === 'saving')
+      throw new Error('This game is already recording.')
     const { outcome } = await this.#startRecorder(projectId)
     if (this.state(projectId).status !== 'saving') {
       this.#publish({
@@ -38,12 +41,16 @@ export class PersonRecordings {
         maxSeconds: GAME_RECORDING_MAX_SECONDS,
       })
     }
-    void outcome
-      .then(
-        (saved) => this.#publish({ projectId, status: 'idle', saved }),
-        (error: unknown) => this.#failed(projectId, error),
-      )
-      .then(() => this.#needs.player.setRecording(projectId, false))
+    void this.#ended(projectId, outcome).then(() => this.#needs.player.setRecording(projectId, false))
+  }
+
+  /** Offers the project once more what it refused. */
+  async saveGameRecording(projectId: string) {
+    const file = this.#unsaved.get(projectId)
+    if (!file) return
+    this.#unsaved.delete(projectId)
+    this.#publish({ projectId, status: 'saving' })
+    await this.#ended(projectId, this.#needs.recorder.save(file, projectId))
   }
 
   /** The shortcut in the game. */
@@ -79,13 +86,23 @@ export class PersonRecordings {
     }
   }
 
+  #ended(projectId: string, outcome: Promise<SavedGameRecording>) {
+    return outcome.then(
+      (saved) => this.#publish({ projectId, status: 'idle', saved }),
+      (error: unknown) => this.#failed(projectId, error),
+    )
+  }
+
   #failed(projectId: string, error: unknown) {
+    if (error instanceof UnsavedRecordingError) this.#unsaved.set(projectId, error.file)
     this.#publish({ projectId, status: 'idle', error: errorMessage(error) })
   }
 
   #publish(state: GameRecordingState) {
-    if (state.status === 'idle') this.#gameRecordings.delete(state.projectId)
-    else this.#gameRecordings.set(state.projectId, state)
+    const { projectId } = state
+    if (state.status === 'idle' && this.#unsaved.has(projectId)) state = { ...state, status: 'unsaved' }
+    if (state.status === 'idle') this.#gameRecordings.delete(projectId)
+    else this.#gameRecordings.set(projectId, state)
     this.#needs.onState(state)
   }
 }

@@ -31,7 +31,8 @@ export type NotificationPermissionStatus =
 /** A person's recording of a game. */
 export interface GameRecordingState {
   projectId: string
-  status: 'idle' | 'recording' | 'saving'
+  /** "unsaved": the project refused the last recording, and can be offered it again. */
+  status: 'idle' | 'recording' | 'saving' | 'unsaved'
   startedAt?: number
   maxSeconds?: number
   /** What came of the last recording. */
@@ -45,6 +46,8 @@ export interface GameRecordingBridge {
   /** Resolves once frames are being recorded. */
   start(projectId: string): Promise<unknown>
   stop(projectId: string): Promise<unknown>
+  /** Saves the recording that the project refused. */
+  save(projectId: string): Promise<unknown>
 }
 
 /** In the page's pixels. */

@@ -83,6 +83,7 @@ export interface BridgeAnswers {
   'brivalto:capture-web-game-preview': Bytes
   'brivalto:start-game-recording': void
   'brivalto:stop-game-recording': void
+  'brivalto:save-game-recording': void
   'brivalto:game-recording-state': GameRecordingState
   'brivalto:community-game-window': boolean
   'brivalto:agent-playtest-state': AgentPlaytestView

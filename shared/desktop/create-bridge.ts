@@ -158,6 +158,7 @@ export function createBridge(facts: BridgeFacts | null, transport: BridgeTranspo
       recording: given('brivalto:start-game-recording', {
         start: request('brivalto:start-game-recording'),
         stop: request('brivalto:stop-game-recording'),
+        save: request('brivalto:save-game-recording'),
         state: request('brivalto:game-recording-state'),
         onState: on('brivalto:game-recording-state'),
       }),

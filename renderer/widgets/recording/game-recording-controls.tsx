@@ -11,7 +11,8 @@ import type { GameRecording } from './use-game-recording.ts'
 /** `undefined` while there is no game to record. */
 export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean): MenuItem | undefined {
   const { available, starting, state, start } = recording
-  if (!available || !enabled || starting || state.status !== 'idle') return undefined
+  const isFree = state.status === 'idle' || state.status === 'unsaved'
+  if (!available || !enabled || starting || !isFree) return undefined
   const shortcut = /mac/i.test(navigator.platform) ? '⌘⇧R' : 'Ctrl+Shift+R'
   return {
     label: t('gameRecording.start'),
@@ -23,7 +24,7 @@ export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean
 
 /** Shows a recording while there is one; a press ends it. */
 export function GameRecordingButton({ recording }: { recording: GameRecording }) {
-  const { available, starting, state, stop } = recording
+  const { available, starting, state, stop, save } = recording
   const now = useSecondsClock(state.status === 'recording')
   if (!available) return null
   if (state.status === 'saving') {
@@ -46,6 +47,13 @@ export function GameRecordingButton({ recording }: { recording: GameRecording })
         onClick={() => void stop()}
       >
         {time}
+      </Button>
+    )
+  }
+  if (state.status === 'unsaved' && !starting) {
+    return (
+      <Button size="sm" variant="ghost" className="preview-record-button" onClick={() => void save()}>
+        {t('gameRecording.saveAgain')}
       </Button>
     )
   }

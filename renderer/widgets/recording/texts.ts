@@ -7,6 +7,7 @@ addTexts({
     shortcutHint: ['Or press {{shortcut}} while playing', '或在游戏中按 {{shortcut}}'],
     recordingStatus: ['Recording, {{time}}', '正在录制，{{time}}'],
     saving: ['Saving…', '正在保存…'],
+    saveAgain: ['Save the recording again', '重新保存录制内容'],
     saved: ['Recording saved', '录制内容已保存'],
     failed: ['The recording failed', '录制失败'],
   },

@@ -12,6 +12,7 @@ export interface GameRecording {
   starting: boolean
   start: () => Promise<void>
   stop: () => Promise<void>
+  save: () => Promise<void>
 }
 
 /** A person's recording of the game they play, which the desktop shell makes. */
@@ -60,5 +61,6 @@ export function useGameRecording(projectId: string | undefined): GameRecording {
       setStarting(false)
     },
     stop: () => run((id) => recording!.stop(id)),
+    save: () => run((id) => recording!.save(id)),
   }
 }
