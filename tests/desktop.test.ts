@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { get, type IncomingMessage, type RequestListener } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -196,6 +196,43 @@ test('a game that wants everything at once leaves the person to write, and the w
   expect(await app.openedLinks()).toEqual([])
   await play.mouse.click(50, 50)
   await eventually(app.openedLinks).toEqual([advertisement])
+})
+
+test('a film of the game is kept when the application closes, also after an undo', async () => {
+  const write = { name: 'write', args: { path: 'level.js', content: 'let level = 2' } }
+  const model = await startScriptedModelServer({
+    steps: [{ calls: [write] }, { text: 'Harder.' }],
+    aside: 'Leap',
+  })
+  onTestFinished(() => model.close())
+  const workspacePath = await temporaryFolder()
+  const paint = `(function paint(time) {
+    document.body.style.background = 'hsl(' + time / 10 + ' 80% 50%)'
+    requestAnimationFrame(paint)
+  })(0)`
+  await writeFile(join(workspacePath, 'index.html'), `<body><script>${paint}</script>`)
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  await ask(page, 'POST', '/settings/models/providers/custom', model.provider)
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { workspacePath, type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Make it harder')
+  await page.keyboard.press('Enter')
+  await page.locator('.turn-changes').getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('button', { name: 'Reapply' }).waitFor()
+
+  const viewport = { width: 480, height: 320 }
+  await page.evaluate(
+    `brivaltoDesktop.webGamePlayer.open('${id}', { path: '/', viewport: ${JSON.stringify(viewport)} })`,
+  )
+  await page.evaluate(`brivaltoDesktop.webGamePlayer.recording.start('${id}')`)
+  const [main] = (await display.xdotool('search', '--name', 'Brivalto$')).split('\n')
+  await display.xdotool('windowactivate', '--sync', main!, 'key', 'alt+F4')
+  expect(await app.exited).toBe(0)
+  const films = await readdir(join(workspacePath, '.brivalto', 'media', 'imported'))
+  expect(films).toEqual([expect.stringMatching(/\.(mp4|webm)$/)])
 })
 
 test('other pages find no bridge and can’t lead the window away; links and a sign-in go through the browser', async () => {

@@ -59,6 +59,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
   /** A tab with this title is captured without a question. */
   readonly captureTitle = randomUUID()
   readonly pages = new Map<string, ChromiumPage>()
+  /** Those of `openPage`, which do something for the shell. */
+  readonly workers = new Set<ChromiumPage>()
   #setup: BrowserSetup
   #profile: string
   #process: ChildProcess
@@ -92,6 +94,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
     })
     const page = this.pages.get(targetId) // auto-attach announces a target before this answer
     if (!page) throw new Error('The page was closed.')
+    this.workers.add(page)
+    page.once('closed', () => this.workers.delete(page))
     await page.ready
     return page
   }

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { Appearance, WindowArea } from '#shared/desktop/bridge.ts'
 import { KeyedQueue } from '../../../daemon/core/keyed-queue.ts'
 import { defaultWindowBounds } from '../../windows/bounds.ts'
@@ -211,10 +212,15 @@ export class ChromiumWindows implements Windows {
     this.#applyAppearance(window)
     window.once('closed', () => {
       this.#windows.delete(window)
-      // The process may live on without a window: on macOS, or with a window of its own.
-      if (this.#windows.size === 0) browser.connection.root.send('Browser.close').catch(ignoreClosedTarget)
+      if (this.#windows.size === 0) void this.#endUnused(browser)
     })
     return window
+  }
+
+  /** The process may live on without a window: on macOS, or with a window of its own. */
+  async #endUnused(browser: Browser) {
+    await Promise.all([...browser.workers].map((page) => once(page, 'closed'))) // such as a film being finished
+    if (this.#windows.size === 0) browser.connection.root.send('Browser.close').catch(ignoreClosedTarget)
   }
 
   #applyAppearance({ page }: AppWindow) {

@@ -66,7 +66,8 @@ async function startRecording(settings: RecordingSettings) {
   const capture = await navigator.mediaDevices.getDisplayMedia({
     video: { frameRate, width: { max: maxEdge }, height: { max: maxEdge } },
     audio: true,
-  })
+    surfaceSwitching: 'exclude', // or a button of the browser's offers to film the editor instead
+  } as DisplayMediaStreamOptions)
   try {
     await record(capture, encoding, settings)
     return encoding.file
