@@ -8,6 +8,7 @@ import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
 import type { StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.ts'
+import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
@@ -206,7 +207,8 @@ async function countRemaining(
 ): Promise<number> {
   const differing = await differingPaths(store, project, range.before, now)
   const turn = await store.diff(project, range.before, range.after)
-  return turn.filter(({ path }) => kept.includes(path) || differing.has(path)).length
+  const remaining = turn.filter(({ path }) => kept.includes(path) || differing.has(path))
+  return remaining.filter(({ path }) => !isNeverConflict(path)).length
 }
 
 async function differingPaths(

@@ -33,6 +33,16 @@ export async function readSnapshots(store: string, ...commits: string[]): Promis
   return await Promise.all(commits.map((commit) => readCommit(store, commit)))
 }
 
+/** What a stored tree holds at a path; `undefined` where it has no file or link. */
+export async function storedFile(store: string, tree: string, path: string): Promise<FileSide | undefined> {
+  let entry: Pick<TreeEntry, 'mode' | 'oid'> | undefined = { mode: TREE_MODE, oid: tree }
+  for (const name of path.split('/')) {
+    if (entry?.mode !== TREE_MODE) return undefined
+    entry = (await readTree(store, entry.oid)).find((candidate) => candidate.name === name)
+  }
+  return fileSide(entry)
+}
+
 /**
  * Compares two snapshots, leaving out paths that either could not read or that its `.gitignore` files ignore. `also`
  * are further snapshots whose unreadable and ignored paths count too.
@@ -129,6 +139,6 @@ function isFolder({ mode }: TreeEntry): boolean {
   return mode === TREE_MODE
 }
 
-function fileSide(entry: TreeEntry | undefined): FileSide | undefined {
+function fileSide(entry: Pick<TreeEntry, 'mode' | 'oid'> | undefined): FileSide | undefined {
   return entry && entry.mode !== TREE_MODE ? { oid: entry.oid, mode: entry.mode } : undefined
 }

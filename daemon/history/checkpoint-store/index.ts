@@ -5,16 +5,9 @@ import type { DiffItem, SweepResult } from '#shared/history/api.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
-import {
-  readBlobLimited,
-  readCommitTree,
-  readObject,
-  readTree,
-  TREE_MODE,
-  type TreeEntry,
-} from '../checkpoint-objects/read.ts'
+import { readBlobLimited, readCommitTree, readObject } from '../checkpoint-objects/read.ts'
 import { readUnfinished, unfinishedSince } from './apply.ts'
-import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
+import { compare, type FileChange, readSnapshots, storedFile, type StoredSnapshot } from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
 import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep } from './sweep.ts'
@@ -175,17 +168,11 @@ export class CheckpointStore {
     maxBytes?: number,
   ): Promise<Buffer | undefined> {
     const store = checkpointDirectory(project)
-    let entry: Pick<TreeEntry, 'mode' | 'oid'> = { mode: TREE_MODE, oid: await readCommitTree(store, commit) }
-    for (const name of filePath.split('/')) {
-      if (entry.mode !== TREE_MODE) return undefined
-      const found = (await readTree(store, entry.oid)).find((candidate) => candidate.name === name)
-      if (!found) return undefined
-      entry = found
-    }
-    if (entry.mode === TREE_MODE) return undefined
+    const file = await storedFile(store, await readCommitTree(store, commit), filePath)
+    if (!file) return undefined
     return maxBytes === undefined
-      ? await readObject(store, entry.oid, 'blob')
-      : await readBlobLimited(store, entry.oid, maxBytes)
+      ? await readObject(store, file.oid, 'blob')
+      : await readBlobLimited(store, file.oid, maxBytes)
   }
 
   /** Whether the later snapshot could not read something that the earlier one could. */

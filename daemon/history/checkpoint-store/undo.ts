@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import { applyChanges, CheckpointIncompleteError, readUnfinished, verifyUnchanged } from './apply.ts'
+import { isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
@@ -140,8 +141,20 @@ export async function undoRange(
     throw new CheckpointConflictError(conflicts, unavoidable, sorted([...chosen.onlyCopies]))
   }
 
-  const changes = [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path))
-  const result = { previous: current.commit, changed: sorted(pathsOf(changes)), conflicts }
+  const { changes, left } = await undoCanvas({
+    store,
+    tools,
+    current,
+    involved,
+    lists: chosen.lists,
+    changes: [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path)),
+    kept: overwrite ? [] : conflicts,
+  })
+  const result = {
+    previous: current.commit,
+    changed: sorted(pathsOf(changes)),
+    conflicts: sorted([...conflicts, ...left]),
+  }
   const finish = async () => complete?.(result, async () => (await operation.snapshot()).commit)
   if (changes.length === 0) await finish()
   else await applyChanges(store, current, { changes, isWhole: false, complete: finish }, tools)
@@ -174,6 +187,8 @@ interface UndoPlan {
   changes: Map<string, FileChange>
   changedAgain: Set<string>
   onlyCopies: Set<string>
+  /** How the range changed the files that list others. */
+  lists: FileChange[]
   /** Files of the range that cannot be read, or are ignored, by now. */
   unreadable: Set<string>
 }
@@ -193,6 +208,7 @@ async function planUndo(
     changes: new Map(),
     changedAgain: new Set(),
     onlyCopies: new Set(),
+    lists: [],
     unreadable: new Set(),
   }
   for (const step of steps) await planStep(store, tools, current, step, options, plan)
@@ -218,7 +234,8 @@ async function planStep(
   const onlyCopies = pathsOf(back.changes).filter(
     (path) => inRange.has(path) && isOnlyCopy(current, path, began),
   )
-  const asked = new Set([...pathsOf(since.changes), ...onlyCopies])
+  const edited = pathsOf(since.changes).filter((path) => !isNeverConflict(path))
+  const asked = new Set([...edited, ...onlyCopies])
   const wanted = back.changes.filter(({ path }) => inRange.has(path))
   const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
 
@@ -233,6 +250,7 @@ async function planStep(
   for (const change of [...kept, ...kept.flatMap(obstaclesOf)]) plan.changes.set(change.path, change)
   for (const path of changedAgain) plan.changedAgain.add(path)
   for (const path of onlyCopies) plan.onlyCopies.add(path)
+  plan.lists.push(...range.changes.filter(({ path }) => inRange.has(path) && isFileList(path)))
 
   const unreadable = unread([current])
   for (const path of inRange) {

@@ -1,0 +1,122 @@
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { CheckpointStore } from './index.ts'
+
+const checkpoints = new CheckpointStore()
+
+type Files = Record<string, string | undefined>
+
+/** An index with a board and a document for each letter. */
+const index = (boards: string, documents: string, main = documents[0]) => ({
+  'canvas/index.json': `${JSON.stringify(
+    {
+      version: 1,
+      boards: Array.from(boards).map((id) => ({ id, name: id })),
+      documents: Array.from(documents).map((id) => ({ id, title: id })),
+      ...(main && { mainDocumentId: main }),
+    },
+    null,
+    2,
+  )}\n`,
+})
+const board = (id: string, text = 'agent') => ({ [`canvas/boards/${id}.json`]: text })
+const doc = (id: string, text = 'agent') => ({ [`canvas/documents/${id}.md`]: text })
+const assets = (...names: string[]) => ({
+  '.brivalto/assets.json': `${JSON.stringify(
+    { version: 2, assets: Object.fromEntries(names.map((name) => [name, { name, path: picture(name) }])) },
+    null,
+    2,
+  )}\n`,
+})
+const picture = (name: string) => `.brivalto/media/${name}.png`
+const media = (name: string) => ({ [picture(name)]: name })
+
+const CANVAS = { ...index('a', 'd'), ...board('a', 'own'), ...doc('d', 'own') }
+
+test.each<{ case: string; before?: Files; turn: Files; since: Files; asks?: string[]; undone: Files }>([
+  {
+    case: 'a kept document keeps the canvas that the turn made',
+    turn: { ...index('a', 'd'), ...board('a'), ...doc('d'), 'canvas/schemas/x.json': '1', code: 'agent' },
+    since: doc('d', 'mine'),
+    asks: ['canvas/documents/d.md'],
+    undone: { ...index('a', 'd'), ...board('a'), ...doc('d', 'mine'), 'canvas/schemas/x.json': '1' },
+  },
+  {
+    case: 'a kept document stays listed, and what the turn removed comes back',
+    before: CANVAS,
+    turn: { ...index('a', 'e'), 'canvas/documents/d.md': undefined, ...doc('e') },
+    since: doc('e', 'mine'),
+    asks: ['canvas/documents/e.md'],
+    undone: { ...CANVAS, ...index('a', 'de'), ...doc('e', 'mine') },
+  },
+  {
+    case: 'a kept board keeps its pictures',
+    before: CANVAS,
+    turn: { ...board('a', 'agent'), ...assets('fox'), ...media('fox') },
+    since: board('a', 'mine'),
+    asks: ['canvas/boards/a.json'],
+    undone: { ...CANVAS, ...board('a', 'mine'), ...assets('fox'), ...media('fox') },
+  },
+  {
+    case: 'what was listed since the turn stays, without a question',
+    before: { ...CANVAS, ...assets('sun'), ...media('sun') },
+    turn: { ...index('a', 'de'), ...doc('e'), ...assets('sun', 'fox'), ...media('fox') },
+    since: {
+      ...index('ab', 'def'),
+      ...board('b', 'mine'),
+      ...doc('f', 'mine'),
+      ...assets('sun', 'fox', 'cat'),
+      ...media('cat'),
+    },
+    undone: {
+      ...CANVAS,
+      ...index('ab', 'df'),
+      ...board('b', 'mine'),
+      ...doc('f', 'mine'),
+      ...assets('sun', 'cat'),
+      ...media('sun'),
+      ...media('cat'),
+    },
+  },
+  {
+    case: 'generated schemas are no conflict',
+    turn: { ...index('a', ''), ...board('a'), 'canvas/schemas/x.json': '1' },
+    since: { 'canvas/schemas/x.json': '2' },
+    undone: {},
+  },
+])('$case', async ({ before = {}, turn, since, asks, undone }) => {
+  const folder = await temporaryFolder()
+  const project = { workspacePath: join(folder, 'game'), storagePath: folder }
+  const write = async (files: Files) => {
+    await mkdir(project.workspacePath, { recursive: true })
+    for (const [path, text] of Object.entries(files)) {
+      const place = join(project.workspacePath, path)
+      await mkdir(dirname(place), { recursive: true })
+      await (text === undefined ? rm(place) : writeFile(place, text))
+    }
+    return await checkpoints.snapshot(project)
+  }
+  const files = async () => {
+    const entries = await readdir(project.workspacePath, { recursive: true, withFileTypes: true })
+    const places = entries
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name))
+    const texts = places.map(async (place) => [
+      place.slice(project.workspacePath.length + 1),
+      await readFile(place, 'utf8'),
+    ])
+    return Object.fromEntries(await Promise.all(texts)) as Files
+  }
+  const range = { before: await write(before), after: await write(turn) }
+  await write(since)
+  const found = await files()
+  if (asks) await expect(checkpoints.undo(project, range)).rejects.toMatchObject({ conflicts: asks })
+  const { changed, previous } = await checkpoints.undo(project, range, { conflicts: asks && 'keep' })
+  expect(await files()).toEqual(undone)
+
+  const reapply = Object.fromEntries(changed.map((path) => [path, previous]))
+  await checkpoints.undo(project, range, { reapply })
+  expect(await files()).toEqual(found)
+})
