@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { pluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { createConversation } from '../client/requests/conversations.ts'
 import { ensureProjectPluginOn } from '../client/requests/plugins.ts'
 import { getProject } from '../client/requests/projects.ts'
-import { getReadyGeneration, getRuntimeState } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import type { AppNavigation } from '../navigation/app-navigation.ts'
 import {
@@ -15,7 +14,7 @@ import {
 } from '../navigation/hash-routes.ts'
 import type { InitialDraft, InitialPrompt, OnTryPlugin } from '../navigation/initial-prompts.ts'
 import type { StartedConversation } from '../start/new-game/project-creation.ts'
-import { keepUnsentPrompt } from '../widgets/composer/drafts/unsent-prompt.ts'
+import { sendFirstMessage } from '../start/new-game/send-first-message.ts'
 import { createProject } from '../widgets/project-list/create-project.ts'
 import { projectTypeRequest } from '../widgets/project-list/project-types.ts'
 import './texts.ts'
@@ -26,17 +25,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   const [initialPrompt, setInitialPrompt] = useState<InitialPrompt>()
   const [initialDraft, setInitialDraft] = useState<InitialDraft>()
 
-  // Whoever reloads the page, or leaves the project, before the prompt was sent finds it in the composer.
-  useEffect(() => {
-    if (!initialPrompt) return
-    const keep = () => keepUnsentPrompt(initialPrompt)
-    window.addEventListener('pagehide', keep)
-    return () => window.removeEventListener('pagehide', keep)
-  }, [initialPrompt])
-
   const openProject = (projectId: string, view?: ProjectView) => {
-    if (initialPrompt) keepUnsentPrompt(initialPrompt)
-    setInitialPrompt(undefined)
     setInitialDraft(undefined)
     navigate(projectRoute(projectId, view))
   }
@@ -48,9 +37,7 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
   ) => navigate(conversationRoute(projectId, conversationId, view), { replace })
 
   const openStarted = (project: ProjectRecord, started: StartedConversation) => {
-    // After a restart of the service the prompt isn't sent automatically; the person sends it.
-    const generation = getRuntimeState().status === 'ready' ? getReadyGeneration() : -1
-    setInitialPrompt({ ...started, projectId: project.id, generation })
+    setInitialPrompt(sendFirstMessage(project, started))
     openConversation(project.id, started.conversationId, false, defaultProjectView(project.type))
   }
 
@@ -70,7 +57,6 @@ export function useProjectOpenings({ route, navigate }: AppNavigation) {
     const { id } = await createConversation(project.id)
     const named = mention && { ...mention, displayName: mention.displayName.replace(/^@/, '') }
     const prompt = named ? `${pluginMentionToken(named)} ${text}` : text
-    setInitialPrompt(undefined)
     setInitialDraft({
       conversationId: id,
       draft: { prompt, mentions: named ? [named] : [], ...(skillRequest && { skillRequest }) },

@@ -1,10 +1,10 @@
 import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { PluginMention } from '#shared/agent/turns.ts'
 
-/** The message that a project was created with. It is sent automatically unless the service has restarted since. */
+/** The message that a project was created with. */
 export interface InitialPrompt {
-  /** The service's generation at that moment; -1 when it wasn't ready. */
-  generation: number
+  /** Settles once the service has taken or refused it. */
+  answer: Promise<void>
   projectId: string
   conversationId: string
   prompt: string

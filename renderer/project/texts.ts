@@ -27,10 +27,6 @@ addTexts({
     ],
     jumpToLatest: ['Latest messages', '最新消息'],
     loading: ['Loading the conversation…', '正在加载对话…'],
-    promptPaused: [
-      'The application was restarted before your message went out. Send it when you’re ready.',
-      '消息发送前应用已重新启动。准备好后请再次发送。',
-    ],
     promptReturned: [
       'Your message could not be sent. It is back in the box.',
       '消息未能发送，已放回输入框。',

@@ -150,25 +150,26 @@ test('dropped and pasted files go along', async () => {
   expect(await prompt.textContent()).toBe('')
 })
 
-test('a first message that was left before it was sent waits in the new project', async () => {
+test('a first message is sent without its window, and waits in the new project when the page was left first', async () => {
   const { service, page, prompt } = await openNewGame()
-  await connectModel(service)
+  const model = await connectModel(service, { steps: [{ text: 'Done.' }], aside: 'Stars' })
   await page.reload()
-  const start = async (text: string) => {
-    await page.route('**/api/projects/*/conversations/**', () => {}) // the project is still opening
+  /** The requests of this method never arrive. */
+  const start = async (text: string, lost: 'GET' | 'POST') => {
+    await page.route('**/api/projects/*/conversations/**', (route) =>
+      route.request().method() === lost ? undefined : route.fallback(),
+    )
     await page.getByRole('button', { name: 'Web game' }).first().click()
     await prompt.fill(text)
     await prompt.press('Enter')
     await page.waitForURL(/conversations/)
     await page.unroute('**/api/projects/*/conversations/**')
   }
-  await start('Catch the stars')
+  await start('Catch the stars', 'GET')
   await page.goBack()
-  await page.getByText('Untitled project').last().click()
-  await expect.poll(() => prompt.innerText()).toBe('Catch the stars')
+  expect(JSON.stringify((await model.request(0)).body)).toContain('Catch the stars')
 
-  await page.getByRole('button', { name: 'Brivalto, Home' }).click()
-  await start('Race the boats')
+  await start('Race the boats', 'POST')
   await page.reload()
   await expect.poll(() => prompt.innerText()).toBe('Race the boats')
 })

@@ -3,12 +3,10 @@ import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { getConversationCapabilities } from '../../client/requests/conversations.ts'
 import { holdPreviewLease, releasePreviewLease } from '../../client/requests/preview.ts'
-import { getReadyGeneration, getRuntimeState } from '../../client/runtime-state.ts'
 import { useRuntimeState } from '../../client/use-runtime-state.ts'
-import { t } from '../../i18n/translate.ts'
 import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
 import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
-import { returnPromptToComposer, sendInitialPrompt } from '../commands/initial-prompt.ts'
+import { followInitialPrompt } from '../commands/initial-prompt.ts'
 import { readLimitResume } from '../commands/limit-resume.ts'
 import { announceSkills } from '../commands/skill-follow-up.ts'
 import { isFollowing, openWindow, stopFollowing, switchConversation } from './open-window.ts'
@@ -92,27 +90,21 @@ export function useCapabilities(projectWindow: ProjectWindow) {
   }, [projectWindow, conversationId, connected, pluginsRevision, provider])
 }
 
-/** Sends the prompt that the project was made with, once. */
+/** Shows the prompt that the project was made with until the service has taken it. */
 export function useInitialPrompt(
   projectWindow: ProjectWindow,
   initial: InitialPrompt | undefined,
   onHandled: () => void,
 ) {
-  const used = useRef(false)
-  const canSend = useWindowState(
-    (state) =>
-      isConnected(state) &&
-      state.conversation.project !== undefined &&
-      state.conversation.conversation?.id === initial?.conversationId &&
-      !state.sendingInitialPrompt,
+  const followed = useRef<InitialPrompt>(undefined)
+  const isLoaded = useWindowState(
+    (state) => isConnected(state) && state.conversation.conversation?.id === initial?.conversationId,
   )
   useEffect(() => {
-    if (!initial || !canSend || used.current || getRuntimeState().status !== 'ready') return
-    used.current = true
-    onHandled() // before the answer, so that a window opened meanwhile doesn't send it again
-    if (initial.generation === getReadyGeneration()) void sendInitialPrompt(projectWindow, initial)
-    else returnPromptToComposer(projectWindow, initial, t('projectShell.promptPaused'))
-  }, [projectWindow, initial, canSend, onHandled])
+    if (!initial || !isLoaded || followed.current === initial) return
+    followed.current = initial
+    void followInitialPrompt(projectWindow, initial).then(onHandled)
+  }, [projectWindow, initial, isLoaded, onHandled])
 }
 
 /** The follow-up reads and announcements once the agent is idle. */

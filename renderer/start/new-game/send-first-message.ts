@@ -1,0 +1,37 @@
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { postTurn } from '../../client/requests/conversations.ts'
+import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
+import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { keepUnsentPrompt } from '../../widgets/composer/drafts/unsent-prompt.ts'
+import type { StartedConversation } from './project-creation.ts'
+
+/**
+ * Sends the message that a project was made with, whichever page is shown meanwhile. What can't be sent goes into the
+ * project's composer, also when the page is left before the answer.
+ */
+export function sendFirstMessage(project: ProjectRecord, started: StartedConversation): InitialPrompt {
+  const { conversationId, ...message } = started
+  const place = { projectId: project.id, conversationId }
+  if (started.mode === 'planning') composerDrafts.get(place).update({ planning: true })
+  let isKept = false
+  const keep = () => {
+    if (!isKept) keepUnsentPrompt({ ...started, ...place })
+    isKept = true
+  }
+  const send = async () => {
+    window.addEventListener('pagehide', keep)
+    try {
+      await postTurn(project.id, conversationId, message)
+    } catch (error) {
+      keep()
+      throw error
+    } finally {
+      window.removeEventListener('pagehide', keep)
+    }
+  }
+  notifyPromptSent()
+  const answer = send()
+  answer.catch(() => {}) // the project's window tells, if it is still shown
+  return { ...started, ...place, answer }
+}
