@@ -6,6 +6,7 @@ import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeWorkspaceNotice } from '../../history/workspace-notice.ts'
 import { AgentFolder } from './agent-folder.ts'
+import { disposeOnce } from './dispose-once.ts'
 import { withoutBrivaltoManagedPiPackages } from './resource-loader.ts'
 import { loadBrivaltoSkills, loadPiSkills } from './skill-catalog.ts'
 
@@ -234,4 +235,32 @@ test("the agent doesn't write over what was saved since it read the file, nor in
     ...Array.from({ length: 3 }, () => expect.stringContaining('a pipe or a device, not a file')),
   ])
   expect(await readFile(path, 'utf8')).toBe('Once upon a time, a fish')
+})
+
+test('Stop reaches a message that waits for an MCP server, and the next one goes on without it', async () => {
+  const waits = Promise.withResolvers<void>()
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [{ text: 'Deleted.' }],
+    session: {
+      mcp: {
+        factory(agent) {
+          agent.on('input', () => {
+            waits.resolve()
+            return new Promise(() => {})
+          })
+        },
+        manage: (session) => disposeOnce(session),
+      },
+    },
+  })
+  const { agents, conversations, project, models } = fixture
+  const conversation = await conversations.create(project)
+  const stopped = agents.prompt(project, conversation, { prompt: 'Delete the old levels' })
+  await waits.promise
+  await agents.cancel(project.id, conversation.summary.id, stopped.turnId)
+  expect(await stopped.result).toBe('cancelled')
+  expect(models.requests).toEqual([])
+  expect(await readFile(conversation.sessionPath, 'utf8')).toContain('Delete the old levels')
+
+  expect(await agents.prompt(project, conversation, { prompt: 'Only the first' }).result).toBe('completed')
 })

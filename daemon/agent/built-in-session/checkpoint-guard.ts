@@ -8,6 +8,8 @@ export const TURN_CONTEXT_MESSAGE = 'brivalto-turn-context'
 export class PromptState {
   /** Instructions for the running turn, such as planning mode. */
   context?: string
+  /** The session was aborted since the prompt began. */
+  isStopped = false
   #cancel = new AbortController()
   #failure?: { cause: unknown }
 
@@ -17,6 +19,7 @@ export class PromptState {
   }
 
   begin(context: string | undefined) {
+    this.isStopped = false
     this.#failure = undefined
     this.#cancel = new AbortController()
     this.context = context
@@ -28,6 +31,11 @@ export class PromptState {
 
   cancel() {
     this.#cancel.abort()
+  }
+
+  stop() {
+    this.isStopped = true
+    this.cancel()
   }
 
   /** Stops the run: a message without its checkpoint could not be undone. */
@@ -65,6 +73,13 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     agent.on('agent_end', () => state.cancel())
     agent.on('session_shutdown', () => state.cancel())
 
+    // Stop may have come before there was a run to abort, while the message waited for an MCP server.
+    agent.on('session_before_compact', ({ reason }) =>
+      reason !== 'manual' && state.isStopped ? { cancel: true } : undefined,
+    )
+    agent.on('before_agent_start', ({ messageType }) => {
+      if (messageType === 'user' && state.isStopped) stop()
+    })
     agent.on('before_agent_start', async ({ systemPrompt }) => {
       try {
         const notice = await readNotice()

@@ -23,6 +23,7 @@ import { disposeOnce } from './dispose-once.ts'
 import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
+import { waitBriefly } from './server-wait.ts'
 import { skillCatalog, type ResolveSkills } from './skill-catalog.ts'
 
 export interface BuiltInSessionSetup {
@@ -80,7 +81,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       appendSystemPrompt: [...appendSystemPromptForProject(project), ...(history ? [history.guidance] : [])],
       attribution: setup.attribution,
       requestFailures: setup.requestFailures,
-      mcpFactory: mcp?.factory,
+      mcpFactory: mcp && waitBriefly(mcp.factory, () => state.signal),
       fileNotes: fileNotes(project.workspacePath, { seen, problem: setup.fileProblem }),
       checkpointFactory: checkpointGuard({
         state,
@@ -123,7 +124,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
   const dispose = mcp ? mcp.manage(session) : disposeOnce(session, setup.warn)
   const frameworkAbort = session.abort.bind(session)
   const abort = () => {
-    state.cancel()
+    state.stop()
     return frameworkAbort()
   }
   stop = () => void abort().catch(() => {})
@@ -144,9 +145,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
     async prompt(text: string, { context, ...options }: { context?: string } = {}) {
       state.begin(context)
       try {
-        const expanded = await expand(text)
-        if (state.signal.aborted) return // stopped before the framework started the run
-        await prompt(expanded, options)
+        await prompt(await expand(text), options)
       } finally {
         state.context = undefined
       }
