@@ -7,6 +7,7 @@ import {
   type ToolHookCall,
   type ToolHooks,
 } from '../../agent/tool-hooks.ts'
+import { untilAborted } from '../../core/until-aborted.ts'
 import type { ToolDefinition } from '../../tools/tool-definition.ts'
 import {
   calls,
@@ -67,7 +68,13 @@ export function gatedExtension(
       async execute(...call) {
         const execution: Execution = {}
         const trace: CallTrace = {}
-        const answer = await calls.run(trace, () => executions.run(execution, () => tool.execute(...call)))
+        const [, , signal = new AbortController().signal] = call
+        const work = calls.run(trace, () => executions.run(execution, () => tool.execute(...call)))
+        // The adapter ends a server's call with the signal, but not its own wait for servers that start.
+        const answer = await untilAborted(work, signal).catch((error) => {
+          if (execution.allowed) return work
+          throw error
+        })
         const result = { ...answer, content: boundedContent(answer.content) }
         const { allowed, refusal } = execution
         // The adapter words every refusal as the person's, and as a success.

@@ -83,6 +83,16 @@ test('a call passes the guard and the hooks once, and each of them can refuse it
   expect(toolHooks.after).toHaveBeenCalledTimes(2)
 })
 
+test('a call that waits for a server that never answers can be stopped', async () => {
+  const { host, agentDir } = await startHost()
+  const silent = { command: process.execPath, args: ['-e', 'process.stdin.resume()'] }
+  const { tool } = await host.tool({ mcpServers: { silent } }, agentDir)
+  const stop = new AbortController()
+  const call = tool.execute('1', { connect: 'silent' }, stop.signal, undefined, undefined as never)
+  stop.abort(new Error('Stopped'))
+  await expect(call).rejects.toThrow('Stopped')
+})
+
 test.each([{ literalEnv: true }, { literalEnv: false }])(
   "a process gets its values as typed, and none of the service's own variables: %o",
   async (options) => {
