@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path'
 import { EXTERNAL_MCP_DISABLED_ENV } from '#shared/mcp/external-mcp.ts'
+import { withoutNpm } from '../../core/processes/project-environment.ts'
 
 /** The computer that the service runs on. */
 export interface Host {
@@ -34,7 +35,7 @@ export function agentEnvironment(
 ): Record<string, string> {
   const kept = new Set([...SHARED, ...(RUNTIME_KEEP[runtime] ?? [])])
   const env: Record<string, string> = {}
-  for (const [name, value] of Object.entries(host.environment)) {
+  for (const [name, value] of Object.entries(withoutNpm(host.environment))) {
     const upper = name.toUpperCase()
     if (value !== undefined && (kept.has(upper) || upper.startsWith('LC_'))) env[name] = value
   }
