@@ -41,7 +41,11 @@ test('the agent is told of its project, and a game folder runs nothing in the se
   vi.stubEnv('BRIVALTO_SECRET', 'hidden')
   await using fixture = await startAgentFixture(folder, {
     steps: [
-      { calls: [{ name: 'bash', args: { command: 'echo secret:$BRIVALTO_SECRET.' } }] },
+      {
+        calls: [
+          { name: 'bash', args: { command: 'echo secret:$BRIVALTO_SECRET. editor$(git var GIT_EDITOR).' } },
+        ],
+      },
       { text: 'Ok.' },
     ],
   })
@@ -65,7 +69,7 @@ test('the agent is told of its project, and a game folder runs nothing in the se
     'read',
     'write',
   ])
-  expect(JSON.stringify(models.requests[1]!.body.messages.at(-1))).toContain('secret:.')
+  expect(JSON.stringify(models.requests[1]!.body.messages.at(-1))).toContain('secret:. editor:.')
   expect(await readdir(folder)).not.toContain('ran')
   expect(await readFile(conversation.sessionPath, 'utf8')).not.toContain('went back to Monday')
 })

@@ -23,7 +23,8 @@ export async function fileTools(
   const bash = createBashToolDefinition(workspacePath, {
     shellPath: settings.getShellPath(),
     commandPrefix: settings.getShellCommandPrefix(),
-    spawnHook: (run) => ({ ...run, env: projectProcessEnvironment(run.env) }),
+    // Nobody could use an editor that git opens here, and it would wait for ever. ":" keeps the text as it is.
+    spawnHook: (run) => ({ ...run, env: { ...projectProcessEnvironment(run.env), GIT_EDITOR: ':' } }),
   })
   return [
     createTrackedWriteTool(workspacePath, seen),
